@@ -6,6 +6,7 @@ BEGIN {
     # Modules that are open to all, and headers beside the one that is named after its folder.
     public = "^(host|formats|engine/values|design/compiler/model|java/calls)/|^platform/[a-z_]+[.]h$"
     public = public "|^(textcodec/bundle|resources/resourcehub|resources/trace/trace_log)[.]h$"
+    public = public "|^cmdserver/(arguments|status_line)[.]h$"
     public = public "|^(design/treestore/text_buffers|maprun/convert_file|xml/parse/xml_file)[.]h$"
     # The platform API calls runs of maps by name, when it needs them.
     upwards["platform maprun/maprun.h"] = 1

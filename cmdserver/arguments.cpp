@@ -30,7 +30,7 @@ std::optional<Profile> Profile::Load(const std::string& path) {
     if (!text) return std::nullopt;
     Profile profile;
     std::string_view rest = *text;
-    const auto ValueOf = [&rest](std::string_view key) -> std::optional<std::string> {
+    const auto valueOf = [&rest](std::string_view key) -> std::optional<std::string> {
         const std::string_view line = rest.substr(0, rest.find('\n'));
         rest.remove_prefix(std::min(rest.size(), line.size() + 1));
         const size_t found = line.find(key);
@@ -49,12 +49,12 @@ std::optional<Profile> Profile::Load(const std::string& path) {
         {"FSON=", &ProfileSettings::wFunctionSummary},   {"TSON=", &ProfileSettings::wTypeSummary},
     };
     for (const Number& number : kNumbers) {
-        const std::optional<std::string> value = ValueOf(number.key);
+        const std::optional<std::string> value = valueOf(number.key);
         if (!value) return std::nullopt;
         profile.settings.*number.field = static_cast<uint16_t>(std::atoi(value->c_str()));
     }
-    const std::optional<std::string> delimited = ValueOf("DLM=");
-    const std::optional<std::string> file = delimited ? ValueOf("OUT=") : std::nullopt;
+    const std::optional<std::string> delimited = valueOf("DLM=");
+    const std::optional<std::string> file = delimited ? valueOf("OUT=") : std::nullopt;
     if (!file) return std::nullopt;
     profile.settings.bDelimited = std::atoi(delimited->c_str());
     profile.file = *file;

@@ -78,15 +78,15 @@ class UserAdapters {
         constexpr int kLastId = 255;  // cards of compiled maps have one byte for it
         for (int id = kFirstPlugin; id <= kLastId; ++id) {
             const std::string section = std::to_string(id);
-            const auto Keep = [&](std::string_view name) -> std::string_view {
+            const auto keep = [&](std::string_view name) -> std::string_view {
                 return texts_.emplace_back(file.Get(section, name, ""));
             };
-            const std::string_view name = Keep("Name");
+            const std::string_view name = keep("Name");
             if (name.empty()) continue;
-            std::string_view longName = Keep("LongName");
+            std::string_view longName = keep("LongName");
             if (longName.empty()) longName = name;
             const bool tellsParts = file.GetNumber(section, "Documents", 0) != 0;
-            adapters_.push_back({uint16_t(id), name, longName, Keep("Library"), Keep("Java"), kAllOfSource,
+            adapters_.push_back({uint16_t(id), name, longName, keep("Library"), keep("Java"), kAllOfSource,
                                  kAllOfTarget,
                                  kForAll | Bits({UsesResourceManager}) | (tellsParts ? Bits({TellsParts}) : 0)});
         }

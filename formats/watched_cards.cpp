@@ -24,9 +24,8 @@ bool AsksDatabases(uint16_t adapter) {
 }
 
 AfterSuccess AfterSuccessOf(uint16_t action) {
-    for (const AfterSuccess after : {AfterSuccess::Delete, AfterSuccess::DeleteIfEmpty})
-        if (action == 1u << static_cast<unsigned>(after)) return after;
-    return AfterSuccess::Keep;
+    if (action == OnSuccess::Delete) return AfterSuccess::Delete;
+    return action == OnSuccess::WithContent ? AfterSuccess::DeleteIfEmpty : AfterSuccess::Keep;
 }
 uint16_t ActionOf(const WatchedCard& card) {
     // A file has a flag besides, and may be appended to only when there is something.
@@ -57,10 +56,13 @@ std::string DatabaseText(std::string_view text, const CARDINFO& ofMap) {
 
 }  // namespace
 
+std::string NameOfWatch(std::string_view map) {
+    constexpr size_t kLongest = 33;
+    return std::string(CutText(SplitPath(map).base, kLongest));
+}
+
 WatchDefinition WatchOfMap(const std::string& path, std::span<const CARDINFO> cards, const EXEOPTS& options) {
-    constexpr size_t kLongestName = 33;
-    WatchDefinition watch{.map = path, .component = {}, .options = options};
-    watch.component = CutText(SplitPath(std::string_view(path)).base, kLongestName);
+    WatchDefinition watch{.map = path, .component = NameOfWatch(path), .options = options};
     watch.options.nWorkFileType = WORK_FILES_UNIQUE;
     watch.options.bDeleteWorkFiles = 1;
     for (const CARDINFO& card : cards) watch.cards.push_back(WatchedCardOf(card));

@@ -12,11 +12,15 @@
 
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "formats/calls/card_info.h"
 #include "formats/system_file.h"
 
 namespace weft {
+
+/// What people call a watched map: its file without folder and ending.
+std::string NameOfWatch(std::string_view map);
 
 /// A compiled map as it was built, to run by itself: several runs at once need work files of their own.
 WatchDefinition WatchOfMap(const std::string& path, std::span<const CARDINFO> cards, const EXEOPTS& options);

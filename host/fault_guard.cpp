@@ -57,14 +57,14 @@ void WriteHexadecimal(int file, uintptr_t number) {
 void Write(const FaultReport& last, const siginfo_t& fault) {
     const int file = open(last.path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
     if (file < 0) return;
-    const auto Add = [file](std::string_view text) { (void)!write(file, text.data(), text.size()); };
-    Add(last.heading);
-    Add("Exception code:    0x");
+    const auto add = [file](std::string_view text) { (void)!write(file, text.data(), text.size()); };
+    add(last.heading);
+    add("Exception code:    0x");
     WriteHexadecimal(file, uintptr_t(fault.si_signo));
-    Add("\nException address: 0x");
+    add("\nException address: 0x");
     WriteHexadecimal(file, reinterpret_cast<uintptr_t>(fault.si_addr));
-    Add("\nNumber parameters: 0\n\n");
-    Add(last.text);
+    add("\nNumber parameters: 0\n\n");
+    add(last.text);
     close(file);
 }
 

@@ -50,9 +50,9 @@ Hooks& All() {
 /// what a terminal shows.
 void DisarmControls(std::string& text) {
     constexpr uint8_t kDelete = 0x7F, kLead = 0xC2, kFirstLong = 0x80, kLastLong = 0x9F;
-    const auto At = [&text](size_t i) { return i < text.size() ? static_cast<uint8_t>(text[i]) : uint8_t{0}; };
+    const auto at = [&text](size_t i) { return i < text.size() ? static_cast<uint8_t>(text[i]) : uint8_t{0}; };
     for (size_t i = 0; i < text.size(); ++i) {
-        const uint8_t c = At(i), next = At(i + 1);
+        const uint8_t c = at(i), next = at(i + 1);
         const bool isLayout = c == '\n' || c == '\t' || (c == '\r' && next == '\n');
         const bool isLong = c == kLead && next >= kFirstLong && next <= kLastLong;
         if (isLong) text.erase(i, 1);

@@ -76,7 +76,7 @@ void Dispatcher::CountWaiting(const Watch& watch, size_t countBefore, size_t com
 /// Runs that still miss an input do not count: the events that they wait for must be able to come.
 void Dispatcher::HoldTriggers(Watch& watch) {
     const WatchDefinition& definition = watch.Definition();
-    const auto Change = [&definition, &watch](size_t complete) {
+    const auto change = [&definition, &watch](size_t complete) {
         return FormatTemplate("for watch %d - %d inits, hi=%d lo=%d", watch.Index(), complete, definition.pendingHigh,
                               definition.pendingLow);
     };
@@ -87,9 +87,9 @@ void Dispatcher::HoldTriggers(Watch& watch) {
             complete = watch.waiting->Complete();
         }
         if (complete >= definition.pendingHigh) {
-            if (triggers_.Hold(watch, true)) Trace(LauncherEvent::WatchIsHeld, Change(complete));
+            if (triggers_.Hold(watch, true)) Trace(LauncherEvent::WatchIsHeld, change(complete));
         } else if (complete <= definition.pendingLow) {
-            if (triggers_.Hold(watch, false)) Trace(LauncherEvent::WatchIsFree, Change(complete));
+            if (triggers_.Hold(watch, false)) Trace(LauncherEvent::WatchIsFree, change(complete));
         }
     }
     const Settings& settings = services_.settings;

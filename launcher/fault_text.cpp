@@ -44,11 +44,11 @@ void RunFaultReport::AddCards(const CARDINFO* cards, size_t count) {
 }
 
 void RunFaultReport::IsAt(uint16_t card) {
-    const auto Mark = [this](uint16_t number, std::string_view mark) {
+    const auto markCard = [this](uint16_t number, std::string_view mark) {
         if (number != 0 && number <= marks_.size()) report_.text.replace(marks_[number - 1], mark.size(), mark);
     };
-    Mark(active_, kInactive);
-    Mark(card, kActive);
+    markCard(active_, kInactive);
+    markCard(card, kActive);
     active_ = card;
 }
 

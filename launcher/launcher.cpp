@@ -46,7 +46,7 @@ Launcher::Launcher(const Settings& settings)
       sources_(Sources()) {}
 
 StatusSources Launcher::Sources() {
-    const auto Tick = [] { return static_cast<uint32_t>(SteadyNanoseconds() / kNanosecondsPerMillisecond); };
+    const auto tick = [] { return static_cast<uint32_t>(SteadyNanoseconds() / kNanosecondsPerMillisecond); };
     return {.settings = settings_,
             .watches = watches_,
             .statistics = statistics_,
@@ -73,7 +73,7 @@ StatusSources Launcher::Sources() {
                     return details;
                 },
             .ask = [this](Request request) { Ask(request); },
-            .tick = Tick};
+            .tick = tick};
 }
 
 Launcher::~Launcher() {
@@ -123,15 +123,15 @@ bool Launcher::Load() {
 
 bool Launcher::TakeSystems() {
     std::set<std::pair<uint64_t, uint64_t>> taken;
-    const auto Take = [&](const std::string& path, FileMode mode) {
+    const auto take = [&](const std::string& path, FileMode mode) {
         const FileInfo info = GetFileInfo(path).value_or(FileInfo());
         if (info.number != 0 && !taken.emplace(info.device, info.number).second) return;
         File file(path, mode, FileLock::Exclusive);
         if (file.Error() == std::errc::operation_would_block) errors_.push_back({StartError::Kind::InUse, path});
         taken_.push_back(std::move(file));
     };
-    for (const std::unique_ptr<Watch>& watch : watches_) Take(watch->SystemFile(), FileMode::Read);
-    if (!settings_.journalFolder.empty()) Take(JoinPath(settings_.journalFolder, "launcher.lock"), FileMode::Append);
+    for (const std::unique_ptr<Watch>& watch : watches_) take(watch->SystemFile(), FileMode::Read);
+    if (!settings_.journalFolder.empty()) take(JoinPath(settings_.journalFolder, "launcher.lock"), FileMode::Append);
     return errors_.empty();
 }
 

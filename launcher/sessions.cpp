@@ -110,15 +110,15 @@ void StatusSession::CountIs(uint32_t kind, uint32_t value, std::string& out) {
     if (kind < 1 || kind > kThresholds) return;
     Threshold& mark = thresholds_[kind - 1];
     // 1 reached, 2 reached and left, 3 reached and fallen to the low mark, 4 everything.
-    const auto Cross = [&](bool& isMet, bool meets, uint32_t modesWhenMet, uint32_t modesWhenLeft) {
+    const auto cross = [&](bool& isMet, bool meets, uint32_t modesWhenMet, uint32_t modesWhenLeft) {
         if (isMet == meets) return;
         isMet = meets;
         if (((meets ? modesWhenMet : modesWhenLeft) >> std::min(mark.mode, uint32_t{31}) & 1) == 0) return;
         Trace(LauncherEvent::CountCrossesMark, value, mark.low, mark.high, mark.mode, mark.isHighMet);
         out += ThresholdNotice(kind, value);
     };
-    if (mark.low != 0) Cross(mark.isLowMet, value <= mark.low, 0b11000, 0b10000);
-    if (mark.high != 0) Cross(mark.isHighMet, value >= mark.high, 0b11110, 0b10100);
+    if (mark.low != 0) cross(mark.isLowMet, value <= mark.low, 0b11000, 0b10000);
+    if (mark.high != 0) cross(mark.isHighMet, value >= mark.high, 0b11110, 0b10100);
 }
 
 // ------------------------------------------------------------------------------------------------------------- monitor
@@ -136,19 +136,19 @@ Session::Step ControlSession::TakeMessage(std::string_view& input, std::string& 
     if (input.size() < kWord) return Step::NeedsMore;
     const std::string_view echo = input.substr(0, kWord);
     const uint32_t command = WordAt(input, 0);
-    const auto Ask = [&](Request request) {
+    const auto ask = [&](Request request) {
         out += echo;
         sources_.ask(request);
     };
     switch (command) {
         case 1:
-            Ask(Request::Stop);
+            ask(Request::Stop);
             break;
         case 2:
-            Ask(Request::Pause);
+            ask(Request::Pause);
             break;
         case 3:
-            Ask(Request::Continue);
+            ask(Request::Continue);
             break;
         case 4:
             out += Word(static_cast<uint32_t>(sources_.statistics.CurrentState()));

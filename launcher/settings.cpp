@@ -82,45 +82,45 @@ void Settings::ReadFile() {
     const std::optional<IniFile> found = IniFile::Load(file);
     hasFile = found.has_value();
     const IniFile ini = found.value_or(IniFile());
-    const auto Number = [&ini](std::string_view section, std::string_view name, uint32_t otherwise) {
+    const auto number = [&ini](std::string_view section, std::string_view name, uint32_t otherwise) {
         return static_cast<uint32_t>(
             std::clamp(ini.GetNumber(section, name, otherwise), int64_t{0}, int64_t{INT32_MAX}));
     };
-    const auto Path = [&ini](std::string_view section, std::string_view name) {
+    const auto pathOf = [&ini](std::string_view section, std::string_view name) {
         const std::string path = ini.Get(section, name, "");
         return path.empty() ? path : AbsolutePath(path, HomeFolder());
     };
     constexpr std::string_view kLauncher = "Launcher", kFiles = "FileAdapter";
-    home = Path(kLauncher, "HomeDir");
+    home = pathOf(kLauncher, "HomeDir");
     if (home.empty()) home = HomeFolder();
-    resourceNames = Path(kLauncher, "ResourceCfgFile");
+    resourceNames = pathOf(kLauncher, "ResourceCfgFile");
 
-    mostRuns = Number(kLauncher, "MaxThreads", mostRuns);
-    mostRunsOfWatch = Number(kLauncher, "WatchMaxThreads", 0);
-    growsWithWatches = Number(kLauncher, "DisableMaxThreads", 0) != 0;
-    pendingHigh = Number(kLauncher, "InitPendingHigh", 0);
-    pendingLow = Number(kLauncher, "InitPendingLow", 0);
+    mostRuns = number(kLauncher, "MaxThreads", mostRuns);
+    mostRunsOfWatch = number(kLauncher, "WatchMaxThreads", 0);
+    growsWithWatches = number(kLauncher, "DisableMaxThreads", 0) != 0;
+    pendingHigh = number(kLauncher, "InitPendingHigh", 0);
+    pendingLow = number(kLauncher, "InitPendingLow", 0);
     const int64_t pause = ini.GetNumber(kLauncher, "InitPendingIdleMS", 1);
     idle = std::chrono::milliseconds(pause < 0 ? kMostMilliseconds : std::min(pause, kMostMilliseconds));
-    loadsMapEachTime = Number(kLauncher, "LoadMapEveryTime", 0) != 0;
-    endsRetriesOnPause = Number(kLauncher, "KillIOOnPause", 0) != 0;
+    loadsMapEachTime = number(kLauncher, "LoadMapEveryTime", 0) != 0;
+    endsRetriesOnPause = number(kLauncher, "KillIOOnPause", 0) != 0;
     const int64_t cached = ini.GetNumber(kLauncher, "RunMapCacheMaxNum", 0);
     if (cached != -1) cachedMaps = static_cast<int32_t>(std::clamp(cached, int64_t{0}, int64_t{INT32_MAX}));
 
-    traceFile = Path(kLauncher, "DebugLog");
+    traceFile = pathOf(kLauncher, "DebugLog");
     namesTraceFile = !traceFile.empty();
     if (!namesTraceFile) traceFile = JoinPath(HomeFolder(), "launcherapp.log");
     summaries.push_back(ini.Get(kLauncher, "LauncherLog", ""));
-    countsProcess = Number(kLauncher, "LoadPDH", 1) != 0;
-    adapterTraceOff = Number(kLauncher, "MapAdapterTraceOff", 0) != 0;
+    countsProcess = number(kLauncher, "LoadPDH", 1) != 0;
+    adapterTraceOff = number(kLauncher, "MapAdapterTraceOff", 0) != 0;
     networkName = ini.Get(kLauncher, "NetworkHostName", "");
 
-    journalFolder = Path(kFiles, "Journaling");
-    adapterTrace = Path(kFiles, "Logging");
-    triggerTime = Number(kLauncher, "TriggerTime", triggerTime);
-    listenCount = Number(kFiles, "FileListenCount", listenCount);
-    listenSleep = Number(kFiles, "ListenSleepTime", listenSleep);
-    watchesHidden = Number(kFiles, "WatchHiddenFiles", 1) != 0;
+    journalFolder = pathOf(kFiles, "Journaling");
+    adapterTrace = pathOf(kFiles, "Logging");
+    triggerTime = number(kLauncher, "TriggerTime", triggerTime);
+    listenCount = number(kFiles, "FileListenCount", listenCount);
+    listenSleep = number(kFiles, "ListenSleepTime", listenSleep);
+    watchesHidden = number(kFiles, "WatchHiddenFiles", 1) != 0;
 }
 
 void Settings::ReadWord(std::string_view word) {

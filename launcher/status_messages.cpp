@@ -226,17 +226,17 @@ std::string MonitorMessage(MonitorKind kind, uint32_t value, uint32_t length, st
 /// The record without what must not leave the house: passwords, and what lies behind the end of a text.
 std::string WireRecord(const CARDINFO& card) {
     std::string record(reinterpret_cast<const char*>(&card), CARDINFO_WIRE_SIZE);
-    const auto Put = [&record, &card](const auto& field, std::string_view text) {
+    const auto put = [&record, &card](const auto& field, std::string_view text) {
         char* place = record.data() + (reinterpret_cast<const char*>(&field) - reinterpret_cast<const char*>(&card));
         std::fill_n(place, sizeof field, '\0');
         CopyText(place, sizeof field, text);
     };
-    for (const auto* name : {&card.szCardName}) Put(*name, TextView(*name, sizeof *name));
-    Put(card.szFileName, ShownSource(card.wIOType, TextView(card.szFileName, sizeof card.szFileName)));
-    Put(card.szBackupFile, TextView(card.szBackupFile, sizeof card.szBackupFile));
-    Put(card.szMetaDataLocation, GetAdptMaskedCmd(TextView(card.szMetaDataLocation, sizeof card.szMetaDataLocation)));
-    Put(card.szRootTypeName, TextView(card.szRootTypeName, sizeof card.szRootTypeName));
-    Put(card.szXmlNameSpace, TextView(card.szXmlNameSpace, sizeof card.szXmlNameSpace));
+    for (const auto* name : {&card.szCardName}) put(*name, TextView(*name, sizeof *name));
+    put(card.szFileName, ShownSource(card.wIOType, TextView(card.szFileName, sizeof card.szFileName)));
+    put(card.szBackupFile, TextView(card.szBackupFile, sizeof card.szBackupFile));
+    put(card.szMetaDataLocation, GetAdptMaskedCmd(TextView(card.szMetaDataLocation, sizeof card.szMetaDataLocation)));
+    put(card.szRootTypeName, TextView(card.szRootTypeName, sizeof card.szRootTypeName));
+    put(card.szXmlNameSpace, TextView(card.szXmlNameSpace, sizeof card.szXmlNameSpace));
     StoreBe16(record.data(), card.wCard);
     StoreBe16(record.data() + offsetof(CARDINFO, wIOType), card.wIOType);
     return record;

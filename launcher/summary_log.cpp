@@ -198,13 +198,13 @@ std::string Audit(const EXEOPTS& options) {
     if (!options.bAuditOn) return LastLine("LnchLogAuditFile", None());
     constexpr const char* kModes[] = {"LnchLogAuditNever", "LnchLogAuditAlways", "LnchLogAuditOnError",
                                       "LnchLogAuditOnWarn"};
-    const auto Mode = [&kModes](uint32_t mode) { return Text(kModes[mode % std::size(kModes)]); };
+    const auto modeOf = [&kModes](uint32_t mode) { return Text(kModes[mode % std::size(kModes)]); };
     std::string text = Line("LnchLogAuditFile", "");
-    text += Line("LnchLogBurstData", Mode(options.dwDataLog & DATA_AUDIT));
-    text += Line("LnchLogBurstExecution", Mode(options.dwBurstAudit));
-    text += Line("LnchLogSummaryExe", Mode(options.dwAuditLog));
-    text += Line("LnchLogDataSettings", Mode(options.dwCSAudit));
-    text += Line("LnchLogMapSettings", Mode(options.dwMSAudit));
+    text += Line("LnchLogBurstData", modeOf(options.dwDataLog & DATA_AUDIT));
+    text += Line("LnchLogBurstExecution", modeOf(options.dwBurstAudit));
+    text += Line("LnchLogSummaryExe", modeOf(options.dwAuditLog));
+    text += Line("LnchLogDataSettings", modeOf(options.dwCSAudit));
+    text += Line("LnchLogMapSettings", modeOf(options.dwMSAudit));
     if (options.bAppendLog) text += Line("LnchLogAuditAppend");
     if (options.bUniqueLog) text += Line("LnchLogAuditUnique");
     if (*options.szAuditDir) text += Text("LnchLogAuditIn") + SystemText(options.szAuditDir) + std::string(kEnd);

@@ -138,14 +138,14 @@ void WaitingRuns::Begins(const WaitingRun& run) {
 
 std::optional<int64_t> WaitingRuns::NextTime(int64_t now) const {
     std::optional<int64_t> next;
-    const auto Consider = [&](int64_t time) {
+    const auto consider = [&](int64_t time) {
         if (time > now && (!next || time < *next)) next = time;
     };
-    if (due_ && mode_ != TriggerMode::AnyInput) Consider(std::max(*due_, now + 1));
+    if (due_ && mode_ != TriggerMode::AnyInput) consider(std::max(*due_, now + 1));
     if (const uint32_t expiry = watch_.ExpirySeconds(); expiry != 0 && !incomplete_.empty())
-        Consider(incomplete_.front()->created + expiry + 1);
+        consider(incomplete_.front()->created + expiry + 1);
     if (due_)
-        for (const auto& [order, run] : complete_) Consider(run->notBefore);
+        for (const auto& [order, run] : complete_) consider(run->notBefore);
     return next;
 }
 

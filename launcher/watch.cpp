@@ -121,18 +121,18 @@ void Watch::FindDatabase(size_t index) {
 }
 
 bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartErrors& errors) {
-    const auto Fail = [&errors](StartError::Kind kind, const std::string& about) {
+    const auto fail = [&errors](StartError::Kind kind, const std::string& about) {
         errors.push_back({kind, about});
         return false;
     };
     CompletePaths(settings, names);
     EXEOPTS& options = definition_.options;
     for (auto* field : {&options.szAuditDir, &options.szTraceDir, &options.szWorkDir})
-        if (!ResolveSetting(*field, names)) return Fail(StartError::Kind::NoFolder, *field);
+        if (!ResolveSetting(*field, names)) return fail(StartError::Kind::NoFolder, *field);
     for (const WatchedCard& card : definition_.cards) {
         // The records of a run would hold the half of it, which is another file.
-        if (card.text.size() >= CARDINFO_FILE_NAME_SIZE) return Fail(StartError::Kind::NoFolder, card.text);
-        if (card.backup.size() >= CARDINFO_TEXT_SIZE) return Fail(StartError::Kind::NoFolder, card.backup);
+        if (card.text.size() >= CARDINFO_FILE_NAME_SIZE) return fail(StartError::Kind::NoFolder, card.text);
+        if (card.backup.size() >= CARDINFO_TEXT_SIZE) return fail(StartError::Kind::NoFolder, card.backup);
     }
 
     EXEOPTS* ofMap = nullptr;
@@ -142,14 +142,14 @@ bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartE
     const Block guard = Block::Adopt(ofMap);
     if (!map) {
         Trace(LauncherEvent::CannotReadMap, definition_.map, error);
-        return Fail(StartError::Kind::NoMap, definition_.map);
+        return fail(StartError::Kind::NoMap, definition_.map);
     }
     const std::span<const CARDINFO> all(cards, count);
     const auto inputs = std::ranges::count_if(all, [](const CARDINFO& card) { return card.byFlag & CARD_INPUT; });
     if (count != definition_.cards.size() || inputs != definition_.InputCount())
-        return Fail(StartError::Kind::CardCount, definition_.map);
+        return fail(StartError::Kind::CardCount, definition_.map);
     std::optional<std::vector<CARDINFO>> ofRuns = CardsOfWatch(definition_, all);
-    if (!ofRuns) return Fail(StartError::Kind::NoFolder, definition_.map);
+    if (!ofRuns) return fail(StartError::Kind::NoFolder, definition_.map);
     cards_ = std::move(*ofRuns);
     for (size_t i = 0; i < cards_.size(); ++i)
         if (AdptTestCondition(cards_[i].wIOType, AdapterAbility::AsksDatabases)) FindDatabase(i);

@@ -43,16 +43,16 @@ bool IsPlainOption(std::string_view word) {
 bool StaysOneWord(std::string command, size_t at) {
     constexpr std::string_view kProbe = "\1 \1";
     command.replace(at, 1, kProbe);
-    const auto Find = [&](const std::vector<std::string>& words) {
+    const auto find = [&](const std::vector<std::string>& words) {
         return std::ranges::find_if(words, [&](const std::string& word) { return word.find(kProbe) != word.npos; });
     };
     const std::vector<std::string> options = AdapterWords(command);
-    const auto option = Find(options);
+    const auto option = find(options);
     if (option == options.end()) return false;
     if (option != options.begin() && IsPlainOption(option[-1])) return true;
     for (command = *option;;) {
         const std::vector<std::string> words = CommandWords(command);
-        const auto word = Find(words);
+        const auto word = find(words);
         if (word == words.end()) return false;
         if (FindShellText(words) != static_cast<size_t>(word - words.begin())) return true;
         const char quote = OpenQuote(std::string_view(*word).substr(0, word->find(kProbe)));
@@ -76,14 +76,14 @@ std::optional<std::string> FillPath(std::string_view text, std::string_view wild
     if (wildcard.find_first_of("/\\") != wildcard.npos || std::ranges::any_of(wildcard, IsControl)) return std::nullopt;
     const std::string path = Replace(text, wildcard);
     // Part by part: dots that the stored path has itself are its own.
-    const auto TakePart = [](std::string_view& rest) {
+    const auto takePart = [](std::string_view& rest) {
         const std::string_view part = rest.substr(0, rest.find_first_of("/\\"));
         rest.remove_prefix(std::min(rest.size(), part.size() + 1));
         return part;
     };
     for (std::string_view stored = text, rest = path; !rest.empty();) {
-        const std::string_view part = TakePart(rest);
-        if (part != TakePart(stored) && (part == "." || part == "..")) return std::nullopt;
+        const std::string_view part = takePart(rest);
+        if (part != takePart(stored) && (part == "." || part == "..")) return std::nullopt;
     }
     return path;
 }

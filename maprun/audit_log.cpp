@@ -237,22 +237,22 @@ void AuditLog::WriteMapSettings() {
     WriteTraceSettings();
     WriteWorkSpaceSettings();
 
-    const auto Switch = [this](const char* element, bool isOn, const std::string& content) {
+    const auto writeSwitch = [this](const char* element, bool isOn, const std::string& content) {
         Print("<%s switch=\"%s\">%s</%s>\r\n\r\n", element, isOn ? "ON" : "OFF", isOn ? content : "", element);
     };
-    Switch("SlidingCentury", options.wDateResolution != 0, std::to_string(options.wDateResolution));
-    const auto Ignored = [](int32_t isIgnored) { return isIgnored ? "Ignore" : "Validate"; };
-    Switch("CustomValidation", options.bCustomValidation != 0,
-           FormatTemplate("\r\n   <OnValidationError>%s</OnValidationError>\r\n   <RestrictionError>%s"
-                          "</RestrictionError>\r\n   <SizeError>%s</SizeError>\r\n   <PresentationError>%s"
-                          "</PresentationError>\r\n",
-                          options.bStopOnFirstError ? "Stop" : "Continue", Ignored(options.nRestrictions == 1),
-                          Ignored(options.bOmitSize), Ignored(options.bOmitPresentation)));
-    Switch("Retry", options.bMapRetry != 0,
-           FormatTemplate("\r\n   <MaxAttempts>%d</MaxAttempts>\r\n   <Interval>%d</Interval>\r\n", map_.retry.attempts,
-                          map_.retry.interval));
-    Switch("BurstRestart", options.bBurstRestart != 0,
-           options.wBurstErrorLimit == 0 ? "S" : std::to_string(options.wBurstErrorLimit - 1));
+    writeSwitch("SlidingCentury", options.wDateResolution != 0, std::to_string(options.wDateResolution));
+    const auto ignored = [](int32_t isIgnored) { return isIgnored ? "Ignore" : "Validate"; };
+    writeSwitch("CustomValidation", options.bCustomValidation != 0,
+                FormatTemplate("\r\n   <OnValidationError>%s</OnValidationError>\r\n   <RestrictionError>%s"
+                               "</RestrictionError>\r\n   <SizeError>%s</SizeError>\r\n   <PresentationError>%s"
+                               "</PresentationError>\r\n",
+                               options.bStopOnFirstError ? "Stop" : "Continue", ignored(options.nRestrictions == 1),
+                               ignored(options.bOmitSize), ignored(options.bOmitPresentation)));
+    writeSwitch("Retry", options.bMapRetry != 0,
+                FormatTemplate("\r\n   <MaxAttempts>%d</MaxAttempts>\r\n   <Interval>%d</Interval>\r\n",
+                               map_.retry.attempts, map_.retry.interval));
+    writeSwitch("BurstRestart", options.bBurstRestart != 0,
+                options.wBurstErrorLimit == 0 ? "S" : std::to_string(options.wBurstErrorLimit - 1));
     WriteWarningSettings();
     Put("</MapSettings>\r\n");
 }
@@ -294,7 +294,7 @@ void AuditLog::WriteTraceSettings() {
         "      <Directory type=\"%s\">%s</Directory>\r\n      <FileName type=\"%s\">%s</FileName>\r\n"
         "   </Location>\r\n",
         place.folderType, Escaped(place.folder), place.nameType, Escaped(place.name));
-    const auto Detail = [this](const char* element, bool isOn, uint16_t card, uint32_t from, uint32_t to) {
+    const auto detail = [this](const char* element, bool isOn, uint16_t card, uint32_t from, uint32_t to) {
         if (!isOn) return Print("   <%s switch=\"OFF\"></%s>\r\n", element, element);
         Print("   <%s switch=\"ON\">\r\n", element);
         if (card != 0) {
@@ -307,8 +307,8 @@ void AuditLog::WriteTraceSettings() {
         }
         Print("      </Detail>\r\n   </%s>\r\n", element);
     };
-    Detail("InputTrace", options.bTraceIn, options.wTraceICardNo, options.dwTraceInStart, options.dwTraceInEnd);
-    Detail("OutputTrace", options.bTraceOut, options.wTraceOCardNo, 0, 0);
+    detail("InputTrace", options.bTraceIn, options.wTraceICardNo, options.dwTraceInStart, options.dwTraceInEnd);
+    detail("OutputTrace", options.bTraceOut, options.wTraceOCardNo, 0, 0);
     Print("   <SummaryTrace switch=\"%s\"></SummaryTrace>\r\n</MapTrace>\r\n\r\n", options.bCardSummary ? "ON" : "OFF");
 }
 
@@ -333,12 +333,12 @@ void AuditLog::WriteWorkSpaceSettings() {
 
 void AuditLog::WriteWarningSettings() {
     const uint32_t flags = map_.options.dwFailFlags;
-    const auto Action = [flags](uint32_t fails) {
+    const auto actionOf = [flags](uint32_t fails) {
         return (flags & fails) == fails ? "Fail" : (flags & fails << 16) == fails << 16 ? "Ignore" : "Warn";
     };
     if (map_.options.bEveryMapWarning) {
         constexpr uint32_t kAll = 0xFF;
-        return Print("<Warnings type=\"Every\" action=\"%s\"></Warnings>\r\n\r\n", Action(kAll));
+        return Print("<Warnings type=\"Every\" action=\"%s\"></Warnings>\r\n\r\n", actionOf(kAll));
     }
     struct Warning {
         const char* text;
@@ -358,7 +358,7 @@ void AuditLog::WriteWarningSettings() {
     std::string text = "<Warnings type=\"Custom\">\r\n";
     for (const Warning& warning : kShown)
         text += FormatTemplate("   <warning>%s</warning>%s<action>%s</action>\r\n", warning.text, warning.gap,
-                               Action(warning.bit));
+                               actionOf(warning.bit));
     Put(text + "</Warnings>\r\n\r\n");
 }
 
@@ -411,14 +411,14 @@ void AuditLog::Finish(uint16_t code, int64_t elapsed) {
     if (inBurst_) CloseBurst();
     Grade grade = GradeOf(Classify(code, map_.options.dwFailFlags));
     if (grade == Grade::Clean && map_.remarks.Losses() != 0) grade = Grade::Warning;
-    const auto Part = [&](uint32_t kind, auto&& write) {
+    const auto part = [&](uint32_t kind, auto&& write) {
         if (!IsWanted(kind, grade)) return;
         isWorthKeeping_ = true;
         write();
     };
-    Part(map_.options.dwAuditLog, [&] { WriteSummary(code, elapsed); });
-    Part(map_.options.dwMSAudit, [&] { WriteMapSettings(); });
-    Part(map_.options.dwCSAudit, [&] { WriteCardSettings(); });
+    part(map_.options.dwAuditLog, [&] { WriteSummary(code, elapsed); });
+    part(map_.options.dwMSAudit, [&] { WriteMapSettings(); });
+    part(map_.options.dwCSAudit, [&] { WriteCardSettings(); });
     Put("\r\n</MapAudit>\r\n");
     Close();
 }

@@ -93,47 +93,47 @@ void CommandParser::ReadSource(CardReading& reading) {
 void CommandParser::ReadCardSetting(CardReading& reading) {
     CardOption& card = reading.card;
     const char letter = UpperAscii(Peek());
-    const auto Bad = [&] { Refuse(reading.code, std::string(1, letter)); };
-    const auto Choose = [&](std::string_view letters) {
+    const auto bad = [&] { Refuse(reading.code, std::string(1, letter)); };
+    const auto choose = [&](std::string_view letters) {
         const size_t chosen = AtEnd() ? letters.npos : letters.find(UpperAscii(Peek()));
-        if (chosen == letters.npos) Bad();
+        if (chosen == letters.npos) bad();
         ++at_;
         return chosen;
     };
     const bool isNegated = std::exchange(reading.isNegated, false);
-    if (isNegated && std::string_view("W+BXRUK").find(letter) == std::string_view::npos) Bad();
+    if (isNegated && std::string_view("W+BXRUK").find(letter) == std::string_view::npos) bad();
     ++at_;
     switch (letter) {
         case '!':
-            if (AtBreak()) Bad();
+            if (AtBreak()) bad();
             reading.isNegated = true;
             break;
         case 'E':
-            card.verification = static_cast<uint8_t>(Choose("NAFS"));
+            card.verification = static_cast<uint8_t>(choose("NAFS"));
             break;
         case 'P':
-            card.scope = static_cast<uint16_t>(1u << Choose("MBC"));
+            card.scope = static_cast<uint16_t>(1u << choose("MBC"));
             break;
         case 'A':
-            card.fetchAs = static_cast<int32_t>(Choose("IF"));
+            card.fetchAs = static_cast<int32_t>(choose("IF"));
             break;
         case 'U':
             card.isWhole = isNegated;
             break;
         case 'F':
-            if (!reading.input) Bad();
+            if (!reading.input) bad();
             card.fetchUnit = TakeNumber(9).value_or(0);
             break;
         case 'K':
             ReadBackup(reading);
             break;
         case 'X':
-            if (!reading.mayIgnore) Bad();
+            if (!reading.mayIgnore) bad();
             card.success = isNegated ? OnSuccess::Keep : Take('0') ? OnSuccess::WithContent : OnSuccess::Delete;
             reading.isSkipped = !isNegated;
             break;
         case 'R':
-            if (reading.isMemory && !reading.isNumber) Bad();
+            if (reading.isMemory && !reading.isNumber) bad();
             card.retry = CardOption::Retry();
             if (isNegated) break;
             card.retry->attempts = static_cast<int32_t>(TakeNumber(6).value_or(0));
@@ -141,15 +141,15 @@ void CommandParser::ReadCardSetting(CardReading& reading) {
             if (Take(':')) card.retry->interval = static_cast<int32_t>(TakeNumber(6).value_or(0));
             break;
         case 'B':
-            if (reading.isMemory && !reading.isNumber) Bad();
+            if (reading.isMemory && !reading.isNumber) bad();
             card.rollback = !isNegated;
             break;
         case '+':
-            if (reading.input) Bad();
+            if (reading.input) bad();
             card.appends = !isNegated;
             break;
         case 'W':
-            if (!reading.input) Bad();
+            if (!reading.input) bad();
             card.reusesWorkFile = !isNegated;
             break;
         case 'M': {
@@ -157,19 +157,19 @@ void CommandParser::ReadCardSetting(CardReading& reading) {
             const bool exists = std::ranges::any_of(Map().cardInfo, [&, seen = 0](const CARDINFO& info) mutable {
                 return ((info.byFlag & CARD_INPUT) != 0) == reading.input && ++seen == card.number;
             });
-            if (!exists || place.size() >= CARDINFO_TEXT_SIZE) Bad();
+            if (!exists || place.size() >= CARDINFO_TEXT_SIZE) bad();
             card.metadata = place;
             break;
         }
         case 'S':
             reading.isSized = true;
             if (!reading.input) break;
-            if (!reading.isMemory) Bad();
+            if (!reading.isMemory) bad();
             reading.size = TakeNumber(9);
             if (!reading.size) Refuse(kMapEchoSizeInvalid);
             break;
         default:
-            Bad();
+            bad();
     }
 }
 

@@ -75,10 +75,10 @@ void SetBackup(const RunCall& call, const MapRun& map, const CARDINFO& info, Run
 void AddMemoryCards(MapRun& map) {
     for (const RunCard& card : map.cards) {
         if (PlaceOfData(card.adapter) != DataPlace::Memory) continue;
-        const auto Belongs = [&card](const MemoryCard& memory) {
+        const auto belongs = [&card](const MemoryCard& memory) {
             return memory.input == card.input && memory.number == card.number;
         };
-        if (std::ranges::any_of(map.memoryCards, Belongs)) continue;
+        if (std::ranges::any_of(map.memoryCards, belongs)) continue;
         MemoryCard memory;
         memory.input = card.input;
         memory.number = card.number;

@@ -153,12 +153,12 @@ void CommandParser::Parse() {
 void CommandParser::ReadMap() {
     const Quoted name = TakeValue();
     std::string path = name.text;
-    const auto FileName = [&path] { return SplitPath(std::string_view(path)).Name(); };
-    const std::string_view typed = FileName();
+    const auto fileName = [&path] { return SplitPath(std::string_view(path)).Name(); };
+    const std::string_view typed = fileName();
     if (typed.substr(typed.size() - std::min(typed.size(), kExtensionLength)).find('.') == typed.npos)
         path += kMapExtension;
-    if (FileName().size() > kLongestMapName + kExtensionLength)
-        Refuse(kMapInvalidMapName, std::string(CutText(FileName(), kShownOfName)) + "...");
+    if (fileName().size() > kLongestMapName + kExtensionLength)
+        Refuse(kMapInvalidMapName, std::string(CutText(fileName(), kShownOfName)) + "...");
     if (call_.caller == Caller::RunFunction && !call_.maps.empty()) Refuse(kMapBadCmdLine);
     if (!IsAbsolutePath(path)) {
         const std::string folder = CurrentFolder();
@@ -166,7 +166,7 @@ void CommandParser::ReadMap() {
         path = JoinPath(folder, path);
     }
     if (path.size() >= MAP_PATH_SIZE)
-        Refuse(kMapInvalidMapName, std::string(CutText(FileName(), kShownOfName)) + "...");
+        Refuse(kMapInvalidMapName, std::string(CutText(fileName(), kShownOfName)) + "...");
 
     AddMap(path, name.wasQuoted ? Quoted{path, true}.Again() : path);
 }
@@ -304,14 +304,14 @@ void CommandParser::ReadAudit() {
     if (options.bMemoryActionSized && !options.bMemoryLog) Refuse(kMapBadCmdLineA);
     NeedBreak(kMapBadCmdLineA);
 
-    const auto Show = [&options](char letter, uint32_t kind) {
+    const auto show = [&options](char letter, uint32_t kind) {
         constexpr const char* kGrades[] = {"", "", "R", "W"};
         return (kind & 3) == 0 ? std::string() : letter + std::string(kGrades[kind & 3]);
     };
-    Keep(" -A" + Show('E', options.dwAuditLog) + Show('D', options.dwDataLog) +
+    Keep(" -A" + show('E', options.dwAuditLog) + show('D', options.dwDataLog) +
          (options.dwDataLog & DATA_AUDIT_EXACT_SIZES ? "2" : "") + (options.bUniqueLog ? "U" : "") +
-         (options.bMemoryLog ? "M" : "") + (options.bMemoryActionSized ? "S" : "") + Show('P', options.dwMSAudit) +
-         Show('C', options.dwCSAudit) + Show('B', options.dwBurstAudit) + (options.bAppendLog ? "+" : "") + lastFile_);
+         (options.bMemoryLog ? "M" : "") + (options.bMemoryActionSized ? "S" : "") + show('P', options.dwMSAudit) +
+         show('C', options.dwCSAudit) + show('B', options.dwBurstAudit) + (options.bAppendLog ? "+" : "") + lastFile_);
 }
 
 // Three for programs with windows

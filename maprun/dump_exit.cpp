@@ -94,21 +94,21 @@ std::shared_ptr<DumpExit> DumpExit::Read(const std::string& path, bool isCommand
 }
 
 bool DumpExit::Configure(const std::string& path, const std::string& text, bool isCommandServer) {
-    const auto Refuse = [this](const std::string& reason) {
+    const auto refuse = [this](const std::string& reason) {
         Log(Level::Error, reason);
         return false;
     };
     for (const char* key : {"CreateDumpFiles", "PlaybackDumpFiles", "DumpAll"})
-        if (!NumberOf(text, key)) return Refuse("Cannot find value for key in INI file: " + std::string(key));
+        if (!NumberOf(text, key)) return refuse("Cannot find value for key in INI file: " + std::string(key));
     const bool creates = *NumberOf(text, "CreateDumpFiles") != 0;
     playsBack_ = *NumberOf(text, "PlaybackDumpFiles") != 0;
     dumpsAll_ = *NumberOf(text, "DumpAll") != 0;
     if (creates == playsBack_)
-        return Refuse(creates ? "Both 'CreateDumpFiles' and 'PlaybackDumpFiles' are selected in the INI file.  No "
+        return refuse(creates ? "Both 'CreateDumpFiles' and 'PlaybackDumpFiles' are selected in the INI file.  No "
                                 "dumping or playback."
                               : "Neither 'CreateDumpFiles' or 'PlaybackDumpFiles' is selected in the INI file.  No "
                                 "dumping or playback.");
-    if (playsBack_ && !isCommandServer) return Refuse("Playback only allowed from Command Server.");
+    if (playsBack_ && !isCommandServer) return refuse("Playback only allowed from Command Server.");
 
     if (dumpsAll_) Log(Level::Information, "Dump Exit using 'Dump all maps'.");
     for (int number = 1; !dumpsAll_; ++number) {
@@ -123,12 +123,12 @@ bool DumpExit::Configure(const std::string& path, const std::string& text, bool 
         Log(Level::Information, "Dump Exit initialized map '" + *map + "'.");
     }
     if (!dumpsAll_ && maps_.empty())
-        return Refuse("DumpAll key is 0 and no individual maps are configured in the INI file.");
+        return refuse("DumpAll key is 0 and no individual maps are configured in the INI file.");
 
     if (playsBack_) {
         const auto map = NumberOf(text, "PlaybackMapInstance"), run = NumberOf(text, "PlaybackRunInstance");
         if (!map || !run)
-            return Refuse("Cannot find value for key in INI file: PlaybackMapInstance, PlaybackRunInstance");
+            return refuse("Cannot find value for key in INI file: PlaybackMapInstance, PlaybackRunInstance");
         playedMapInstance_ = *map;
         playedRunInstance_ = *run;
         Log(Level::Information, FormatTemplate("Dump Exit set for playback of dump files using map instance %d, run "

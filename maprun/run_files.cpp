@@ -401,12 +401,12 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
 uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     code = map_->CodeWithLosses(code);
     uint16_t outcome = Classify(code, map_->options.dwFailFlags).succeeded ? uint16_t{0} : code;
-    const auto Note = [&](uint16_t failure) {
+    const auto note = [&](uint16_t failure) {
         if (failure == 0) failure = map_->CodeWithLosses(0);
         if (outcome == 0 && failure != 0) outcome = code = failure;
     };
     for (const bool input : {false, true}) {
-        if (call_->chain) Note(SettleTransactions(*call_, *map_, outcome, isOver, input));
+        if (call_->chain) note(SettleTransactions(*call_, *map_, outcome, isOver, input));
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
             if (!file) continue;
@@ -415,7 +415,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             const bool keeps = input && hasLosses && card.success != OnSuccess::Keep && outcome == 0;
             if (keeps && isOver && place == DataPlace::Adapter)
                 TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_));
-            Note(file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
+            note(file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
             const bool liesHere = place == DataPlace::Memory || place == DataPlace::PartOfFile;
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code);
         }
@@ -592,28 +592,28 @@ void RunFiles::FillSlots() {
 }
 
 void RunFiles::FillDebugSlots() {
-    static constexpr auto SessionOf = [](void* user) -> DebugSession& { return *Of(user).call_->debug; };
-    static constexpr auto Wants = [](const DebugSession& session, int16_t event) {
+    static constexpr auto sessionOf = [](void* user) -> DebugSession& { return *Of(user).call_->debug; };
+    static constexpr auto wants = [](const DebugSession& session, int16_t event) {
         return event != -1 || session.nMode == DEBUG_MODE_EVERY_EVENT || session.nMode == DEBUG_MODE_TO_BREAKPOINT;
     };
     slots_.debugRule = [](void* user, uint16_t event, InstanceContext* instance, int32_t value) {
-        const DebugSession& session = SessionOf(user);
+        const DebugSession& session = sessionOf(user);
         if (session.onRule) session.onRule(session.user, static_cast<int16_t>(event), instance, value);
         return 1;
     };
     slots_.debugValue = [](void* user, uint16_t value, uint16_t event, InstanceContext* instance) {
-        const DebugSession& session = SessionOf(user);
+        const DebugSession& session = sessionOf(user);
         if (session.onValue) session.onValue(session.user, static_cast<int16_t>(event), value, instance);
         return 1;
     };
     slots_.debugCall = [](void* user, int16_t event, InstanceContext* instance) {
-        const DebugSession& session = SessionOf(user);
-        if (session.onCall && Wants(session, event)) session.onCall(session.user, -1, instance);
+        const DebugSession& session = sessionOf(user);
+        if (session.onCall && wants(session, event)) session.onCall(session.user, -1, instance);
         return 1;
     };
     slots_.debugResult = [](void* user, uint16_t value, int16_t event, InstanceContext* instance) {
-        const DebugSession& session = SessionOf(user);
-        if (session.onResult && Wants(session, event)) session.onResult(session.user, -1, value, instance);
+        const DebugSession& session = sessionOf(user);
+        if (session.onResult && wants(session, event)) session.onResult(session.user, -1, value, instance);
         return 1;
     };
     slots_.debugPlace = [](void*, InstanceContext*) { return 1; };

@@ -22,14 +22,14 @@ namespace {
 /// called map may be its caller's.
 bool LeavesSources(const RunCall& call, const MapRun& map) {
     const MapRun* const caller = call.parent ? call.parent->Map() : nullptr;
-    const auto IsLeft = [caller](const RunCard& card) {
+    const auto isLeft = [caller](const RunCard& card) {
         const DataPlace place = PlaceOfData(card.adapter);
         if (!card.input || place == DataPlace::Nowhere) return true;
         if (place == DataPlace::Memory || place == DataPlace::PartOfFile) return caller != nullptr;
         return place == DataPlace::File && card.source && !card.source->isDevice && card.shadow.empty() &&
                card.success == OnSuccess::Keep;
     };
-    return !map.adapterRun && std::ranges::all_of(map.cards, IsLeft) &&
+    return !map.adapterRun && std::ranges::all_of(map.cards, isLeft) &&
            (!caller || LeavesSources(*call.parent->Call(), *caller));
 }
 
@@ -217,8 +217,8 @@ class Placement {
 
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
     Placement placement(call, map, code);
-    const auto IsPlaced = [&placement](const RunCard& card) { return placement.IsPlaced(card); };
-    for (Clash clash = FindClash(map, IsPlaced); clash.first; clash = FindClash(map, IsPlaced)) {
+    const auto isPlaced = [&placement](const RunCard& card) { return placement.IsPlaced(card); };
+    for (Clash clash = FindClash(map, isPlaced); clash.first; clash = FindClash(map, isPlaced)) {
         const std::string reason =
             CardName(false, clash.first->number) + " and " + CardName(false, clash.second->number) + " both write it";
         map.NoteTrouble(clash.second->text, reason);
@@ -230,9 +230,9 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
     }
     const bool isOnlyCopy = IsOnlyCopy(call, map);
     for (RunCard& card : map.cards) {
-        if (IsPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) placement.Fail(card);
+        if (isPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) placement.Fail(card);
         const bool isNameless = !card.input && card.held;
-        if (isNameless && (IsPlaced(card) || card.backup != RunCard::Backup::None) && !NameNewData(call, map, card))
+        if (isNameless && (isPlaced(card) || card.backup != RunCard::Backup::None) && !NameNewData(call, map, card))
             placement.Fail(card);
     }
     return placement.Code();
@@ -244,7 +244,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         std::ranges::any_of(map.cards, [&](const RunCard& card) { return !card.input && placement.IsRejected(card); }))
         TellRejecting(call);
     const bool isOnlyCopy = IsOnlyCopy(call, map);
-    const auto Settle = [&](RunCard& card) {
+    const auto settle = [&](RunCard& card) {
         if (!card.isOpened || !card.IsFile()) return;
         const bool isAccepted = !placement.IsRejected(card);
         if (placement.IsPlaced(card) && !PutInPlacePatiently(call, map, card, isOnlyCopy)) {
@@ -263,13 +263,13 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         }
         card.held.Close();
     };
-    const auto SettleAll = [&](bool input) {
-        const auto IsNew = [&](const RunCard& card) {
+    const auto settleAll = [&](bool input) {
+        const auto isNew = [&](const RunCard& card) {
             return card.input == input && placement.IsPlaced(card) && !(card.appends && FileExists(Exactly(card.text)));
         };
-        const bool hasNew = std::ranges::any_of(map.cards, IsNew);
+        const bool hasNew = std::ranges::any_of(map.cards, isNew);
         for (RunCard& card : map.cards)
-            if (card.input == input) Settle(card);
+            if (card.input == input) settle(card);
         Folders folders = hasNew && isOnlyCopy ? FoldersOf(map, input) : Folders();
         // One wait is enough for the targets of all called maps.
         if (!input && call.chain) folders.merge(call.chain->folders);
@@ -277,8 +277,8 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         if (const std::error_code error = Flush(folders)) map.NoteTrouble(map.folder, error.message());
     };
     // Sources that rules changed come first: a number that one of them counts may be lost, but is never given twice.
-    SettleAll(true);
-    SettleAll(false);
+    settleAll(true);
+    settleAll(false);
     return placement.Code();
 }
 

@@ -167,20 +167,20 @@ void BatchRun::CompleteCommand() {
         command.text.append(" ").append(kDataPlace);
     }
     const std::string& name = given_.transferFile;
-    const auto Holds = [this](std::string_view text) { return command.text.find(text) != std::string::npos; };
-    if (hasTransferFile && !Holds(kFilePlace) && (name.empty() || !Holds(name))) {
+    const auto holds = [this](std::string_view text) { return command.text.find(text) != std::string::npos; };
+    if (hasTransferFile && !holds(kFilePlace) && (name.empty() || !holds(name))) {
         trace->Write(TraceLevel::Normal,
                      "-file flag specified but %file% (and/or filename) missing; appending %file%.");
         command.text.append(" ").append(kFilePlace);
     }
     if (!name.empty()) {
         workFile = facts.mapFolder.empty() ? name : AbsolutePath(std::string_view(name), facts.mapFolder);
-    } else if (Holds(kFilePlace)) {
+    } else if (holds(kFilePlace)) {
         workFile = File::CreateUnique(TemporaryFolder(), "weft-", ".tmp").Path();
         trace->Print(TraceLevel::Normal, "Using '%s' for transfer file.", workFile);
     }
     hasTransferFile = !workFile.empty();
-    if (hasTransferFile && Holds(kFilePlace))
+    if (hasTransferFile && holds(kFilePlace))
         trace->Print(TraceLevel::Normal, "Substituted '%s' for %%file%%.", workFile);
 }
 

@@ -212,11 +212,11 @@ class Execution {
         }
         run_.audit->Print(TraceLevel::Normal, "%s '%s' using %s\n",
                           receives ? "Receiving data from" : "Sending data to", ShownCommand(), place);
-        const auto Columns = [this](auto... texts) {
+        const auto columns = [this](auto... texts) {
             run_.audit->Print(TraceLevel::Normal, "%5.5s  %4.4s  %-5.5s  %-4.4s  %5.5s", texts...);
         };
-        Columns("PID ", "rc ", "Size", "Time", "Retry");
-        Columns("-----", "----", "-----", "----", "-----");
+        columns("PID ", "rc ", "Size", "Time", "Retry");
+        columns("-----", "----", "-----", "----", "-----");
     }
 
     /// "  3 KBytes", " 12m"

@@ -62,18 +62,18 @@ std::optional<std::string> AttachedValue(std::string_view word, std::string_view
 /// The option's name with names of its sub-options behind it, taken off from the end: "-tv9".
 std::optional<Match> MatchCombined(std::string_view word, const OptionEntry& entry) {
     Match match;
-    const auto EndsIn = [&word](std::string_view name) {
+    const auto endsIn = [&word](std::string_view name) {
         name = WithoutDash(name);
         if (name.empty() || word.size() <= name.size()) return false;
         return EqualFolded(word.substr(word.size() - name.size()), name);
     };
     while (!EqualFolded(word, entry.name) && !EqualFolded(word, entry.shortName)) {
         const auto sub = std::ranges::find_if(entry.subOptions, [&](const OptionEntry& option) {
-            return EndsIn(option.name) || EndsIn(option.shortName);
+            return endsIn(option.name) || endsIn(option.shortName);
         });
         if (sub == entry.subOptions.end()) return std::nullopt;
         match.subOptions.push_back(&*sub);
-        word.remove_suffix(WithoutDash(EndsIn(sub->name) ? sub->name : sub->shortName).size());
+        word.remove_suffix(WithoutDash(endsIn(sub->name) ? sub->name : sub->shortName).size());
     }
     return match;
 }

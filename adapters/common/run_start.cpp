@@ -80,49 +80,49 @@ void WriteAuditBanner(RunContext& run, std::string_view name, const std::functio
 void DumpExitParam(const EXITPARAM& call) {
     const std::shared_ptr<TraceLog> log = TheDebugFile().takesRecords ? TheDebugFile().log : CurrentTrace();
     if (!log->IsOpen()) return;
-    const auto Line = [&log](std::string_view field, std::string_view place, auto value) {
+    const auto line = [&log](std::string_view field, std::string_view place, auto value) {
         log->Print(TraceLevel::Debug, "  lpInput->" + std::string(field) + " = " + std::string(place), value);
     };
-    const auto Number = [&](std::string_view field, auto value) { Line(field, "%d", value); };
-    const auto Address = [&](std::string_view field, const void* value) { Line(field, "%p", value); };
-    const auto Text = [&](std::string_view field, const char* value) {
-        Line(field, "%s", value ? GetAdptMaskedCmd(value) : "(null)");
+    const auto number = [&](std::string_view field, auto value) { line(field, "%d", value); };
+    const auto address = [&](std::string_view field, const void* value) { line(field, "%p", value); };
+    const auto text = [&](std::string_view field, const char* value) {
+        line(field, "%s", value ? GetAdptMaskedCmd(value) : "(null)");
     };
     log->Write(TraceLevel::Debug, "Dumping EXITPARAM...");
-    Number("dwSize", call.dwSize);
-    Number("dwToLen", call.dwToLen);
-    Number("dwFromLen", call.dwFromLen);
-    Number("dwMapInstance", call.dwMapInstance);
-    Address("lpv", call.lpv);
-    Text("lpszCmdLine", call.lpszCmdLine);
-    Address("lpDataToApp", call.lpDataToApp);
-    Address("lpDataFromApp", call.lpDataFromApp);
-    Number("uRetryCount", call.uRetryCount);
-    Number("uRetryInterval", call.uRetryInterval);
-    Number("bRollback", call.bRollback);
-    Number("bCleanup", call.bCleanup);
-    Number("nReturn", call.nReturn);
-    Text("szErrMsg", call.szErrMsg);
-    Text("szFile", call.szFile);
+    number("dwSize", call.dwSize);
+    number("dwToLen", call.dwToLen);
+    number("dwFromLen", call.dwFromLen);
+    number("dwMapInstance", call.dwMapInstance);
+    address("lpv", call.lpv);
+    text("lpszCmdLine", call.lpszCmdLine);
+    address("lpDataToApp", call.lpDataToApp);
+    address("lpDataFromApp", call.lpDataFromApp);
+    number("uRetryCount", call.uRetryCount);
+    number("uRetryInterval", call.uRetryInterval);
+    number("bRollback", call.bRollback);
+    number("bCleanup", call.bCleanup);
+    number("nReturn", call.nReturn);
+    text("szErrMsg", call.szErrMsg);
+    text("szFile", call.szFile);
     if (call.dwSize == EXITPARAM_SIZE) {
-        Address("lpMapHandle", call.lpMapHandle);
-        Address("lpInternal", call.lpInternal);
-        Address("lpCmdStruct", call.lpCmdStruct);
-        Address("lpAdaptParms", call.lpAdaptParms);
-        Address("lpContext", call.lpContext);
-        Address("lpWildcard", call.lpWildcard);
-        Address("lpfnMS", call.lpfnMS);
-        Address("lpMS", call.lpMS);
-        Number("dwWildcardSize", call.dwWildcardSize);
-        Text("lpszMapDirectory", call.lpszMapDirectory);
-        Number("wCardNum", call.wCardNum);
-        Line("wCleanupAction", "%02x", call.wCleanupAction);
-        Line("wScope", "%02x", call.wScope);
-        Number("uUnitSize", call.uUnitSize);
-        Number("bBurst", call.bBurst);
-        Number("bFromRule", call.bFromRule);
-        Number("bSource", call.bSource);
-        Number("dwRecords", call.dwRecords);
+        address("lpMapHandle", call.lpMapHandle);
+        address("lpInternal", call.lpInternal);
+        address("lpCmdStruct", call.lpCmdStruct);
+        address("lpAdaptParms", call.lpAdaptParms);
+        address("lpContext", call.lpContext);
+        address("lpWildcard", call.lpWildcard);
+        address("lpfnMS", call.lpfnMS);
+        address("lpMS", call.lpMS);
+        number("dwWildcardSize", call.dwWildcardSize);
+        text("lpszMapDirectory", call.lpszMapDirectory);
+        number("wCardNum", call.wCardNum);
+        line("wCleanupAction", "%02x", call.wCleanupAction);
+        line("wScope", "%02x", call.wScope);
+        number("uUnitSize", call.uUnitSize);
+        number("bBurst", call.bBurst);
+        number("bFromRule", call.bFromRule);
+        number("bSource", call.bSource);
+        number("dwRecords", call.dwRecords);
     }
     log->Write(TraceLevel::Debug, "End Dump");
 }

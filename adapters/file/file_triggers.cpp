@@ -230,14 +230,14 @@ void FileTriggers::BeginPass(Folder& folder) {
     folder.names = ListFolder(folder.path).value_or(std::vector<std::string>());
     folder.next = 0;
 
-    const auto IsGone = [&folder](const std::string& name) {
+    const auto isGone = [&folder](const std::string& name) {
         return !std::ranges::binary_search(folder.names, name) && !GetFileInfoExactly(folder.path + name);
     };
     std::erase_if(unsure_, [](const auto& file) { return !GetFileInfoExactly(file.first); });
     std::erase_if(unfit_, [](const std::string& path) { return !GetFileInfoExactly(path); });
     const std::lock_guard guard(lock_);
     for (Watch& watch : watches_)
-        if (watch.folder == folder.path) watch.known.ForgetIf(IsGone);
+        if (watch.folder == folder.path) watch.known.ForgetIf(isGone);
 }
 
 void FileTriggers::LookAt(const std::string& folder, const std::string& name, bool isClosed) {

@@ -94,12 +94,12 @@ void RemoveInputs(const Journal& journal, Log& log) {
 }
 
 bool SettleRun(File& file, const Journal& journal, Log& log) {
-    const auto IsSettling = [](const Journal::Output& output) { return output.status >= OutputStatus::BeingPlaced; };
-    const bool isWanted = !journal.rejects && std::ranges::any_of(journal.outputs, IsSettling);
+    const auto isSettling = [](const Journal::Output& output) { return output.status >= OutputStatus::BeingPlaced; };
+    const bool isWanted = !journal.rejects && std::ranges::any_of(journal.outputs, isSettling);
     bool isComplete = true;
     for (uint16_t i = 0; i < journal.outputs.size(); ++i) {
         const Journal::Output& output = journal.outputs[i];
-        if (isWanted || IsSettling(output)) {
+        if (isWanted || isSettling(output)) {
             isComplete = CompleteOutput(file, i, output, log) && isComplete;
         } else {
             log.Line(" output %s not written.  removing tmp file: %s", output.path, output.newData);

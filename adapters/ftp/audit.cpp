@@ -27,10 +27,10 @@ struct Amount {
 void WriteAuditHead(FtpRun& run, std::string_view purpose) {
     if (std::exchange(run.hasAuditHead, true)) return;
     const std::string line(32, '-');
-    const auto Write = [&](const std::string& text) { run.audit->Write(adapters::TraceLevel::Normal, text); };
-    Write(FormatTemplate("%s Host: %s\n", purpose, run.Complete(SplitFtpUrl(run.settings.url)).host));
-    Write(FormatTemplate(kRow, "Filename", " Filesize", "Time", "Retry"));
-    Write(FormatTemplate(kRow, line, line, line, line));
+    const auto write = [&](const std::string& text) { run.audit->Write(adapters::TraceLevel::Normal, text); };
+    write(FormatTemplate("%s Host: %s\n", purpose, run.Complete(SplitFtpUrl(run.settings.url)).host));
+    write(FormatTemplate(kRow, "Filename", " Filesize", "Time", "Retry"));
+    write(FormatTemplate(kRow, line, line, line, line));
 }
 
 void WriteAuditRow(const FtpRun& run, std::string_view name, uint64_t size, std::chrono::seconds duration) {

@@ -23,8 +23,8 @@ std::optional<SocketAddress> ReadPassivePlace(std::string_view text) {
         if (error != std::errc()) return std::nullopt;
         at = next;
     }
-    const auto Number = [&](size_t i) { return std::to_string(numbers[i]); };
-    return SocketAddress{Number(0) + "." + Number(1) + "." + Number(2) + "." + Number(3),
+    const auto number = [&](size_t i) { return std::to_string(numbers[i]); };
+    return SocketAddress{number(0) + "." + number(1) + "." + number(2) + "." + number(3),
                          uint16_t(numbers[4] << 8 | numbers[5])};
 }
 

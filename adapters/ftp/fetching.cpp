@@ -35,11 +35,11 @@ bool List(FtpRun& run, std::string_view command, const std::string& terminator, 
 
 std::optional<std::string> ListText(FtpRun& run, std::string_view command) {
     std::string list;
-    const auto Keep = [&list](std::string_view piece) {
+    const auto keep = [&list](std::string_view piece) {
         list.append(piece);
         return true;
     };
-    return List(run, command, "\n", Keep) ? std::optional(list) : std::nullopt;
+    return List(run, command, "\n", keep) ? std::optional(list) : std::nullopt;
 }
 
 /// Blanks in front of a line do not count.
@@ -58,9 +58,9 @@ std::vector<std::string_view> LinesOf(std::string_view list) {
 std::string NameOfFacts(std::string_view line) {
     const size_t blank = std::min(line.find(' '), line.size());
     const std::string_view facts = line.substr(0, blank), name = line.substr(std::min(blank + 1, line.size()));
-    const auto Has = [facts](std::string_view fact) { return FindFolded(facts, fact) != facts.npos; };
-    if (Has("type=cdir;") || Has("type=pdir;")) return {};
-    return std::string(name) + (Has("type=dir;") ? "/" : "");
+    const auto has = [facts](std::string_view fact) { return FindFolded(facts, fact) != facts.npos; };
+    if (has("type=cdir;") || has("type=pdir;")) return {};
+    return std::string(name) + (has("type=dir;") ? "/" : "");
 }
 
 /// Lists for people differ, but the name ends its line.
@@ -116,11 +116,11 @@ Fetched FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
         run.brokenGet = {run.output.Size()};
     }
     run.brokenGet->version = version;
-    const auto Keep = [&run](std::string_view piece) {
+    const auto keep = [&run](std::string_view piece) {
         run.output.Add(piece);
         return run.output.IsWhole();
     };
-    if (!Receive(run, data, type.form, Keep, "RETR %s", file.name)) {
+    if (!Receive(run, data, type.form, keep, "RETR %s", file.name)) {
         const bool isRefused = run.session->IsOpen() && run.session->server->Failure().code && run.output.IsWhole();
         return isRefused ? Fetched::Refused : Fetched::Broken;
     }
@@ -171,11 +171,11 @@ bool FetchFiles(FtpRun& run, bool isLastAttempt) {
     const TransferType type = ReadTransferType(run.Target().type);
     if (type.listing) {
         run.output.Clear();
-        const auto Keep = [&run](std::string_view piece) {
+        const auto keep = [&run](std::string_view piece) {
             run.output.Add(piece);
             return run.output.IsWhole();
         };
-        return List(run, *type.listing, {}, Keep);
+        return List(run, *type.listing, {}, keep);
     }
     if (run.files.empty()) {
         if (run.FetchesOne()) {

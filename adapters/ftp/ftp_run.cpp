@@ -107,12 +107,12 @@ bool FtpRun::ReadCommand() {
     ApplyCard();
     trace->Print(TraceLevel::Normal, "URL %s will be used.", GetMaskedUrl(s.url));
 
-    const auto PathOf = [this](const std::string& name) {
+    const auto pathOf = [this](const std::string& name) {
         return name.empty() ? name : AbsolutePath(std::string_view(name), facts.mapFolder);
     };
-    s.tls.authorities = PathOf(given.authorities);
-    s.tls.certificate = PathOf(given.certificate);
-    s.tls.key = PathOf(given.key);
+    s.tls.authorities = pathOf(given.authorities);
+    s.tls.certificate = pathOf(given.certificate);
+    s.tls.key = pathOf(given.key);
     if (!ReadTlsOptions(given)) return false;
 
     constexpr std::string_view kOrders[] = {"", "t", "r", "tr", "rt"};
@@ -120,15 +120,15 @@ bool FtpRun::ReadCommand() {
         TraceErrorAndRecord(*trace, -107, "Invalid_ls_option");
         return false;
     }
-    const auto NumberOf = [](const std::string& text, uint32_t otherwise) {
+    const auto numberOf = [](const std::string& text, uint32_t otherwise) {
         std::from_chars(text.data(), text.data() + text.size(), otherwise);
         return otherwise;
     };
     s.quantity = facts.fetchUnit ? facts.fetchUnit : kNoLimit;
     if (!given.quantity.empty())
-        s.quantity = LowerAscii(given.quantity[0]) == 's' ? kNoLimit : NumberOf(given.quantity, 0);
+        s.quantity = LowerAscii(given.quantity[0]) == 's' ? kNoLimit : numberOf(given.quantity, 0);
     constexpr uint32_t kDefaultSeconds = 300;
-    if (const uint32_t seconds = NumberOf(given.timeout, kDefaultSeconds)) s.limit = std::chrono::seconds(seconds);
+    if (const uint32_t seconds = numberOf(given.timeout, kDefaultSeconds)) s.limit = std::chrono::seconds(seconds);
     return ReadMoveTarget();
 }
 

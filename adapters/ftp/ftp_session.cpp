@@ -55,12 +55,12 @@ const System& SystemOf(SystemKind kind) {
 }
 
 SystemKind KindOf(std::string_view name) {
-    const auto Is = [name](std::string_view known) { return EqualFolded(name, known); };
-    const auto FoundAt = [name](std::string_view part) { return FindFolded(name, part); };
-    if (Is("WINDOWS_NT")) return SystemKind::WindowsNt;
-    if (Is("DOS") || Is("MSDOS") || Is("WIN32")) return SystemKind::Dos;
-    if (FoundAt("UNIX") != std::string_view::npos || FoundAt("Wrenmor") == 0) return SystemKind::Unix;
-    if (FoundAt("VAX") != std::string_view::npos || FoundAt("VMS") == 0) return SystemKind::Vms;
+    const auto is = [name](std::string_view known) { return EqualFolded(name, known); };
+    const auto foundAt = [name](std::string_view part) { return FindFolded(name, part); };
+    if (is("WINDOWS_NT")) return SystemKind::WindowsNt;
+    if (is("DOS") || is("MSDOS") || is("WIN32")) return SystemKind::Dos;
+    if (foundAt("UNIX") != std::string_view::npos || foundAt("Wrenmor") == 0) return SystemKind::Unix;
+    if (foundAt("VAX") != std::string_view::npos || foundAt("VMS") == 0) return SystemKind::Vms;
     return SystemKind::Unknown;
 }
 
@@ -139,13 +139,13 @@ bool FtpSession::LogIn(const FtpRun& run, const FtpUrl& target) {
                Start({true, isExplicit, target.user, target.password, settings.account}, target.host);
     }
     const std::string place = target.port == "21" ? target.host : target.host + ":" + target.port;
-    const auto Fill = [&](std::string_view text) {
+    const auto fill = [&](std::string_view text) {
         return FillInserts(text, {target.user, place, firewall.user, target.password, firewall.password});
     };
     return Connect(run, method->isDialed ? firewall : target, {}) &&
-           Start({true, false, Fill(method->user), Fill(method->password), {}}, target.host) &&
-           (method->command.empty() || server->Command("2", "%s", Fill(method->command))) &&
-           Start({method->isGreetedAgain, isExplicit, Fill(method->serverUser), Fill(method->serverPassword),
+           Start({true, false, fill(method->user), fill(method->password), {}}, target.host) &&
+           (method->command.empty() || server->Command("2", "%s", fill(method->command))) &&
+           Start({method->isGreetedAgain, isExplicit, fill(method->serverUser), fill(method->serverPassword),
                   settings.account},
                  target.host);
 }
@@ -154,8 +154,8 @@ bool FtpSession::Start(const Login& login, const std::string& host) {
     if (login.isGreeted && !server->Greet()) return false;
     if (login.isEncrypted) {
         constexpr std::string_view kWays[] = {"TLS-P", "SSL", "TLS"};
-        const auto Asks = [this](std::string_view way) { return server->Command("2", "AUTH %s", way); };
-        if (std::ranges::none_of(kWays, Asks) || !StartTls(host)) return false;
+        const auto asks = [this](std::string_view way) { return server->Command("2", "AUTH %s", way); };
+        if (std::ranges::none_of(kWays, asks) || !StartTls(host)) return false;
     }
     if (!server->Login(login.user, login.password, login.account)) return false;
     if (login.isEncrypted) {

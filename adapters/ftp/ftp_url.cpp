@@ -81,7 +81,7 @@ TransferType ReadTransferType(const std::string& text) {
 }
 
 bool LeadToSameFolder(std::string_view a, std::string_view b, char lastOfFolder) {
-    const auto FolderOf = [lastOfFolder](std::string_view url) {
+    const auto folderOf = [lastOfFolder](std::string_view url) {
         constexpr std::string_view kScheme = "ftp:";
         if (FindFolded(url, kScheme) == 0) url.remove_prefix(kScheme.size());
         if (url.starts_with("//")) url.remove_prefix(2);
@@ -89,7 +89,7 @@ bool LeadToSameFolder(std::string_view a, std::string_view b, char lastOfFolder)
         if (end == std::string_view::npos) end = url.rfind('/');
         return links::DecodeUrl(url.substr(0, end));
     };
-    return FolderOf(a) == FolderOf(b);
+    return folderOf(a) == folderOf(b);
 }
 
 }  // namespace weft::ftp

@@ -146,7 +146,7 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
     if (!found) return result;
     FtpRun& run = *found;
     if (run.wantsHelp) return GiveHelp(call, run);
-    const auto Fail = [&](const Result& failure) {
+    const auto fail = [&](const Result& failure) {
         run.output.Clear();
         ForgetFiles(run);
         LeaveSession(run, true);
@@ -158,27 +158,27 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
     };
     if (run.settings.isMail && !HasMailLibrary(MailWork::Decode)) {
         run.trace->Write(TraceLevel::Error, "S/MIME Services not available.");
-        return Fail({-1, "S/MIME Services not available."});
+        return fail({-1, "S/MIME Services not available."});
     }
 
     run.output.Clear();
     run.unitStart = run.nextFile;
     result = Fetch(run);
     const bool hasData = run.nextFile > run.unitStart || run.output.Size() > 0;
-    if (result.code < 0 || (result.code == 0 && !run.session->IsOpen())) return Fail(result);
+    if (result.code < 0 || (result.code == 0 && !run.session->IsOpen())) return fail(result);
     if (hasData) {
         run.trace->Print(TraceLevel::Normal, "Read %d bytes from %s.", run.output.Size(), run.Target().path);
     } else {
         run.trace->Write(TraceLevel::Normal, "No data received.");
     }
     const Result given = Give(call, run);
-    if (given.code) return Fail(given);
+    if (given.code) return fail(given);
     // Not before the data are safe here.
     const bool defers = run.facts.rollsBack && hasData;
     if (run.facts.rollsBack && !hasData) run.trace->Write(TraceLevel::Normal, "Rollback ignored; no data received.");
     if (!defers && !run.files.empty()) {
         const Result settled = Settle(run);
-        if (settled.code < 0) return Fail(settled);
+        if (settled.code < 0) return fail(settled);
         if (settled.code && result.code == 0) result = settled;
     }
     LeaveSession(run, false);

@@ -17,7 +17,7 @@ namespace {
 Result Store(FtpRun& run) {
     const bool appends = run.Target().appends;
     // What was appended in part would be there twice.
-    const auto IsFinal = [&] {
+    const auto isFinal = [&] {
         if (!appends) return false;
         const links::Reply refusal = run.session->server ? run.session->server->Failure() : links::Reply{};
         if (run.Ignores(refusal.code) && !run.brokenPut) return false;
@@ -31,7 +31,7 @@ Result Store(FtpRun& run) {
             LeaveSession(run, !isDone);
             return isDone;
         },
-        IsFinal);
+        isFinal);
     run.brokenPut.reset();
     if (isStored) return End(run, ModeOfSuccess(run), {});
     Result refusal = Refusal(run, "FTPSend() failed.");
@@ -44,7 +44,7 @@ Result Store(FtpRun& run) {
 
 /// The data to be sent: the caller's, those of the command, or either as mail.
 Result TakeData(EXITPARAM& call, FtpRun& run) {
-    const auto Fail = [&run](const char* text) {
+    const auto fail = [&run](const char* text) {
         run.trace->Write(TraceLevel::Error, text);
         return Result{-1, text};
     };
@@ -54,7 +54,7 @@ Result TakeData(EXITPARAM& call, FtpRun& run) {
     if (!file || file->size != run.data.size() || !run.echoData.empty() || run.settings.isMail) run.dataFile.clear();
     if (!run.echoData.empty()) run.data = run.echoData;
     if (run.settings.isMail) {
-        if (!HasMailLibrary(MailWork::Encode)) return Fail("S/MIME Services not available.");
+        if (!HasMailLibrary(MailWork::Encode)) return fail("S/MIME Services not available.");
         MailResult mail = ConvertMail(MailWork::Encode, run.data, call);
         if (mail.code) {
             run.trace->Print(TraceLevel::Error, "S/MIME Error: %d %s", mail.code, mail.text);
@@ -66,7 +66,7 @@ Result TakeData(EXITPARAM& call, FtpRun& run) {
     if (!run.keepsLocal) return {};
     File copy = File::CreateUnique(TemporaryFolder(), "weft-", ".tmp");
     run.workFile = copy.Path();
-    if (!copy || !copy.Write(run.data) || !copy.Close()) return Fail("I/O error writing tempfile.");
+    if (!copy || !copy.Write(run.data) || !copy.Close()) return fail("I/O error writing tempfile.");
     run.trace->Print(TraceLevel::Normal, "Wrote %d bytes to %s.", run.data.size(), run.workFile);
     return {};
 }

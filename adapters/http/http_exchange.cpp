@@ -131,32 +131,32 @@ bool Exchange::ReadInputHeader() {
 std::vector<std::string> Exchange::OwnHeaders() const {
     const HttpServer& server = request_.server;
     std::vector<std::string> lines;
-    const auto Add = [&lines](std::string_view name, const std::string& value) {
+    const auto add = [&lines](std::string_view name, const std::string& value) {
         if (!value.empty()) lines.push_back(std::string(name) + ": " + value);
     };
     const bool isFirstServer = server.IsSameAs(settings_.target);
-    Add("Host", links::HostInUrl(server.host) + (server.port == "80" ? "" : ":" + server.port));
-    if (settings_.UsesProxy() && !settings_.tunnels) Add("Proxy-Authorization", settings_.proxy.Login());
-    if (isFirstServer) Add("Authorization", settings_.target.Login());
-    Add("If-Modified-Since", settings_.modifiedSince);
-    Add("From", settings_.from);
+    add("Host", links::HostInUrl(server.host) + (server.port == "80" ? "" : ":" + server.port));
+    if (settings_.UsesProxy() && !settings_.tunnels) add("Proxy-Authorization", settings_.proxy.Login());
+    if (isFirstServer) add("Authorization", settings_.target.Login());
+    add("If-Modified-Since", settings_.modifiedSince);
+    add("From", settings_.from);
     if (isFirstServer) lines.insert(lines.end(), cookies_.begin(), cookies_.end());
-    Add("User-Agent", std::string("HTTP-Adapter/") + kProductLabel);
-    Add("Content-Type", settings_.contentType.empty() ? "application/octet-stream" : settings_.contentType);
-    Add("Content-Length", std::to_string(request_.BodySize()));
-    if (isFirstServer) Add("X-Session-Id", settings_.sessionId);
-    if (facts_.listenTime > 0) Add("X-Abandon-After", std::to_string(facts_.listenTime));
+    add("User-Agent", std::string("HTTP-Adapter/") + kProductLabel);
+    add("Content-Type", settings_.contentType.empty() ? "application/octet-stream" : settings_.contentType);
+    add("Content-Length", std::to_string(request_.BodySize()));
+    if (isFirstServer) add("X-Session-Id", settings_.sessionId);
+    if (facts_.listenTime > 0) add("X-Abandon-After", std::to_string(facts_.listenTime));
     return lines;
 }
 
 /// A line of the input that belongs to data which are not sent again, or proves who we are to another server.
 bool Exchange::IsOutdated(std::string_view line) const {
     constexpr std::string_view kSecrets[] = {"Authorization", "Cookie", "X-Session-Id"};
-    const auto Is = [name = line.substr(0, line.find(':'))](std::string_view other) {
+    const auto is = [name = line.substr(0, line.find(':'))](std::string_view other) {
         return EqualFolded(name, other);
     };
-    if (!request_.body && Is("Content-Length")) return true;
-    return !request_.server.IsSameAs(settings_.target) && std::ranges::any_of(kSecrets, Is);
+    if (!request_.body && is("Content-Length")) return true;
+    return !request_.server.IsSameAs(settings_.target) && std::ranges::any_of(kSecrets, is);
 }
 
 bool Exchange::MakeRequest() {

@@ -40,8 +40,8 @@ std::string MaskedLine(std::string_view line) {
     constexpr std::string_view kSecrets[] = {"authorization", "cookie", "key", "token", "secret", "password"};
     const std::string_view name = line.substr(0, line.find(':'));
     const bool isHeader = name.size() < line.size() && name.find(' ') == name.npos;
-    const auto IsIn = [name](std::string_view secret) { return FindFolded(name, secret) != name.npos; };
-    return isHeader && std::ranges::any_of(kSecrets, IsIn) ? std::string(name) + ": ***" : std::string(line);
+    const auto isIn = [name](std::string_view secret) { return FindFolded(name, secret) != name.npos; };
+    return isHeader && std::ranges::any_of(kSecrets, isIn) ? std::string(name) + ": ***" : std::string(line);
 }
 
 void TraceReply(TraceLog& trace, const HttpReply& reply) {
@@ -362,8 +362,8 @@ void HttpLink::Transfer::SetRequest() {
                          : line);
     // Lines that libcurl would add.
     for (const char* name : {"Host", "Accept", "Expect"}) {
-        const auto IsIt = [name](const std::string& line) { return EqualFolded(line.substr(0, line.find(':')), name); };
-        if (std::ranges::none_of(request_.headers, IsIt)) headers_.Add(std::string(name) + ":");
+        const auto isIt = [name](const std::string& line) { return EqualFolded(line.substr(0, line.find(':')), name); };
+        if (std::ranges::none_of(request_.headers, isIt)) headers_.Add(std::string(name) + ":");
     }
     Set(CURLOPT_HTTPHEADER, headers_.Get());
 }

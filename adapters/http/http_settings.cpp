@@ -43,10 +43,10 @@ std::string HttpServer::Login() const {
 }
 
 bool HttpSettings::SharesConnectionWith(const HttpSettings& other) const {
-    const auto IsSameWay = [&](auto HttpSettings::*field) { return this->*field == other.*field; };
-    if (target.isSecure != other.target.isSecure || !IsSameWay(&HttpSettings::tls)) return false;
-    if (!IsSameWay(&HttpSettings::socksUrl)) return false;
-    if (!proxy.IsSameAs(other.proxy) || !IsSameWay(&HttpSettings::tunnels)) return false;
+    const auto isSameWay = [&](auto HttpSettings::*field) { return this->*field == other.*field; };
+    if (target.isSecure != other.target.isSecure || !isSameWay(&HttpSettings::tls)) return false;
+    if (!isSameWay(&HttpSettings::socksUrl)) return false;
+    if (!proxy.IsSameAs(other.proxy) || !isSameWay(&HttpSettings::tunnels)) return false;
     // A proxy leads everywhere, but for one that has a tunnel to one server.
     if (UsesProxy() && !tunnels) return true;
     return target.IsSameAs(other.target) && proxy.user == other.proxy.user && proxy.password == other.proxy.password;

@@ -35,22 +35,22 @@ Socket Connect(const std::string& url, const DialTarget& target, std::string& fa
         failure = curl_easy_strerror(CURLE_FAILED_INIT);
         return {};
     }
-    const auto Set = [&](CURLoption option, auto value) { curl_easy_setopt(curl.get(), option, value); };
+    const auto set = [&](CURLoption option, auto value) { curl_easy_setopt(curl.get(), option, value); };
     char reason[CURL_ERROR_SIZE] = "";
-    Set(CURLOPT_ERRORBUFFER, reason);
-    Set(CURLOPT_URL, url.c_str());
-    Set(CURLOPT_CONNECT_ONLY, 1L);
-    Set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_ERRORBUFFER, reason);
+    set(CURLOPT_URL, url.c_str());
+    set(CURLOPT_CONNECT_ONLY, 1L);
+    set(CURLOPT_NOSIGNAL, 1L);
     // Else variables of the environment decide.
-    Set(CURLOPT_NOPROXY, "");
-    Set(CURLOPT_PROXY, target.socksServer.empty() ? "" : SocksProxy(target.socksServer).c_str());
-    Set(CURLOPT_CLOSESOCKETFUNCTION, &KeptSocket::Close);
-    Set(CURLOPT_CLOSESOCKETDATA, &kept);
+    set(CURLOPT_NOPROXY, "");
+    set(CURLOPT_PROXY, target.socksServer.empty() ? "" : SocksProxy(target.socksServer).c_str());
+    set(CURLOPT_CLOSESOCKETFUNCTION, &KeptSocket::Close);
+    set(CURLOPT_CLOSESOCKETDATA, &kept);
     constexpr int64_t kNoLimit = 7 * 24 * 3'600'000;  // 0 would be libcurl's own limit
     const int64_t limit = target.limit ? std::clamp<int64_t>(target.limit->count(), 1, kNoLimit) : kNoLimit;
-    Set(CURLOPT_CONNECTTIMEOUT_MS, long(limit));
-    Set(CURLOPT_NOPROGRESS, 0L);
-    Set(
+    set(CURLOPT_CONNECTTIMEOUT_MS, long(limit));
+    set(CURLOPT_NOPROGRESS, 0L);
+    set(
         CURLOPT_XFERINFOFUNCTION, +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return int(!Pump()); });
     const CURLcode code = curl_easy_perform(curl.get());
     if (code == CURLE_OK) curl_easy_getinfo(curl.get(), CURLINFO_ACTIVESOCKET, &kept.handle);

@@ -165,16 +165,16 @@ bool Dialogue::Greet() {
 
 bool Dialogue::Login(std::string_view user, std::string_view password, std::string_view account) {
     constexpr std::string_view kAccepted = "32";
-    const auto AsksForMore = [this] { return last_.line.starts_with('3'); };
+    const auto asksForMore = [this] { return last_.line.starts_with('3'); };
     if (!user.empty()) {
         if (!Command(kAccepted, "USER %s", user)) return false;
-        if (!AsksForMore()) return true;
+        if (!asksForMore()) return true;
     }
     if (!password.empty()) {
         if (!Command(kAccepted, "PASS %s", password)) return false;
-        if (!AsksForMore()) return true;
+        if (!asksForMore()) return true;
     }
-    return account.empty() || !AsksForMore() || Command(kAccepted, "ACCT %s", account);
+    return account.empty() || !asksForMore() || Command(kAccepted, "ACCT %s", account);
 }
 
 bool Dialogue::Abort() {

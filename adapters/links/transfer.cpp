@@ -110,7 +110,7 @@ bool ReceiveData(Link& link, const TransferForm& form, const DataSink& sink, Tra
     std::vector<char> buffer(kPiece);
     LineReader lines(form);
     int64_t size = 0;
-    const auto Keep = [&](std::string_view data) {
+    const auto keep = [&](std::string_view data) {
         if (data.empty() || sink(data)) return true;
         trace.Write(TraceLevel::Normal, "I/O error occurred.");
         return false;
@@ -125,9 +125,9 @@ bool ReceiveData(Link& link, const TransferForm& form, const DataSink& sink, Tra
         const std::string_view piece(buffer.data(), *got);
         TraceTransfer(trace, '>', piece, form.isText);
         size += int64_t(*got);
-        if (!Keep(form.isText ? lines.Read(piece) : piece)) return false;
+        if (!keep(form.isText ? lines.Read(piece) : piece)) return false;
     }
-    if (form.isText && !Keep(lines.Finish())) return false;
+    if (form.isText && !keep(lines.Finish())) return false;
     if (form.isText) {
         trace.Print(TraceLevel::Summary, "(%ld lines received)", lines.Lines());
     } else {

@@ -54,15 +54,15 @@ class Judge {
   public:
     /// The failure that the line tells of; empty when it is none here.
     std::string_view Read(std::string_view line) {
-        const auto Begins = [line](std::string_view text) { return line.starts_with(text); };
-        const auto found = std::ranges::find_if(kFailures, Begins);
+        const auto begins = [line](std::string_view text) { return line.starts_with(text); };
+        const auto found = std::ranges::find_if(kFailures, begins);
         std::string_view failure = found == std::end(kFailures) ? std::string_view() : *found;
         if (failure == kNoSecretKey && recipients_ > 1 && hasKey_) failure = {};
         if (std::ranges::find(kExpired, failure) != std::end(kExpired) && isBeforeData_) failure = {};
 
-        if (Begins("[GNUPG:] ENC_TO")) ++recipients_;
-        if (Begins("[GNUPG:] GOOD_PASSPHRASE") || Begins("[GNUPG:] DECRYPTION_KEY")) hasKey_ = true;
-        if (Begins("[GNUPG:] BEGIN_ENCRYPTION") || Begins("[GNUPG:] BEGIN_DECRYPTION")) isBeforeData_ = false;
+        if (begins("[GNUPG:] ENC_TO")) ++recipients_;
+        if (begins("[GNUPG:] GOOD_PASSPHRASE") || begins("[GNUPG:] DECRYPTION_KEY")) hasKey_ = true;
+        if (begins("[GNUPG:] BEGIN_ENCRYPTION") || begins("[GNUPG:] BEGIN_DECRYPTION")) isBeforeData_ = false;
         return failure;
     }
 

@@ -71,35 +71,35 @@ bool Operation::SendsPassphrase() const {
 
 std::vector<std::string> Operation::Arguments(const std::string& program, const std::string& target) const {
     std::vector<std::string> words = {program, "--status-fd", "2"};
-    const auto Add = [&words](std::initializer_list<std::string> more) { words.insert(words.end(), more); };
-    const auto AddValue = [&](const char* option, const std::string& value) {
-        if (!value.empty()) Add({option, value});
+    const auto add = [&words](std::initializer_list<std::string> more) { words.insert(words.end(), more); };
+    const auto addValue = [&](const char* option, const std::string& value) {
+        if (!value.empty()) add({option, value});
     };
-    if (SendsPassphrase()) Add({"--command-fd", "3"});
+    if (SendsPassphrase()) add({"--command-fd", "3"});
     // Keys are those of this machine: none is asked for in the network.
-    Add({"--no-auto-key-locate"});
-    if (AsksAgent(program)) Add({"--pinentry-mode", "loopback", "--no-symkey-cache"});
-    Add({"--yes", "--comment", settings.comment, "--no-version"});
-    AddValue("--local-user", settings.localUser);
-    AddValue("-r", settings.recipient);
-    AddValue("--cipher-algo", settings.cipher);
-    AddValue("--digest-algo", settings.hash);
-    AddValue("--compress-algo", settings.compression);
-    if (settings.fileName.empty()) Add({"--no-tty"});
-    Add({"--output", target.empty() ? "-" : target});
+    add({"--no-auto-key-locate"});
+    if (AsksAgent(program)) add({"--pinentry-mode", "loopback", "--no-symkey-cache"});
+    add({"--yes", "--comment", settings.comment, "--no-version"});
+    addValue("--local-user", settings.localUser);
+    addValue("-r", settings.recipient);
+    addValue("--cipher-algo", settings.cipher);
+    addValue("--digest-algo", settings.hash);
+    addValue("--compress-algo", settings.compression);
+    if (settings.fileName.empty()) add({"--no-tty"});
+    add({"--output", target.empty() ? "-" : target});
     for (std::string& word : CommandWords(settings.moreArguments)) words.push_back(std::move(word));
 
     constexpr const char* kSignatures[] = {"--sign", "--detach-sign", "--clearsign"};
     const bool isSymmetric = settings.encryptionType == PgpSettings::EncryptionType::Symmetric;
-    if (settings.action == Action::Sign) Add({kSignatures[int(settings.signatureType)]});
-    if (settings.action == Action::Encrypt) Add({isSymmetric ? "--symmetric" : "--encrypt"});
-    if (settings.action == Action::SignAndEncrypt) Add({"--sign", "--encrypt"});
-    if (settings.action == Action::Verify) Add({"--verify"});
-    if (settings.action == Action::Decrypt) Add({"--decrypt"});
+    if (settings.action == Action::Sign) add({kSignatures[int(settings.signatureType)]});
+    if (settings.action == Action::Encrypt) add({isSymmetric ? "--symmetric" : "--encrypt"});
+    if (settings.action == Action::SignAndEncrypt) add({"--sign", "--encrypt"});
+    if (settings.action == Action::Verify) add({"--verify"});
+    if (settings.action == Action::Decrypt) add({"--decrypt"});
     if (input) {
-        Add({"--"});
+        add({"--"});
     } else {
-        Add({settings.FilePath()});
+        add({settings.FilePath()});
     }
     return words;
 }

@@ -61,12 +61,12 @@ struct Keys {
                                                             {.name = "-kpass", .value = &keyPassword}};
         adapters::ParseOptions(TextView(call.lpszCmdLine), options);
         const std::string_view folder = SplitPath(TextView(call.lpszMapDirectory)).folder;
-        const auto PathOf = [&](const std::string& name) { return ResolvePath(AbsolutePath(name, folder)); };
-        if (!authorities.empty()) authorities = PathOf(authorities);
+        const auto pathOf = [&](const std::string& name) { return ResolvePath(AbsolutePath(name, folder)); };
+        if (!authorities.empty()) authorities = pathOf(authorities);
         if (own.empty()) return;
-        const Own<BIO> certificateFile(BIO_new_file(PathOf(own).c_str(), "r"));
+        const Own<BIO> certificateFile(BIO_new_file(pathOf(own).c_str(), "r"));
         if (certificateFile) certificate.reset(PEM_read_bio_X509(certificateFile.get(), nullptr, nullptr, nullptr));
-        const Own<BIO> keyFile(BIO_new_file(PathOf(key.empty() ? own : key).c_str(), "r"));
+        const Own<BIO> keyFile(BIO_new_file(pathOf(key.empty() ? own : key).c_str(), "r"));
         std::string& secret = keyPassword.empty() ? password : keyPassword;
         if (keyFile) privateKey.reset(PEM_read_bio_PrivateKey(keyFile.get(), nullptr, GivePassword, &secret));
         if (!certificate || !privateKey) Fail("The certificate or its key cannot be read");

@@ -25,17 +25,17 @@ int main(int count, char** words) {
     if (count != 4) return 2;
     const bool isGet = std::string_view(words[1]) == "get";
     EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszCmdLine = words[3], .uUnitSize = 1, .bSource = isGet};
-    const auto Call = [&call](int32_t (*entry)(EXITPARAM*)) {
+    const auto callOne = [&call](int32_t (*entry)(EXITPARAM*)) {
         if (call.nReturn == 0) entry(&call);
     };
     const auto begin = std::chrono::steady_clock::now();
     const MappedFile data = isGet ? MappedFile() : MappedFile(std::string_view(words[2]));
     call.lpDataToApp = data.Data();
     call.dwToLen = uint32_t(data.Size());
-    Call(ParseFTPCmd);
-    Call(MakeFTPConn);
+    callOne(ParseFTPCmd);
+    callOne(MakeFTPConn);
     if (!isGet) CopyText(call.szFile, sizeof call.szFile, std::string_view(words[2]));
-    Call(isGet ? GetFTP : PutFTP);
+    callOne(isGet ? GetFTP : PutFTP);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
     if (call.nReturn) std::printf("%d %s\n", call.nReturn, call.szErrMsg);
     if (isGet && call.nReturn == 0) RenameFile(std::string_view(call.szFile), std::string_view(words[2]));

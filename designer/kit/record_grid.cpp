@@ -43,8 +43,11 @@ class RecordCells : public RuleCells {
         const bool isClosed = CellOf(index) == Cell::Choice && !index.flags().testFlag(Qt::ItemIsEditable);
         if (isClosed) painter->fillRect(option.rect, option.palette.window());
         QStyledItemDelegate::paint(painter, option, index);
+        if (!index.data(RecordTable::IsFaultyRole).toBool()) return;
+        // Behind the name, which is to be read all the same.
+        const int name = option.fontMetrics.horizontalAdvance(index.data().toString()) + measure::kEdge;
         const QBrush hatch(option.palette.color(QPalette::Mid), Qt::BDiagPattern);
-        if (index.data(RecordTable::IsFaultyRole).toBool()) painter->fillRect(option.rect, hatch);
+        painter->fillRect(option.rect.adjusted(std::min(name, option.rect.width()), 0, 0, 0), hatch);
     }
 
     QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex& index) const override {

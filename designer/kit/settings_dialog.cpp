@@ -81,6 +81,7 @@ void SettingsDialog::accept() {
 
 void SettingsDialog::Follow(const MapPlace& place) {
     place_ = place;
+    if (task_.titleAt) setWindowTitle(task_.titleAt(place));
     if (!task_.stored) return;
     const QList<SettingRow> stored = task_.stored(place);
     if (IsSame(stored, atOpening_)) return;

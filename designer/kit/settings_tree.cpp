@@ -11,12 +11,18 @@
 
 #include "designer/kit/ask.h"
 #include "designer/kit/looks.h"
+#include "designer/kit/page_printer.h"
 #include "designer/kit/setting_editors.h"
 
 namespace weft::designer {
 namespace {
 
 constexpr int kHalf = 50, kWhole = 100;
+
+/// There may be hundreds of records.
+bool StaysClosed(const SettingRow& row) {
+    return row.isRecord || row.isClosed;
+}
 
 bool IsPicked(SettingEditor editor) {
     return editor == SettingEditor::Colour || editor == SettingEditor::Font;
@@ -32,6 +38,9 @@ SettingsTree::SettingsTree(QWidget* parent) : QTreeView(parent), share_(kHalf) {
     header()->setSectionsMovable(false);
     setEditTriggers(SelectedClicked | DoubleClicked | EditKeyPressed | AnyKeyPressed);
     FollowLook(this, [](const DesignerOptions& options) { return options.settings; });
+    connect(this, &QTreeView::expanded, this, [this](const QModelIndex& index) {
+        if (StaysClosed(model_.Row(index))) OpenRowsOf(index);
+    });
     // Not from within the field: it is gone before the dialog opens.
     connect(editors, &SettingEditors::PickAsked, this, &SettingsTree::Pick, Qt::QueuedConnection);
 }
@@ -112,18 +121,31 @@ std::optional<QString> SettingsTree::Picked(const SettingRow& row) {
 void SettingsTree::rowsInserted(const QModelIndex& parent, int first, int last) {
     QTreeView::rowsInserted(parent, first, last);
     const bool areItsFirst = parent.isValid() && model_.rowCount(parent) == last - first + 1;
-    if (areItsFirst && !model_.Row(parent).isRecord) expand(parent);
+    if (areItsFirst && !StaysClosed(model_.Row(parent))) expand(parent);
     for (int row = first; row <= last; ++row) OpenBelow(model_.index(row, 0, parent));
 }
 
 void SettingsTree::OpenBelow(const QModelIndex& index) {
-    const int below = model_.rowCount(index);
-    if (below == 0 || model_.Row(index).isRecord) return;
+    if (model_.rowCount(index) == 0 || StaysClosed(model_.Row(index))) return;
     expand(index);
-    for (int row = 0; row < below; ++row) OpenBelow(model_.index(row, 0, index));
+    OpenRowsOf(index);
+}
+
+void SettingsTree::OpenRowsOf(const QModelIndex& index) {
+    for (int row = 0; row < model_.rowCount(index); ++row) OpenBelow(model_.index(row, 0, index));
+}
+
+/// As far as it is open.
+void SettingsTree::Print() {
+    Commit();
+    PrintPages(this, tr("Print settings"), [this](PagePrinter& printer) {
+        printer.Begin(window()->windowTitle().remove("[*]"));
+        return printer.Print(model_, [this](const QModelIndex& row) { return isExpanded(row); });
+    });
 }
 
 void SettingsTree::keyPressEvent(QKeyEvent* event) {
+    if (event->matches(QKeySequence::Print)) return Print();
     if (!event->matches(QKeySequence::Copy)) return QTreeView::keyPressEvent(event);
     QGuiApplication::clipboard()->setText(currentIndex().siblingAtColumn(1).data().toString());
 }
@@ -142,6 +164,7 @@ void SettingsTree::contextMenuEvent(QContextMenuEvent* event) {
         if (!menu.isEmpty()) menu.addSeparator();
     }
     connect(menu.addAction(tr("Expand all")), &QAction::triggered, this, &QTreeView::expandAll);
+    connect(menu.addAction(tr("Print...")), &QAction::triggered, this, &SettingsTree::Print);
     menu.exec(byKey ? viewport()->mapToGlobal(visualRect(index).bottomLeft()) : event->globalPos());
 }
 

@@ -205,20 +205,20 @@ class Planner {
     }
 
     static void FindTagged(const InputType& type, InputGroup& group) {
-        const auto IsFixed = [](const std::optional<InputSyntax>& syntax) {
+        const auto isFixed = [](const std::optional<InputSyntax>& syntax) {
             return syntax && syntax->item == 0 && syntax->choices.empty() && !syntax->literal.ExactText().empty();
         };
-        const auto IsTagged = [&](const InputComponent& component) {
+        const auto isTagged = [&](const InputComponent& component) {
             const bool isOnce = component.rule == 0 && component.minimum <= 1 && component.maximum == 1;
             return component.type && isOnce && !component.flags.Has(ComponentFlag::Restart) &&
-                   !component.flags.Has(ComponentFlag::Sized) && IsFixed(component.type->initiator) &&
-                   IsFixed(component.type->terminator) && !component.type->release &&
+                   !component.flags.Has(ComponentFlag::Sized) && isFixed(component.type->initiator) &&
+                   isFixed(component.type->terminator) && !component.type->release &&
                    IsPlainItem(*component.type, false);
         };
         group.isTagged = group.Is(InputGroup::Format::Plain) && group.order == InputGroup::Order::Sequence &&
                          !group.skipsWhiteSpace && !group.comment && !group.tracksPlaces && !type.release &&
-                         (!type.terminator || IsFixed(type.terminator)) && group.components.size() <= kMostOfFlat &&
-                         std::ranges::all_of(group.components, IsTagged);
+                         (!type.terminator || isFixed(type.terminator)) && group.components.size() <= kMostOfFlat &&
+                         std::ranges::all_of(group.components, isTagged);
     }
 
     /// An item without a release character has that of its group.

@@ -185,16 +185,22 @@ bool IsExported(const std::string& source, const std::string& map) {
     return isExported;
 }
 
+std::string CompiledPath(const Order& order, const std::string& map) {
+    return JoinPath(order.folder, map + Extension(order.platform));
+}
+
+/// It may be running, and must not pass for the new one either. False.
+bool TellOldOne(const Order& order, const std::string& map) {
+    const std::string compiled = CompiledPath(order, map);
+    if (!map.empty() && FileExists(Exactly(compiled))) Fail(compiled + " is still the old one.");
+    return false;
+}
+
 bool Compile(const Order& order, const std::string& source, const std::string& map) {
-    const std::string compiled = JoinPath(order.folder, map + Extension(order.platform));
+    const std::string compiled = CompiledPath(order, map);
     const int32_t end = MapAnalyzeA(nullptr, source.c_str(), map.c_str(), 1, 0, order.platform, compiled.c_str(), 0);
-    if (end != kBuilt && end != kBuiltWithWarnings) {
-        // It may be running, and must not pass for the new one either.
-        if (FileExists(Exactly(compiled))) Fail(compiled + " is still the old one.");
-        return false;
-    }
-    const std::string made =
-        IsExported(source, map) ? std::string(SplitPath(source).folder) + map + ".xml" : compiled;
+    if (end != kBuilt && end != kBuiltWithWarnings) return TellOldOne(order, map);
+    const std::string made = IsExported(source, map) ? std::string(SplitPath(source).folder) + map + ".xml" : compiled;
     std::printf("made %s\n", made.c_str());
     return true;
 }
@@ -203,9 +209,8 @@ int Build(const Order& order) {
     const bool isStored = IsMapSource(order.maps);
     Source texts{order.maps, !isStored,
                  MapDocument(isStored ? TextOf(order.maps) : ReadTextFile(order.maps).value_or(""))};
-    if (!PlaceTypes(order, texts.document)) return 1;
-    const std::string source = PlaceMaps(order, texts.document);
-    if (source.empty()) return 1;
+    const std::string source = PlaceTypes(order, texts.document) ? PlaceMaps(order, texts.document) : std::string();
+    if (source.empty()) return TellOldOne(order, order.name) ? 0 : 1;
     WarnOfTrees(texts.document, source);
     const std::vector<std::string> maps = order.name.empty() ? MapsThatRun(source) : std::vector{order.name};
     if (maps.empty()) return Fail(order.maps + " has no map whose cards have files.");
@@ -233,6 +238,7 @@ int WriteTexts(const std::vector<std::string>& stored, const std::string& folder
         }
         const std::string path =
             JoinPath(folder, std::string(SplitPath(file).base) + (IsMapSource(file) ? ".xml" : ".qts"));
+        KeepHandwriting(path, text, file);
         if (const std::error_code error = WriteFileSafely(path, text)) {
             status = Fail(path + " cannot be written: " + error.message());
             continue;

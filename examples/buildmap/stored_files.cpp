@@ -50,8 +50,7 @@ std::string TextOf(const std::string& storedPath) {
     }
     const TypeTreeHandle tree = OpenTypeDB(storedPath.c_str(), kTreeRead);
     if (tree == 0) return "";
-    const std::string text =
-        Written([&](File file) { return MakeMTS(file.Handle(), tree, GetRootTypeHandle(tree)); });
+    const std::string text = Written([&](File file) { return MakeMTS(file.Handle(), tree, GetRootTypeHandle(tree)); });
     CloseTypeDB(tree);
     return text.empty() ? "" : WithoutFolder(text, "<NEWTREE>", ",[<ROOT>");
 }
@@ -70,7 +69,18 @@ void OldFile::KeepWhatIsGone() const {
     if (const std::error_code error = WriteFileSafely(kept, content_)) {
         std::fprintf(stderr, "warning: %s cannot be written: %s\n", kept.c_str(), error.message().c_str());
     } else if (isNewer_) {
-        std::fprintf(stderr, "warning: %s had changes that its text lacks: the old one is now %s\n",
-                     path_.c_str(), kept.c_str());
+        std::fprintf(stderr, "warning: %s had changes that its text lacks: the old one is now %s\n", path_.c_str(),
+                     kept.c_str());
     }
+}
+
+void KeepHandwriting(const std::string& path, const std::string& text, const std::string& storedPath) {
+    const std::optional<std::string> old = ReadTextFile(Exactly(path));
+    const auto written = GetFileInfo(Exactly(path)), stored = GetFileInfo(storedPath);
+    const bool isOurs = old && old->find("\r\n") != old->npos;  // so all texts of stored files end their lines
+    const bool isNewer = written && stored && written->modified > stored->modified;
+    if (!old || *old == text || (isOurs && !isNewer)) return;
+    const std::string kept = path + ".bak";
+    if (WriteFileSafely(kept, *old)) return;
+    std::fprintf(stderr, "warning: %s was written by hand: the old one is now %s\n", path.c_str(), kept.c_str());
 }

@@ -23,3 +23,7 @@ class OldFile {
     std::string path_, text_, content_;
     bool isNewer_ = false;
 };
+
+/// Before `text` of a stored file takes the place of another one at `path`: keeps that one, as "trade.qts.bak", when a
+/// person wrote it, with comments perhaps, or changed it after the stored file.
+void KeepHandwriting(const std::string& path, const std::string& text, const std::string& storedPath);

@@ -325,6 +325,6 @@ int Build(const std::string& source, const std::string& target) {
 
 int main(int count, char** arguments) {
     if (count != 3) return Fail(kUsage);
-    const auto Path = [&](int i) { return AbsolutePath(arguments[i], CurrentFolder()); };
-    return Build(Path(1), Path(2));
+    const auto path = [&](int i) { return AbsolutePath(arguments[i], CurrentFolder()); };
+    return Build(path(1), path(2));
 }

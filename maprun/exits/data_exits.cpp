@@ -28,14 +28,14 @@ std::string PathOf(const OutsideCall& call) {
 bool GetFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call);
-    const auto Fail = [&](const std::error_code& error) { return NotFound(call, call.name + ": " + error.message()); };
+    const auto fail = [&](const std::error_code& error) { return NotFound(call, call.name + ": " + error.message()); };
     File file(path, FileMode::Read, FileLock::Shared);
     const std::optional<uint64_t> size = file ? file.Size() : std::nullopt;
-    if (!size) return Fail(file.Error());
-    if (*size > std::numeric_limits<uint32_t>::max()) return Fail(make_error_code(std::errc::file_too_large));
+    if (!size) return fail(file.Error());
+    if (*size > std::numeric_limits<uint32_t>::max()) return fail(make_error_code(std::errc::file_too_large));
     if (*size == 0) return true;
     Block content(*size);
-    if (file.Read(content.Data(), *size) != *size) return Fail(file.Error());
+    if (file.Read(content.Data(), *size) != *size) return fail(file.Error());
     call.parameters.dwFromLen = static_cast<uint32_t>(*size);
     call.parameters.lpDataFromApp = content.Release();
     return true;

@@ -84,12 +84,12 @@ void CQpiCard::Bind(CQpiMap& map) {
     Property(QPI_CARD_DOCUMENT_VERIFICATION).AttachExternalInteger(record.byDocVer);
     Property(QPI_CARD_IS_XDS_ENABLED).AttachExternalInteger(record.bXmlSchema);
 
-    const auto BindText = [this](int id, auto& field) { Property(id).AttachExternalText(field, sizeof field); };
-    BindText(QPI_CARD_NAME, record.szCardName);
-    BindText(QPI_CARD_BACKUP_FILEPATH, record.szBackupFile);
-    BindText(QPI_CARD_METADATA_LOCATION, record.szMetaDataLocation);
-    BindText(QPI_CARD_ROOT_TYPE_NAME, record.szRootTypeName);
-    BindText(QPI_CARD_XML_NAME_SPACE, record.szXmlNameSpace);
+    const auto bindText = [this](int id, auto& field) { Property(id).AttachExternalText(field, sizeof field); };
+    bindText(QPI_CARD_NAME, record.szCardName);
+    bindText(QPI_CARD_BACKUP_FILEPATH, record.szBackupFile);
+    bindText(QPI_CARD_METADATA_LOCATION, record.szMetaDataLocation);
+    bindText(QPI_CARD_ROOT_TYPE_NAME, record.szRootTypeName);
+    bindText(QPI_CARD_XML_NAME_SPACE, record.szXmlNameSpace);
 }
 
 namespace {

@@ -29,19 +29,19 @@ void CQpiMap::Debug() {
 }
 
 void CQpiMap::InitDebugCallBacks() {
-    static constexpr auto Of = [](void* user) -> CQpiMap& { return *static_cast<CQpiMap*>(user); };
+    static constexpr auto of = [](void* user) -> CQpiMap& { return *static_cast<CQpiMap*>(user); };
     DebugSession& session = Session();
     session.onValue = [](void* user, int16_t event, uint16_t value, InstanceContext* instance) {
-        return Of(user).TellValue(QPI_DEBUG_VALUE, event, value, instance);
+        return of(user).TellValue(QPI_DEBUG_VALUE, event, value, instance);
     };
     session.onRule = [](void* user, int16_t event, InstanceContext* instance, int32_t rule) {
-        return Of(user).TellRule(event, rule, instance);
+        return of(user).TellRule(event, rule, instance);
     };
     session.onResult = [](void* user, int16_t event, uint16_t value, InstanceContext* instance) {
-        return Of(user).TellValue(QPI_DEBUG_RESULT, event, value, instance);
+        return of(user).TellValue(QPI_DEBUG_RESULT, event, value, instance);
     };
     session.onCall = [](void* user, int16_t event, InstanceContext* instance) {
-        return Of(user).TellCall(event, instance);
+        return of(user).TellCall(event, instance);
     };
     session.nMode = DEBUG_MODE_STARTED;
     session.user = this;

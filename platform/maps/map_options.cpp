@@ -11,7 +11,7 @@ void CQpiMap::BindOptions() {
     NewPropertyNameLookup(kQpiMapNames, std::size(kQpiMapNames));
 
     constexpr int OTHER_WORDS = 0;
-    const auto Bind = [this](int id, auto& field) {
+    const auto bind = [this](int id, auto& field) {
         if (id == OTHER_WORDS) return;
         if constexpr (std::is_array_v<std::remove_reference_t<decltype(field)>>) {
             Property(id).AttachExternalText(field, sizeof field);
@@ -19,9 +19,9 @@ void CQpiMap::BindOptions() {
             Property(id).AttachExternalInteger(field);
         }
     };
-#define OPTION_SWITCH(field, byte, bit, property) Bind(property, options_.field);
-#define OPTION_NUMBER(field, property) Bind(property, options_.field);
-#define OPTION_TEXT(field, property) Bind(property, options_.field);
+#define OPTION_SWITCH(field, byte, bit, property) bind(property, options_.field);
+#define OPTION_NUMBER(field, property) bind(property, options_.field);
+#define OPTION_TEXT(field, property) bind(property, options_.field);
 #include "formats/exec_options.def"
 }
 

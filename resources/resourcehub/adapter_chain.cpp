@@ -86,18 +86,18 @@ std::optional<ChainedCommand> ReadChainedCommand(const std::string& command) {
 
 ChainedCard::ChainedCard(QPIOBJ* firstAdapter, const ChainedCommand& chained)
     : roles(chained.roles), record_(std::make_unique<CARDINFO>()), map_(MapOf(firstAdapter)) {
-    const auto Require = [](int result) {
+    const auto require = [](int result) {
         if (result < 0) throw std::runtime_error(qpiErrorGetText(result));
     };
-    Require(qpiCardGetCardInfo(CardOf(firstAdapter), record_.get()));
+    require(qpiCardGetCardInfo(CardOf(firstAdapter), record_.get()));
     record_->lpCardData = nullptr;
     if (chained.command.size() >= sizeof record_->szFileName) throw std::length_error(kBadCommand);
     CopyText(record_->szFileName, sizeof record_->szFileName, chained.command);
-    Require(qpiMapAttachCard(map_, &card_, record_.get()));
+    require(qpiMapAttachCard(map_, &card_, record_.get()));
     try {
         QPIOBJ* adapter = nullptr;
-        Require(qpiCardOverrideAdapter(card_, chained.adapter.c_str(), 0));
-        Require(qpiCardGetAdapterObject(card_, &adapter));
+        require(qpiCardOverrideAdapter(card_, chained.adapter.c_str(), 0));
+        require(qpiCardGetAdapterObject(card_, &adapter));
         adapter_ = TheAdapterObjects().Find(adapter);
         if (!adapter_) throw std::runtime_error(kBadCommand);
         if (roles.Has(ChainRole::Transport))

@@ -117,12 +117,12 @@ void ConnectionGroup::CloseIdle(Lock& lock, size_t rest, std::chrono::seconds id
 }
 
 bool ConnectionGroup::IsDeadlock(const RunKey& run) const {
-    const auto Waits = [&](const RunKey& other) {
+    const auto waits = [&](const RunKey& other) {
         return other.IsTiedTo(run) ||
                std::ranges::any_of(waiting_, [&](const RunKey& key) { return key.IsTiedTo(other); });
     };
     return opening_ == 0 &&
-           std::ranges::all_of(connections_, [&](const auto& c) { return c->users > 0 && Waits(c->run); });
+           std::ranges::all_of(connections_, [&](const auto& c) { return c->users > 0 && waits(c->run); });
 }
 
 void ConnectionGroup::CountWaiting(int change) {
@@ -152,12 +152,12 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     hub_.Trace({kModule, 1506}, "%8.8x (OK)", number);
     std::chrono::milliseconds waited{0};
     bool isWaiting = false;
-    const auto Done = [&] {
+    const auto done = [&] {
         if (std::exchange(isWaiting, false)) CountWaiting(-1);
     };
     while (true) {
         if (std::shared_ptr<Connection> connection = FindUsable(lock, request)) {
-            Done();
+            done();
             ++counts_.reused;
             hub_.Trace({kModule, 1508}, "%8.8x", connection->id);
             return connection;
@@ -178,7 +178,7 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
             CountWaiting(+1);
         }
         if (!WaitForOne(lock, request, waited)) {
-            Done();
+            done();
             hub_.Trace({kModule, IsClosing() ? 2505 : 3507}, "%8.8x", number);
             Refuse(request.adapter, IsClosing() ? "OpenConnection_shutdown_time_has_arrived."
                                                 : "OpenConnection_couldn't_open_the_connection.");
@@ -186,7 +186,7 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
             return nullptr;
         }
     }
-    Done();
+    done();
 
     ++opening_;
     lock.unlock();

@@ -107,13 +107,13 @@ void AddAdapters(Hub&, DetailsBlock& block) {
 
 void AddSettings(Hub& hub, DetailsBlock& block) {
     constexpr size_t kSettingsNameSize = 14;
-    const auto Add = [&](std::string_view name, const ConnectionLimits& limits) {
+    const auto add = [&](std::string_view name, const ConnectionLimits& limits) {
         block.BeginRecord().Text(name, kSettingsNameSize).Short(limits.idleSeconds).Short(limits.softLimit);
         block.Short(limits.hardLimit).Short(limits.minimum).Short(limits.keep);
     };
-    Add("(default)", hub.settings.limits);
+    add("(default)", hub.settings.limits);
     for (const ConnectionGroup* group : hub.connections->All())
-        if (group->Limits() != hub.settings.limits) Add(group->Name(), group->Limits());
+        if (group->Limits() != hub.settings.limits) add(group->Name(), group->Limits());
 }
 
 constexpr struct {

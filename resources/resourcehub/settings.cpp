@@ -33,26 +33,26 @@ uint16_t Short(int64_t number) {
 
 Settings::Settings(const std::string& path) {
     if (std::optional<IniFile> file = IniFile::Load(PathOf(path))) file_ = std::move(*file);
-    const auto Number = [this](std::string_view section, std::string_view name, int64_t otherwise) {
+    const auto number = [this](std::string_view section, std::string_view name, int64_t otherwise) {
         return file_.GetNumber(section, name, otherwise);
     };
 
-    limits.softLimit = Short(Number(kConnections, "SLim", 0));
-    limits.hardLimit = Short(Number(kConnections, "HLim", 0));
-    limits.minimum = Short(Number(kConnections, "Min", 0));
-    limits.keep = Short(Number(kConnections, "Keep", 0));
-    limits.idleSeconds = Short(Number(kConnections, "Idle", Number(kConnections, "Boot", 0)));
+    limits.softLimit = Short(number(kConnections, "SLim", 0));
+    limits.hardLimit = Short(number(kConnections, "HLim", 0));
+    limits.minimum = Short(number(kConnections, "Min", 0));
+    limits.keep = Short(number(kConnections, "Keep", 0));
+    limits.idleSeconds = Short(number(kConnections, "Idle", number(kConnections, "Boot", 0)));
     if (!limits.softLimit && !limits.hardLimit && !limits.idleSeconds) limits.softLimit = kDefaultSoftLimit;
 
-    usesThreads = Number(kAdapters, "UseThreads", 1) != 0;
-    survivesFaults = Number(kConnections, "IgnoreGPFs", 1) != 0;
-    waitLimit = std::chrono::seconds(Short(Number(kConnections, "HLimTimeout", 0)));
-    pollMinimum = std::chrono::milliseconds(std::max<int64_t>(Number(kConnections, "PollWaitTimeMin", 2000), 1));
+    usesThreads = number(kAdapters, "UseThreads", 1) != 0;
+    survivesFaults = number(kConnections, "IgnoreGPFs", 1) != 0;
+    waitLimit = std::chrono::seconds(Short(number(kConnections, "HLimTimeout", 0)));
+    pollMinimum = std::chrono::milliseconds(std::max<int64_t>(number(kConnections, "PollWaitTimeMin", 2000), 1));
     pollMaximum =
-        std::max(pollMinimum, std::chrono::milliseconds(Short(Number(kConnections, "PollWaitTimeMax", 10000))));
+        std::max(pollMinimum, std::chrono::milliseconds(Short(number(kConnections, "PollWaitTimeMax", 10000))));
 
     traceFile = file_.Get(kConnections, "DebugName", JoinPath(HomeFolder(), "vrxconn.log"));
-    if (Number(kConnections, "DebugAppend", 0) != 0) traceMode = FileMode::Append;
+    if (number(kConnections, "DebugAppend", 0) != 0) traceMode = FileMode::Append;
     traceLevels.back() = ReadTraceLevels(file_, TraceComponent::Connections);
     if (const auto debugFile = GetVariable("QUILRMGR_DEBUG"); debugFile && !debugFile->empty()) {
         isDebugged = true;
@@ -60,14 +60,14 @@ Settings::Settings(const std::string& path) {
         traceLevels.fill(kAllTraceLevels);
     }
 
-    const int64_t sharing = Number(kConnections, "ShareConnectionThreads", 0);
+    const int64_t sharing = number(kConnections, "ShareConnectionThreads", 0);
     if (sharing < 0 || sharing > int64_t(ThreadSharing::AllAdapters))
         throw std::invalid_argument("**ERROR: ShareConnectionThreads setting is invalid.");
     threadSharing = ThreadSharing(sharing);
     constexpr int64_t kUsualThreads = 80, kNoLimit = 65535;
-    const int64_t threads = Number("Launcher", "MaxThreads", kUsualThreads);
+    const int64_t threads = number("Launcher", "MaxThreads", kUsualThreads);
     const bool isLimited = threads > 0 && threads < kNoLimit;
-    waitingRuns = uint32_t(Number(kResources, "MaxResourcePending", isLimited ? 2 * threads : kNoLimit));
+    waitingRuns = uint32_t(number(kResources, "MaxResourcePending", isLimited ? 2 * threads : kNoLimit));
     ReadStreams();
     // There is no transaction manager, threads have the system's stack, and whoever waits for a connection is woken.
     constexpr std::pair<std::string_view, const char*> kWithoutEffect[] = {
@@ -89,15 +89,15 @@ void Settings::ReadStreams() {
 
 ConnectionLimits Settings::LimitsOf(const std::string& adapter) const {
     constexpr std::string_view kNeverKept[] = {"EMAIL", "FTP", "HTTP"};
-    const auto Read = [&](const char* key, int64_t otherwise) {
+    const auto read = [&](const char* key, int64_t otherwise) {
         return Short(file_.GetNumber(kConnections, key + adapter, otherwise));
     };
     ConnectionLimits own;
-    own.softLimit = Read("SLim", limits.softLimit);
-    own.hardLimit = Read("HLim", limits.hardLimit);
-    own.minimum = Read("Min", limits.minimum);
-    own.keep = std::ranges::find(kNeverKept, adapter) != std::end(kNeverKept) ? 0 : Read("Keep", limits.keep);
-    own.idleSeconds = Read("Idle", Read("Boot", limits.idleSeconds));
+    own.softLimit = read("SLim", limits.softLimit);
+    own.hardLimit = read("HLim", limits.hardLimit);
+    own.minimum = read("Min", limits.minimum);
+    own.keep = std::ranges::find(kNeverKept, adapter) != std::end(kNeverKept) ? 0 : read("Keep", limits.keep);
+    own.idleSeconds = read("Idle", read("Boot", limits.idleSeconds));
     // One connection above the minimum must remain possible.
     if (own.hardLimit && own.minimum >= own.hardLimit) own.minimum = uint16_t(own.hardLimit - 1);
     return own;

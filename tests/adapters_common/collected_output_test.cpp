@@ -10,7 +10,7 @@ namespace {
 TEST(CollectedOutput, IsWholeAgainWithoutWhatTheDiskDidNotTake) {
     constexpr size_t kMegabyte = 1'000'000;
     CollectedOutput output;
-    const auto Content = [&output] {
+    const auto content = [&output] {
         return output.FilePath().empty() ? output.Memory() : ReadTextFile(output.FilePath()).value_or("none");
     };
     std::string expected;
@@ -19,7 +19,7 @@ TEST(CollectedOutput, IsWholeAgainWithoutWhatTheDiskDidNotTake) {
         output.Add(std::string(kMegabyte, c));
     }
     EXPECT_FALSE(output.FilePath().empty());
-    EXPECT_TRUE(Content() == expected);
+    EXPECT_TRUE(content() == expected);
     {
         const test::FullDisk disk(20 * kMegabyte + 10);
         output.Add(std::string(kMegabyte, 'x'));
@@ -29,7 +29,7 @@ TEST(CollectedOutput, IsWholeAgainWithoutWhatTheDiskDidNotTake) {
     EXPECT_TRUE(output.IsWhole());
     output.Cut(3 * kMegabyte);
     output.Add("end");
-    EXPECT_TRUE(output.IsWhole() && Content() == expected.substr(0, 3 * kMegabyte) + "end");
+    EXPECT_TRUE(output.IsWhole() && content() == expected.substr(0, 3 * kMegabyte) + "end");
     output.Clear();
     EXPECT_EQ(output.Size(), 0u);
 }

@@ -30,25 +30,25 @@ struct Settings : RunContext {
     /// All that was given, in one text.
     std::string Show() const {
         std::string text;
-        const auto Flag = [&text](bool flag, std::string_view name) {
+        const auto flagOf = [&text](bool flag, std::string_view name) {
             if (flag) text.append(text.empty() ? "" : " ").append(name);
         };
-        const auto Value = [&text](const std::string& value, std::string_view name) {
+        const auto valueOf = [&text](const std::string& value, std::string_view name) {
             if (!value.empty()) text.append(text.empty() ? "" : " ").append(name).append("=").append(value);
         };
-        Flag(data, "data");
-        Value(command, "cmd");
-        Value(timeout, "timeout");
-        Value(attached, "attached");
-        for (const std::string& header : headers) Value(header, "hdr");
-        Value(mode ? std::to_string(mode) : "", "mode");
-        Value(words, "words");
-        Flag(traces, "trace");
-        Flag(traceOptions.detail, "detail");
-        Flag(traceOptions.debug, "debug");
-        Value(traceFile, "file");
-        Flag(audits, "audit");
-        Value(echoData, "echo");
+        flagOf(data, "data");
+        valueOf(command, "cmd");
+        valueOf(timeout, "timeout");
+        valueOf(attached, "attached");
+        for (const std::string& header : headers) valueOf(header, "hdr");
+        valueOf(mode ? std::to_string(mode) : "", "mode");
+        valueOf(words, "words");
+        flagOf(traces, "trace");
+        flagOf(traceOptions.detail, "detail");
+        flagOf(traceOptions.debug, "debug");
+        valueOf(traceFile, "file");
+        flagOf(audits, "audit");
+        valueOf(echoData, "echo");
         return text;
     }
 };

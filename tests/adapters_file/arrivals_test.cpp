@@ -157,7 +157,7 @@ TEST_F(FileArrivals, ManyFilesAreToldOnceAndWhole) {
 }
 
 TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
-    const auto Rewrite = [&](std::chrono::seconds later) {
+    const auto rewrite = [&](std::chrono::seconds later) {
         const std::string path = folder_ / "a.txt";
         std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + later);
         File(path, FileMode::Read);
@@ -165,13 +165,13 @@ TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
     ASSERT_EQ(Watch({{"*", 0, 0}}), 0);
     Drop("a.txt");
     Arrivals::The().Until("a.txt");
-    Rewrite(2s);
+    rewrite(2s);
     Drop("b");
     Arrivals::The().Until("b");
     EXPECT_EQ(Arrivals::The().times_["a.txt"], 1);
 
     Arrivals::The().Clear();
-    Rewrite(4s);
+    rewrite(4s);
     Arrivals::The().Until("a.txt");
 
     // Another file of the name, though it is older.
@@ -194,7 +194,7 @@ TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
 TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
     std::string path = folder_ / "a.txt";
     const auto first = std::filesystem::file_time_type::clock::now() - 1h;
-    const auto NoteRun = [&](uint16_t phase, int64_t modified = 0) {
+    const auto noteRun = [&](uint16_t phase, int64_t modified = 0) {
         EXITPARAM call{.dwSize = EXITPARAM_SIZE,
                        .dwToLen = 7,
                        .lpszCmdLine = path.data(),
@@ -209,7 +209,7 @@ TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
     Arrivals::The().Until("a.txt");
 
     // Within the settle time of the version before, and at rest since then. Whether that is told before the next file.
-    const auto IsTold = [&](std::chrono::milliseconds later, const std::string& next, auto&& meanwhile) {
+    const auto isTold = [&](std::chrono::milliseconds later, const std::string& next, auto&& meanwhile) {
         Switch(PauseFileTriggers, 7);
         Drop("a.txt", next);
         std::filesystem::last_write_time(path, first + later);
@@ -220,13 +220,13 @@ TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
         return Arrivals::The().Until(next).size() > 1;
     };
     // The watch may hear of the next file just as it goes on, and tell that one first.
-    if (!IsTold(500ms, "b", [] {})) Arrivals::The().Until("a.txt");
-    EXPECT_FALSE(IsTold(1000ms, "c", [&] {
-        NoteRun(1);
-        NoteRun(2, GetFileInfo(path).value_or(FileInfo()).modified);
+    if (!isTold(500ms, "b", [] {})) Arrivals::The().Until("a.txt");
+    EXPECT_FALSE(isTold(1000ms, "c", [&] {
+        noteRun(1);
+        noteRun(2, GetFileInfo(path).value_or(FileInfo()).modified);
     })) << "a run has read it";
-    EXPECT_FALSE(IsTold(1500ms, "d", [&] { NoteRun(1); })) << "a run may be about to read it";
-    NoteRun(2);
+    EXPECT_FALSE(isTold(1500ms, "d", [&] { noteRun(1); })) << "a run may be about to read it";
+    noteRun(2);
     Arrivals::The().Until("a.txt");
 }
 

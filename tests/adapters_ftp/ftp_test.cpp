@@ -157,10 +157,10 @@ TEST_F(Ftp, SeveralFilesAreOneUnit) {
     FtpServer server = FtpServer::Open();
     ASSERT_TRUE(server);
     const std::string url = " -url ftp://" + server.Place("in/*.txt");
-    const auto Fill = [&] {
+    const auto fill = [&] {
         for (const char* name : {"1", "2", "3", "4", "5"}) server.Write("in/" + std::string(name) + ".txt", name);
     };
-    Fill();
+    fill();
     call_.uUnitSize = 0;
     EXPECT_EQ(Get(url + " -keep s -qty 4"), "0 OK: 1234") << Trace();
     EXPECT_EQ(call_.dwRecords, 4u);
@@ -173,7 +173,7 @@ TEST_F(Ftp, SeveralFilesAreOneUnit) {
     EXPECT_EQ(call_.bBurst, 0);
     call_.uUnitSize = 0;
     std::filesystem::remove(server.Path("in/3.txt"));
-    Fill();
+    fill();
     EXPECT_EQ(Get(url + " -move ../done/ -mkd"), "0 OK: 12345") << Trace();
     EXPECT_EQ(server.Content("done/5.txt"), "5");
     EXPECT_EQ(Get(url), "0 OK") << Trace();
@@ -211,15 +211,15 @@ TEST_F(Ftp, FoldersAreListed) {
     ASSERT_TRUE(plain && modern);
     for (FtpServer* server : {&plain, &modern})
         for (const char* name : {"in/a b", "in/d/x", "in/e"}) server->Write(name, "x");
-    const auto Names = [&](std::string command) {
+    const auto names = [&](std::string command) {
         call_.lpszCmdLine = command.data();
         ListFTPFolder(&call_);
         return Outcome() + Data();
     };
     for (const std::string& url :
          {"ftp://" + plain.Place("in/"), "ftp://" + plain.Place("in"), "ftp://anna:geheim@" + modern.Place("in/")})
-        EXPECT_EQ(Names("-url " + url), "0 OK: a b\nd/\ne\n");
-    EXPECT_EQ(Names("-url ftp://" + plain.Place("none")), "-550 Failed to change directory.");
+        EXPECT_EQ(names("-url " + url), "0 OK: a b\nd/\ne\n");
+    EXPECT_EQ(names("-url ftp://" + plain.Place("none")), "-550 Failed to change directory.");
 }
 
 TEST_F(Ftp, AFileThatStaysOnTheServerIsTold) {
@@ -275,28 +275,28 @@ TEST_F(Ftp, SilentServersAreNotWaitedForTooLong) {
     Listener data("127.0.0.1", 0);
     const std::string place =
         "227 (127,0,0,1," + std::to_string(data.Port() >> 8) + "," + std::to_string(data.Port() & 0xFF) + ")";
-    const auto Get = [&](const std::string& timeout) {
+    const auto get = [&](const std::string& timeout) {
         ScriptedServer server({{"", "220"}, {"USER", "230 in"}, {"PASV", place}, {"RETR", "150 go"}});
         return Ftp::Get("-url ftp://u:p@127.0.0.1:" + server.PortText() + "/a -timeout " + timeout);
     };
-    EXPECT_EQ(Get("1"), "-1 Operation has timed out.") << Trace();
+    EXPECT_EQ(get("1"), "-1 Operation has timed out.") << Trace();
     // The program is to end.
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     SetPumpHook([end] { return std::chrono::steady_clock::now() < end; });
-    EXPECT_EQ(Get("300"), "-1 The wait for the server was ended.") << Trace();
+    EXPECT_EQ(get("300"), "-1 The wait for the server was ended.") << Trace();
     SetPumpHook(nullptr);
 }
 
 TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
     MakeCertificate("right", "IP:127.0.0.1");
     MakeCertificate("other", "DNS:example.com");
-    const auto Settings = [&](const std::string& name) {
+    const auto settings = [&](const std::string& name) {
         return "ssl_enable=YES\nallow_anon_ssl=YES\nforce_anon_logins_ssl=YES\nforce_anon_data_ssl=YES\n"
                "ssl_ciphers=HIGH\nrequire_ssl_reuse=YES\nrsa_cert_file=" +
                (folder_ / (name + ".pem")) + "\nrsa_private_key_file=" + (folder_ / (name + ".key")) + "\n";
     };
-    FtpServer isExplicit = FtpServer::Open(Settings("right")), isOther = FtpServer::Open(Settings("other"));
-    FtpServer isImplicit = FtpServer::Open(Settings("right") + "implicit_ssl=YES\n");
+    FtpServer isExplicit = FtpServer::Open(settings("right")), isOther = FtpServer::Open(settings("other"));
+    FtpServer isImplicit = FtpServer::Open(settings("right") + "implicit_ssl=YES\n");
     ASSERT_TRUE(isExplicit && isImplicit && isOther);
     const std::string much(1'000'000, 'x');
     const std::tuple<FtpServer&, std::string, std::string> good[] = {
@@ -344,7 +344,7 @@ TEST_F(Ftp, TheOutcomeOfTheMapIsWaitedFor) {
     FtpServer server = FtpServer::Open();
     ASSERT_TRUE(server);
     const std::string url = "-url ftp://" + server.Place("a");
-    const auto Settle = [&](int32_t (*entry)(EXITPARAM*), int32_t mapReturn) {
+    const auto settle = [&](int32_t (*entry)(EXITPARAM*), int32_t mapReturn) {
         EXPECT_EQ(std::exchange(call_.bCleanup, 3), 1);
         call_.nReturn = mapReturn;
         entry(&call_);
@@ -353,19 +353,19 @@ TEST_F(Ftp, TheOutcomeOfTheMapIsWaitedFor) {
     };
     call_.bRollback = 1;
     EXPECT_EQ(Put(url, "text"), "0 OK");
-    EXPECT_EQ(Settle(PutFTP, 8), "0 OK");
+    EXPECT_EQ(settle(PutFTP, 8), "0 OK");
     EXPECT_EQ(server.Content("a"), "none");
     EXPECT_EQ(Put(url, "text"), "0 OK");
     EXPECT_EQ(server.Content("a"), "none");
     data_.assign(data_.size(), 'y');  // the caller's data may go
-    EXPECT_EQ(Settle(PutFTP, 0), "0 OK");
+    EXPECT_EQ(settle(PutFTP, 0), "0 OK");
     EXPECT_EQ(server.Content("a"), "text");
 
     EXPECT_EQ(Get(url), "0 OK: text");
-    EXPECT_EQ(Settle(GetFTP, 8), "0 OK");
+    EXPECT_EQ(settle(GetFTP, 8), "0 OK");
     EXPECT_EQ(server.Content("a"), "text");
     EXPECT_EQ(Get(url), "0 OK: text");
-    EXPECT_EQ(Settle(GetFTP, 0), "0 OK") << Trace();
+    EXPECT_EQ(settle(GetFTP, 0), "0 OK") << Trace();
     EXPECT_EQ(server.Content("a"), "none");
 }
 

@@ -126,7 +126,7 @@ TEST_F(Http, NothingIsSmuggledIn) {
 }
 
 TEST_F(Http, Redirects) {
-    const auto Seen = [&](const std::string& page, const std::string& options) {
+    const auto seen = [&](const std::string& page, const std::string& options) {
         const Outcome outcome = Fetch("-url " + web->Url(page) + " -method POST " + options, "data");
         EXPECT_EQ(outcome.result, 0) << outcome;
         const std::string& text = outcome.data;
@@ -135,10 +135,10 @@ TEST_F(Http, Redirects) {
                (hasSecrets ? " secrets" : "");
     };
     const std::string session = "-session s1";
-    EXPECT_EQ(Seen("/for-good", session), "POST data secrets");
-    EXPECT_EQ(Seen("/again", session), "POST data secrets");
-    EXPECT_EQ(Seen("/elsewhere", session), "GET secrets");
-    EXPECT_EQ(Seen("/away", session), "GET") << "another server";
+    EXPECT_EQ(seen("/for-good", session), "POST data secrets");
+    EXPECT_EQ(seen("/again", session), "POST data secrets");
+    EXPECT_EQ(seen("/elsewhere", session), "GET secrets");
+    EXPECT_EQ(seen("/away", session), "GET") << "another server";
     EXPECT_EQ(Fetch("-inline -url " + web->Url("/sub/page"), "?c=d"), (Outcome{0, "/sub/other?a=b"}));
     EXPECT_EQ(Fetch("-hdr -+ -url " + web->Url("/away"), "Cookie: a=1\r\nB: 2\r\n\r\n").data.find("Cookie"),
               std::string::npos);
@@ -243,7 +243,7 @@ TEST_F(Http, AProgramThatIsToEndWaitsForNoServer) {
 }
 
 TEST_F(Http, DataWaitForTheMapsEnd) {
-    const auto Send = [&](const std::string& name, int outcome) {
+    const auto send = [&](const std::string& name, int outcome) {
         const std::string command = "-method PUT -url " + web->Url("/files/" + name);
         QPIOBJ* adapter = MakeMap({{.adapter = kHttp, .command = command}}, 1)[0];
         AdapterBench::Send(adapter, name);
@@ -256,8 +256,8 @@ TEST_F(Http, DataWaitForTheMapsEnd) {
         EXPECT_EQ(Put(adapter, flags), 0) << RMGetLastError();
         return ReadTextFile(web->File(name)).value_or("(none)");
     };
-    EXPECT_EQ(Send("kept", 0), "kept");
-    EXPECT_EQ(Send("dropped", 12), "(none)");
+    EXPECT_EQ(send("kept", 0), "kept");
+    EXPECT_EQ(send("dropped", 12), "(none)");
 }
 
 TEST_F(Http, ServersMayTireBeforeTheMapsEnd) {
@@ -300,10 +300,10 @@ Arrivals* ListeningHttp::arrivals = nullptr;
 TEST_F(ListeningHttp, MapsStartWithWhatIsNew) {
     using enum ScriptedReply::Then;
     const ScriptedReply nothing{"HTTP/1.1 204 No Content||"};
-    const auto Page = [](const std::string& text) {
+    const auto page = [](const std::string& text) {
         return ScriptedReply{"HTTP/1.1 200 OK|X-Session-Id: s-" + text + "|Content-Length: 1||" + text};
     };
-    ScriptedServer server({nothing, Page("1"), nothing, Page("2"), Page("3"), {"", Wait}});
+    ScriptedServer server({nothing, page("1"), nothing, page("2"), page("3"), {"", Wait}});
     const std::string command = "-url " + server.Url() + " -qty 2";
     QPIOBJ* map = MapOf(MakeMap({{.adapter = kHttp, .isInput = true, .command = command, .listens = true}}, 0)[0]);
     ASSERT_EQ(RMInitTriggers(1, &map), 0) << RMGetLastError();
@@ -321,19 +321,19 @@ TEST_F(ListeningHttp, MapsStartWithWhatIsNew) {
 
 TEST_F(Http, Cookies) {
     const std::string file = folder / "cookies";
-    const auto Seen = [&](const std::string& page, const std::string& options) {
+    const auto hasSeen = [&](const std::string& page, const std::string& options) {
         const std::string seen = Fetch("-url " + web->Url(page) + " -cookies " + options + file).data;
         const size_t at = seen.find("Cookie: ");
         return at == seen.npos ? std::string("none") : seen.substr(at, seen.find("\r\n", at) - at);
     };
-    EXPECT_EQ(Seen("/sets", ""), "none");
+    EXPECT_EQ(hasSeen("/sets", ""), "none");
     EXPECT_EQ(Content("cookies"), "Cookie: a=1; Path=/\r\nCookie: b=2; HttpOnly\r\n");
-    EXPECT_EQ(Seen("/seen", ""), "Cookie: a=1; b=2");
+    EXPECT_EQ(hasSeen("/seen", ""), "Cookie: a=1; b=2");
     EXPECT_EQ(Content("cookies"), "") << "the last answer set none";
     WriteFileSafely(file, std::string_view("Cookie: version=3; Version=1\r\n"));
-    EXPECT_EQ(Seen("/seen", ""), "Cookie: version=3");
+    EXPECT_EQ(hasSeen("/seen", ""), "Cookie: version=3");
     WriteFileSafely(file, std::string_view("Cookie: c=" + std::string(9000, 'x')));
-    EXPECT_EQ(Seen("/seen", "-0 "), "none");
+    EXPECT_EQ(hasSeen("/seen", "-0 "), "none");
 }
 
 TEST_F(Http, ServersMustProveWhoTheyAre) {
@@ -408,7 +408,7 @@ TEST_F(Http, ThroughOtherServers) {
 
 /// Measures, and compares with the program curl: --gtest_also_run_disabled_tests --gtest_filter=*Gigabyte
 TEST_F(Http, DISABLED_Gigabyte) {
-    const auto Time = [](const char* name, auto&& work) {
+    const auto time = [](const char* name, auto&& work) {
         const auto begin = std::chrono::steady_clock::now();
         work();
         const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
@@ -423,8 +423,8 @@ TEST_F(Http, DISABLED_Gigabyte) {
         EndMaps();
         QPIOBJ* down = MakeMap({{.adapter = kHttp, .isInput = true, .command = "-url " + url}}, 1)[0];
         uint8_t flags = 0;
-        Time("curl down", [&] { RunCommand({"curl", "-s", "-o", copy, url}); });
-        Time("adapter down", [&] { EXPECT_EQ(Get(down, flags), 0) << RMGetLastError(); });
+        time("curl down", [&] { RunCommand({"curl", "-s", "-o", copy, url}); });
+        time("adapter down", [&] { EXPECT_EQ(Get(down, flags), 0) << RMGetLastError(); });
         qpiAdaptGetOutputStreamObject(down, &got);
     }
     QPIOBJ* up = MakeMap({{.adapter = kHttp, .command = "-method PUT -url " + url + "2", .onFailure = 2}}, 1)[0];
@@ -434,8 +434,8 @@ TEST_F(Http, DISABLED_Gigabyte) {
         qpiStreamWrite(sent, piece.data(), count);
     for (int turn = 0; turn < 2; ++turn) {
         uint8_t flags = 0;
-        Time("curl up", [&] { RunCommand({"curl", "-s", "-T", copy, url + "1"}); });
-        Time("adapter up", [&] { EXPECT_EQ(Put(up, flags), 0) << RMGetLastError(); });
+        time("curl up", [&] { RunCommand({"curl", "-s", "-T", copy, url + "1"}); });
+        time("adapter up", [&] { EXPECT_EQ(Put(up, flags), 0) << RMGetLastError(); });
     }
     EXPECT_EQ(std::filesystem::file_size(web->File("big2")), 1'000'000'000u);
 }

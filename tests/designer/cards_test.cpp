@@ -6,6 +6,7 @@
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
+#include "host/files.h"
 #include "tests/designer/orders.h"
 
 namespace weft::designer {
@@ -131,6 +132,49 @@ TEST_F(Cards, RowsStandInTheExportWordForWord) {
         EXPECT_NE(xml.find(line), std::string::npos) << line;
     set("schema/type", "Ordre Trade");
     EXPECT_EQ(problem(), "schema/type");
+}
+
+TEST(CardSettings, OfAnOutputThatUpdatesAnInputAreThoseOfTheInput) {
+    const CardSurroundings around{
+        .inputCards = {{.name = "A"}, {.name = "B", .tree = "trade.qtt", .type = "Order Trade"}},
+        .allowsUnfinished = true};
+    CCard card{.name = "C"};
+    card.access.adapter.onSuccess = kUpdatesInput;
+    const auto row = [&](const char* path) {
+        const QList<SettingRow> rows = CardRows(card, Side::Output, around);
+        const SettingRow* const found = FindRow(rows, QString(path).split('/'));
+        return found ? *found : SettingRow();
+    };
+    EXPECT_EQ(row("adapter/path").key, "");
+    EXPECT_NE(row("adapter/inputCard").problem, "");
+    row("adapter/inputCard").set(2);
+    EXPECT_EQ(row("adapter/inputCard").text, "B");
+    EXPECT_EQ(card.type, "Order Trade");
+    EXPECT_TRUE(row("schema/tree").isReadOnly && row("schema/type").isReadOnly);
+}
+
+TEST(CardSettings, OfNameSpacesFollowTheSchema) {
+    const QTemporaryDir folder;
+    const auto write = [&](const char* name, const char* prefix) {
+        const std::string schema = std::string("<xs:schema xmlns:xs=\"http://www.w3.org/2001/XMLSchema\" xmlns:") +
+                                   prefix + "=\"urn:" + prefix + "\"/>";
+        ASSERT_FALSE(WriteFileSafely(folder.filePath(name).toStdString(), std::string_view(schema)));
+    };
+    write("a.xsd", "a");
+    write("b.xsd", "b");
+    CCard card{.name = "C", .metaData = "none.xsd"};
+    const auto choose = [&](const char* schema) {
+        const QList<SettingRow> rows =
+            CardRows(card, Side::Output, {.folder = folder.path(), .allowsUnfinished = true});
+        FindRow(rows, {"schema", "type", "location"})->set(schema);
+    };
+    choose("a.xsd");
+    EXPECT_TRUE(card.nameSpaces.contains("urn:a&a ")) << card.nameSpaces.toStdString();
+    choose("b.xsd");
+    EXPECT_TRUE(card.nameSpaces.contains("urn:b&b ") && !card.nameSpaces.contains("urn:a"));
+    card.nameSpaces = "urn:mine&m ";
+    choose("a.xsd");
+    EXPECT_EQ(card.nameSpaces, "urn:mine&m ");
 }
 
 TEST(CardAdapter, TextsOfAnotherKindGo) {

@@ -1,6 +1,11 @@
 // What a real-time integration service can take of a map, and what the export module is given.
+#include <QApplication>
 #include <QFile>
+#include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QProcess>
+#include <QTimer>
+#include <QTreeWidget>
 
 #include "designer/model/export/integration_export.h"
 #include "designer/model/source/maps.h"
@@ -64,6 +69,42 @@ TEST_F(ExportTest, TellsWhatDoesNotFit) {
     EXPECT_EQ(card.root.name, "OrderFile");
     EXPECT_TRUE(card.root.types.isEmpty());
     EXPECT_FALSE(card.root.note.isEmpty());
+}
+
+TEST_F(ExportTest, IsWalkedThroughAndStaysWhenTheModuleIsMissing) {
+    const MapNumber map = Map("MakeInvoices");
+    IntegrationExportWizard wizard(source_->Source(), map, nullptr);
+    wizard.show();
+    wizard.next();
+    auto* const cards = wizard.findChild<QTreeWidget*>("exportedCards");
+    QTreeWidgetItem* const all = cards->topLevelItem(0);
+    all->setCheckState(0, Qt::Checked);
+    EXPECT_EQ(all->child(1)->child(0)->checkState(0), Qt::Checked);
+    all->child(1)->child(0)->setCheckState(0, Qt::Unchecked);
+    EXPECT_EQ(all->checkState(0), Qt::Unchecked);
+    wizard.next();
+    // Runs of such a map would share their work files.
+    EXPECT_FALSE(wizard.currentPage()->isComplete());
+    wizard.back();
+    CDGExecOptions options = source_->Source().Settings(map);
+    options.numbers.nWorkFileType = WORK_FILES_UNIQUE;
+    ASSERT_TRUE(SetMapSettings(*source_, map, options, MapRuntime::Engine));
+    wizard.next();
+    EXPECT_TRUE(wizard.currentPage()->isComplete());
+    const QString log = wizard.findChild<QPlainTextEdit*>("exportLog")->toPlainText();
+    EXPECT_TRUE(log.startsWith("OrdersIn does not fit:")) << log.toStdString();
+    EXPECT_FALSE(log.contains("InvoicesOut"));
+
+    QString told;
+    QTimer::singleShot(0, [&] {
+        auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(box);
+        told = box->text();
+        box->accept();
+    });
+    wizard.accept();
+    EXPECT_TRUE(told.contains("NQEExport")) << told.toStdString();
+    EXPECT_TRUE(wizard.isVisible());
 }
 
 }  // namespace

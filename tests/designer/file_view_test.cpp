@@ -227,6 +227,14 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     // Files that were written anew are read anew.
     ASSERT_FALSE(WriteFileSafely(folder_.filePath("invoices.txt").toStdString(), "other"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
+
+    // The XML log comes with the first run that writes one. That of a run that was stopped is no whole document.
+    auto* const tabs = window_.findChild<QTabWidget*>("results");
+    const int count = tabs->count();
+    ASSERT_FALSE(WriteFileSafely(folder_.filePath("MakeInvoices_log.xml").toStdString(), "<log><run>"));
+    Do("map.run");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return tabs->count() == count + 1; }, 20'000));
+    EXPECT_EQ(Text(Page("XML log")), "<log><run>");
 }
 
 TEST_F(FileViewTest, ReadsXmlAsFarAsItIsLookedAt) {

@@ -281,6 +281,26 @@ TEST_F(Navigating, CommandsChangeOneSourceOnly) {
     window_.findChild<NavigatorWnd*>()->setCurrentIndex(0);
 }
 
+TEST_F(Navigating, FreeGroundOffersWhatIsForAllSources) {
+    QTreeView& navigator = View("navigator");
+    Click(navigator, "MakeInvoice");
+    const auto menuAt = [&](const QPoint& at) {
+        QStringList names;
+        QTimer::singleShot(0, [&] {
+            auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            ASSERT_TRUE(menu);
+            for (const QAction* const action : menu->actions()) names.append(action->objectName());
+            menu->close();
+        });
+        QContextMenuEvent event(QContextMenuEvent::Mouse, at, navigator.viewport()->mapToGlobal(at));
+        QApplication::sendEvent(navigator.viewport(), &event);
+        return names;
+    };
+    EXPECT_EQ(menuAt(navigator.viewport()->rect().bottomLeft()), QStringList({"file.new", "file.open"}));
+    EXPECT_TRUE(menuAt(navigator.visualRect(Row(navigator, "MakeInvoice")).center()).contains("map.rename"));
+    EXPECT_EQ(window_.Focus().Place().source, doc_);
+}
+
 TEST_F(Navigating, CardsGetAnotherOrder) {
     const MapNumber map = doc_->Source().Find("MakeInvoices");
     CCard second = doc_->Source().Cards(map, Side::Input).front();

@@ -72,6 +72,24 @@ TEST_F(OwnWindow, ACardDraggedByItsTitleIsOnlyCopied) {
     }
 }
 
+TEST_F(OwnWindow, OpensWhereACardIsDroppedBesideTheOthers) {
+    const auto drop = [&](QWidget* target, const char* map, const char* card) {
+        const auto carried = CarriedFrom(
+            {.source = &Source(), .maps = {Source().Source().Find(map)}, .side = Side::Input, .cards = {card}});
+        QDragEnterEvent enter({330, 90}, Qt::CopyAction, carried.get(), Qt::LeftButton, {});
+        QApplication::sendEvent(target, &enter);
+        QDropEvent dropped({330, 90}, Qt::CopyAction, carried.get(), Qt::LeftButton, {});
+        QApplication::sendEvent(target, &dropped);
+    };
+    QWidget* const ground = window_.findChild<QMdiArea*>()->viewport();
+    drop(window_.findChild<CCardHolderView*>(), "MakeInvoices", "OrdersIn");
+    EXPECT_TRUE(Titles().isEmpty()) << "a slip of the mouse";
+    drop(ground, "MakeInvoice", "OrderIn");
+    EXPECT_TRUE(Titles().isEmpty()) << "of a map that is not shown";
+    drop(ground, "MakeInvoices", "OrdersIn");
+    EXPECT_EQ(Titles(), QStringList("OrdersIn of MakeInvoices"));
+}
+
 TEST(CardStack, ATitleIsDraggedAndNothingBeside) {
     CCardHolderView stack;
     stack.resize(300, 300);

@@ -99,7 +99,7 @@ TEST(Examples, ReadyFormatsReadAndWriteTheirSamples) {
         std::string_view data, copy;
     } kForms[] = {
         {"id,name,town\r\n1,\"a\r\nb\",c\r\n2,,\r\n", "id,name,town\n1,\"a\r\nb\",c\n2,,\n"},
-        {"\xEF\xBB\xBFid,name,town\n1,\"a, \"\"b\"\"\",", "id,name,town\n1,\"a, \"\"b\"\"\",\n"},
+        {"\xEF\xBB\xBFid,name,town\n1,\"a, \"\"b\"\"\",", "\xEF\xBB\xBFid,name,town\n1,\"a, \"\"b\"\"\",\n"},
         {"id,name,town", "id,name,town\n"},
     };
     for (const auto& form : kForms) {
@@ -131,7 +131,7 @@ TEST(Examples, WrongRowsAreSortedOutWithTheirReasons) {
     EXPECT_EQ(example.Read("wrong.csv"), "x,\"a, b\",c\n4,a,b,c\n");
     const std::string log = example.Read("SortOut.log");
     for (const std::string_view line :
-         {"<Remark>customers.csv line 5: Rows, Row, Id", "<Remark>customers.csv line 6: "})
+         {"<Remark>customers.csv line 5: Row, Id", "<Remark>customers.csv line 6: "})
         EXPECT_NE(log.find(line), log.npos) << log;
 }
 
@@ -341,6 +341,12 @@ TEST(Examples, KeepWhatSomebodyDrewAfterTheText) {
                        "made MakeInvoices.qmc\n"}));
     EXPECT_EQ(example.Read("trade.qtt.bak"), drawn);
     EXPECT_EQ(example.Run(build).output, "made MakeInvoices.qmc\n");
+
+    const std::string written = example.Read("trade.qts");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-text", "trade.qtt", "."}).output,
+              "warning: trade.qts was written by hand: the old one is now trade.qts.bak\nmade trade.qts\n");
+    EXPECT_EQ(example.Read("trade.qts.bak"), written);
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-text", "trade.qtt", "."}).output, "made trade.qts\n");
 }
 
 }  // namespace

@@ -134,7 +134,7 @@ TEST(SystemFile, SectionsOfAllVersionsBecomeOneList) {
 TEST(SystemFile, FaultsAreTold) {
     SystemBytes good;
     good.AddSection(kVersions[3]);
-    const auto Read = [&](auto&& change) {
+    const auto read = [&](auto&& change) {
         std::vector<uint8_t> bytes = good.Bytes();
         change(bytes);
         std::vector<WatchedSystem> systems;
@@ -143,13 +143,13 @@ TEST(SystemFile, FaultsAreTold) {
         return fault;
     };
     using Bytes = std::vector<uint8_t>;
-    EXPECT_EQ(Read([](Bytes& b) { b[3] = 'x'; }), SystemFileFault::NotASystemFile);
-    EXPECT_EQ(Read([](Bytes& b) { b[24] = 21; }), SystemFileFault::WrongVersion);
-    EXPECT_EQ(Read([](Bytes& b) { b.pop_back(); }), SystemFileFault::Damaged);
-    EXPECT_EQ(Read([](Bytes& b) { b.clear(); }), SystemFileFault::Damaged);
-    EXPECT_EQ(Read([](Bytes& b) { StoreLe32(&b[16], 0xFFFFFFFF); }), SystemFileFault::Damaged);
-    EXPECT_EQ(Read([](Bytes& b) { StoreLe32(&b[20], 0); }), SystemFileFault::Damaged) << "a section before itself";
-    EXPECT_EQ(Read([](Bytes& b) {
+    EXPECT_EQ(read([](Bytes& b) { b[3] = 'x'; }), SystemFileFault::NotASystemFile);
+    EXPECT_EQ(read([](Bytes& b) { b[24] = 21; }), SystemFileFault::WrongVersion);
+    EXPECT_EQ(read([](Bytes& b) { b.pop_back(); }), SystemFileFault::Damaged);
+    EXPECT_EQ(read([](Bytes& b) { b.clear(); }), SystemFileFault::Damaged);
+    EXPECT_EQ(read([](Bytes& b) { StoreLe32(&b[16], 0xFFFFFFFF); }), SystemFileFault::Damaged);
+    EXPECT_EQ(read([](Bytes& b) { StoreLe32(&b[20], 0); }), SystemFileFault::Damaged) << "a section before itself";
+    EXPECT_EQ(read([](Bytes& b) {
                   b.resize(128);
                   StoreLe32(&b[16], 0);
                   StoreLe32(&b[20], 128);

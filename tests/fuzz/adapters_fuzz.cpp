@@ -80,11 +80,11 @@ TEST(Fuzz, LinesOfServers) {
         links::Link link = Received(data);
         size_t size = 0;
         const links::TransferForm records{.isText = true, .recordLength = 5, .hasFixedRecords = true};
-        const auto Count = [&size](std::string_view text) {
+        const auto count = [&size](std::string_view text) {
             size += text.size();
             return true;
         };
-        ASSERT_TRUE(ReceiveData(link, records, Count, trace));
+        ASSERT_TRUE(ReceiveData(link, records, count, trace));
         ASSERT_EQ(size % records.recordLength, 0u);
         ASSERT_LE(size / records.recordLength, data.size());
     });

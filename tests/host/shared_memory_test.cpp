@@ -46,18 +46,18 @@ TEST(SharedMemory, IsReadyForWhoeverFindsIt) {
 /// Anybody may guess a name and take it first.
 TEST(SharedMemory, OfOthersIsNotBelieved) {
     const std::string name = "weft-test-taken-" + std::to_string(ProcessId()), path = "/dev/shm/" + name;
-    const auto Make = [&](size_t size, mode_t mode) {
+    const auto make = [&](size_t size, mode_t mode) {
         File file(path, FileMode::CreateNew);
         return file.Truncate(size) && fchmod(file.Handle(), mode) == 0;
     };
     constexpr size_t kSize = 5000;
     constexpr uid_t kNobody = 65534;
     const std::pair<const char*, std::function<bool()>> kTaken[] = {
-        {"readable by all", [&] { return Make(kSize, 0644); }},
-        {"too small", [&] { return Make(1, 0600); }},
+        {"readable by all", [&] { return make(kSize, 0644); }},
+        {"too small", [&] { return make(1, 0600); }},
         {"a link", [&] { return symlink("/etc/passwd", path.c_str()) == 0; }},
         {"a pipe", [&] { return mkfifo(path.c_str(), 0600) == 0; }},
-        {"of another user", [&] { return Make(kSize, 0600) && chown(path.c_str(), kNobody, kNobody) == 0; }},
+        {"of another user", [&] { return make(kSize, 0600) && chown(path.c_str(), kNobody, kNobody) == 0; }},
     };
     for (const auto& [about, take] : kTaken) {
         SharedMemory::Remove(name);

@@ -15,7 +15,7 @@ class CrashReport : public test::StatusFixture, public testing::Test {};
 
 TEST_F(CrashReport, TellsWhatTheRunWasAt) {
     const ScratchFolder home;
-    const auto Crash = [&] {
+    const auto crash = [&] {
         SetVariable("VRX_HOME", home.Path());
         RunRecord run{.watch = watches[0].get(), .instance = 7, .cards = std::vector<CARDINFO>(2)};
         run.cards[0].byFlag = CARD_INPUT;
@@ -29,7 +29,7 @@ TEST_F(CrashReport, TellsWhatTheRunWasAt) {
         report.Calls({.nDepth = 1, .lpszMap = "/maps/b.qmc"});
         raise(SIGSEGV);
     };
-    EXPECT_DEATH(Crash(), "");
+    EXPECT_DEATH(crash(), "");
     const std::vector<std::string> files = ListFolder(home.Path()).value();
     ASSERT_EQ(files.size(), 1u);
     const std::string report = ReadTextFile(home / files[0]).value();

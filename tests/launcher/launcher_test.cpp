@@ -162,9 +162,9 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     EXPECT_TRUE(Soon([&] { return Count("in") == 0; })) << "sources go once they are done";
 
     Socket status = Connect("status");
-    const auto WordOf = [&](size_t offset) { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + offset); };
-    EXPECT_TRUE(Soon([&] { return WordOf(16) == 3 && WordOf(20) == 0; }));
-    EXPECT_EQ(WordOf(64), 4u) << "running";
+    const auto wordOf = [&](size_t offset) { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + offset); };
+    EXPECT_TRUE(Soon([&] { return wordOf(16) == 3 && wordOf(20) == 0; }));
+    EXPECT_EQ(wordOf(64), 4u) << "running";
     EXPECT_EQ(Stop(), 0);
     const std::string summary = Read("summary.txt");
     for (const char* text : {"Sales", "The Launcher is running", "MAP WARNING", "in/bad.txt",
@@ -283,14 +283,14 @@ TEST_F(Launched, TheTimeOfARunBeginsWhenItHasItsFiles) {
 
 TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
     StartWithPipe({.text = "out/all", .appends = true});
-    const auto Feed = [&](auto&& meanwhile) {
+    const auto feed = [&](auto&& meanwhile) {
         const int pipe = OpenPipe();
         meanwhile();
         EXPECT_EQ(write(pipe, "y\n", 2), 2);
         close(pipe);
     };
     Drop("in/a.l", "a\n");
-    Feed([&] {
+    feed([&] {
         Drop("in/b.l", "old\n");
         Socket status = Connect("status");
         EXPECT_TRUE(Soon([&] {
@@ -300,7 +300,7 @@ TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
         Sleep(std::chrono::milliseconds(50));  // until it is told
     });
     ASSERT_TRUE(Soon([&] { return !FileExists(Path("in/a.l")); }));
-    Feed([] {});
+    feed([] {});
     EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     Pause();  // waits for all runs
     EXPECT_EQ(Stop(), 0);
@@ -408,7 +408,7 @@ TEST_F(Launched, AMapThatDoesNotEndHoldsNobody) {
     watch.schedule = {.isOn = true, .options = WatchSchedule::kOnlyOnce};
     WriteSystem();
     Write("l.ini", "[Launcher]\nDebugLog=" + Path("trace.log") + "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n");
-    const auto RunAndStop = [&] {
+    const auto runAndStop = [&] {
         launcher::Settings given({"-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")});
         given.timeToFinish = std::chrono::milliseconds(100);
         launcher::Launcher launcher(given);
@@ -420,7 +420,7 @@ TEST_F(Launched, AMapThatDoesNotEndHoldsNobody) {
         });
         launcher.Run();
     };
-    EXPECT_EXIT(RunAndStop(), testing::ExitedWithCode(1), "The map does not end: .*Main.qmc");
+    EXPECT_EXIT(runAndStop(), testing::ExitedWithCode(1), "The map does not end: .*Main.qmc");
     EXPECT_NE(Read("summary.txt").find("The map does not end"), std::string::npos);
 }
 
@@ -459,7 +459,7 @@ TEST_F(Launched, ManyClientsLeaveFilesForMaps) {
 }
 
 TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
-    const auto Fails = [&](const std::vector<std::string>& arguments) {
+    const auto fails = [&](const std::vector<std::string>& arguments) {
         std::string said;
         std::vector<std::string> command = {WEFT_LAUNCHER};
         command.insert(command.end(), arguments.begin(), arguments.end());
@@ -470,39 +470,39 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
     Write("l.ini", "[Launcher]\nDebugLog=" + Path("trace.log") + "\n");
     Write("no.qsl", "something else");
     const std::string ini = "-N=" + Path("l.ini");
-    EXPECT_EQ(Fails({"-N=" + Path("none.ini")}),
+    EXPECT_EQ(fails({"-N=" + Path("none.ini")}),
               "launcherapp: The settings cannot be read: " + Path("none.ini") + "\n");
-    EXPECT_EQ(Fails({ini, Path("no.qsl")}), "launcherapp: The system file is damaged: " + Path("no.qsl") + "\n");
+    EXPECT_EQ(fails({ini, Path("no.qsl")}), "launcherapp: The system file is damaged: " + Path("no.qsl") + "\n");
     WriteSystem();
     const Listener other("localhost", 0);
     const std::string port = std::to_string(other.Port());
     EXPECT_EQ(
-        Fails({ini, "-S0,0," + port, Path("sales.qsl")}),
+        fails({ini, "-S0,0," + port, Path("sales.qsl")}),
         "launcherapp: Another program, perhaps a Launcher, has the port (-S0,0,0 takes free ones): " + port + "\n");
     {
         const File taken(Path("sales.qsl"), FileMode::Read, FileLock::Exclusive);
-        EXPECT_EQ(Fails({ini, "-S0,0,0", Path("sales.qsl")}),
+        EXPECT_EQ(fails({ini, "-S0,0,0", Path("sales.qsl")}),
                   "launcherapp: Another Launcher uses it: " + Path("sales.qsl") + "\n");
     }
     const std::string missing = ": No such file or directory\n";
     Write("wrong.ini", "[Connections Manager]\nShareConnectionThreads=4\n");
-    EXPECT_EQ(Fails({"-N=" + Path("wrong.ini"), "-S0,0,0", "-D=" + Path("no/t"), "-Lcsewh=" + Path("no/s"),
+    EXPECT_EQ(fails({"-N=" + Path("wrong.ini"), "-S0,0,0", "-D=" + Path("no/t"), "-Lcsewh=" + Path("no/s"),
                      Path("sales.qsl")}),
               "launcherapp: The summary log cannot be written: " + Path("no/s") + missing +
                   "launcherapp: The trace cannot be written: " + Path("no/t") + missing +
                   "launcherapp: The adapter does not start: resourcehub: **ERROR: ShareConnectionThreads setting is "
                   "invalid.\n");
     Write("journal.ini", "[FileAdapter]\nJournaling=/no/such\n");
-    EXPECT_EQ(Fails({"-N=" + Path("journal.ini"), "-S0,0,0", Path("sales.qsl")}),
+    EXPECT_EQ(fails({"-N=" + Path("journal.ini"), "-S0,0,0", Path("sales.qsl")}),
               "launcherapp: The adapter does not start: The journal folder cannot be used: /no/such: No such file or "
               "directory\n");
     watch.cards[0].adapter = 107;
     WriteSystem();
-    EXPECT_EQ(Fails({ini, "-S0,0,0", Path("sales.qsl")}),
+    EXPECT_EQ(fails({ini, "-S0,0,0", Path("sales.qsl")}),
               "launcherapp: The adapter does not start: Input 1: there is no adapter 107\n");
     watch.cards.pop_back();
     WriteSystem();
-    EXPECT_EQ(Fails({ini, Path("sales.qsl")}),
+    EXPECT_EQ(fails({ini, Path("sales.qsl")}),
               "launcherapp: The map has other cards than the system file: " + Path("Main.qmc") + "\n");
 }
 

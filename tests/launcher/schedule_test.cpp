@@ -79,22 +79,22 @@ TEST_F(Schedule, TheNextRunFollowsTheOneBefore) {
 }
 
 TEST_F(Schedule, EveryDayHasItsRunWhenTheClockChanges) {
-    const auto Days = [](WatchSchedule schedule, int64_t start, int count) {
+    const auto daysOf = [](WatchSchedule schedule, int64_t start, int count) {
         std::string days;
         std::optional<int64_t> due = FirstDueTime(schedule, start);
         for (; count-- != 0; due = NextDueTime(schedule, due.value())) days += Text(due) + " ";
         return days;
     };
     const WatchSchedule atFive = {.interval = 1, .unit = Unit::Days, .atHour = 5};
-    EXPECT_EQ(Days(atFive, Time(3, 9, 0), 3), "03-09 05:00:00 03-10 05:00:00 03-11 05:00:00 ");
-    EXPECT_EQ(Days(atFive, Time(11, 2, 0), 3), "11-02 05:00:00 11-03 05:00:00 11-04 05:00:00 ");
+    EXPECT_EQ(daysOf(atFive, Time(3, 9, 0), 3), "03-09 05:00:00 03-10 05:00:00 03-11 05:00:00 ");
+    EXPECT_EQ(daysOf(atFive, Time(11, 2, 0), 3), "11-02 05:00:00 11-03 05:00:00 11-04 05:00:00 ");
     // A time that the clock passes over comes by the clock before, one that comes twice counts once.
     const WatchSchedule atHalfPast = {.interval = 1, .unit = Unit::Days, .atHour = 2, .atMinute = 30};
-    EXPECT_EQ(Days(atHalfPast, Time(3, 9, 0), 3), "03-09 02:30:00 03-10 03:30:00 03-11 02:30:00 ");
+    EXPECT_EQ(daysOf(atHalfPast, Time(3, 9, 0), 3), "03-09 02:30:00 03-10 03:30:00 03-11 02:30:00 ");
     const WatchSchedule atTwice = {.interval = 1, .unit = Unit::Days, .atHour = 1, .atMinute = 30};
-    EXPECT_EQ(Days(atTwice, Time(11, 2, 0), 3), "11-02 01:30:00 11-03 01:30:00 11-04 01:30:00 ");
+    EXPECT_EQ(daysOf(atTwice, Time(11, 2, 0), 3), "11-02 01:30:00 11-03 01:30:00 11-04 01:30:00 ");
     const WatchSchedule hourly = {.interval = 1, .unit = Unit::Hours};
-    EXPECT_EQ(Days(hourly, Time(3, 10, 1), 3), "03-10 01:00:00 03-10 03:00:00 03-10 04:00:00 ");
+    EXPECT_EQ(daysOf(hourly, Time(3, 10, 1), 3), "03-10 01:00:00 03-10 03:00:00 03-10 04:00:00 ");
 }
 
 }  // namespace

@@ -41,11 +41,11 @@ TEST_F(Sessions, StatusAnswersRequestsHoweverTheyArrive) {
     statistics.RunBegins(run);
     const std::string status = Answers<StatusSession>(Words({8, 0}));
     ASSERT_EQ(status.size(), 124u);
-    const auto Word = [](const std::string& bytes, size_t at) { return LoadBe32(bytes.data() + at); };
-    EXPECT_EQ(Word(status, 0), 124u);
-    EXPECT_EQ(Word(status, 16), 1u) << "begun";
-    EXPECT_EQ(Word(status, 20), 1u) << "running";
-    EXPECT_EQ(Word(status, 48), 1u) << "watches";
+    const auto wordOf = [](const std::string& bytes, size_t at) { return LoadBe32(bytes.data() + at); };
+    EXPECT_EQ(wordOf(status, 0), 124u);
+    EXPECT_EQ(wordOf(status, 16), 1u) << "begun";
+    EXPECT_EQ(wordOf(status, 20), 1u) << "running";
+    EXPECT_EQ(wordOf(status, 48), 1u) << "watches";
 
     const std::string running = Answers<StatusSession>(Words({8, 3}));
     EXPECT_EQ(running.size(), 16u + 320 + 2 * 276);
@@ -62,7 +62,7 @@ TEST_F(Sessions, StatusAnswersRequestsHoweverTheyArrive) {
 
     settings.growsWithWatches = true;
     settings.mostRunsOfWatch = 4;
-    EXPECT_EQ(Word(Answers<StatusSession>(Words({8, 13})), 16), 5u) << "for the watch, and one more";
+    EXPECT_EQ(wordOf(Answers<StatusSession>(Words({8, 13})), 16), 5u) << "for the watch, and one more";
 
     // A wrong length is dropped word by word; requests too short for their fields are not answered.
     EXPECT_EQ(Answers<StatusSession>(Words({520, 8, 13})).size(), 32u);
@@ -191,15 +191,15 @@ TEST_F(Sessions, TheLastCountThatIsToldHolds) {
         bool hasJumped = false;
     } observer;
     statistics.Observe(&observer);
-    const auto ComeAndGo = [this] {
+    const auto comeAndGo = [this] {
         for (int i = 0; i < 200'000; ++i) {
             statistics.RunsWait(1);
             statistics.RunsWait(-1);
         }
         return 0u;
     };
-    Thread other = Thread::Start(ComeAndGo);
-    ComeAndGo();
+    Thread other = Thread::Start(comeAndGo);
+    comeAndGo();
     other.Join();
     EXPECT_FALSE(observer.hasJumped);
 }

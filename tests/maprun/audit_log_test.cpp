@@ -9,15 +9,15 @@ class AuditLog : public RunFolder {
     /// The log with times and folders taken out.
     std::string Log(const std::string& name = "Main.log") const {
         std::string log = Read(name);
-        const auto Blank = [&log](std::string_view before, std::string_view after, std::string_view instead) {
+        const auto blank = [&log](std::string_view before, std::string_view after, std::string_view instead) {
             for (size_t at = 0; (at = log.find(before, at)) != log.npos; at += instead.size()) {
                 at += before.size();
                 log.replace(at, log.find(after, at) - at, instead);
             }
         };
-        Blank("StartTime=\"", "\"", "TIME");
-        Blank("<TimeStamp>", "<", "TIME");
-        Blank("ElapsedSec=\"", "\"", "0.0001");
+        blank("StartTime=\"", "\"", "TIME");
+        blank("<TimeStamp>", "<", "TIME");
+        blank("ElapsedSec=\"", "\"", "0.0001");
         for (size_t at; (at = log.find(folder.Path())) != log.npos;) log.replace(at, folder.Path().size(), "HERE");
         return log;
     }
@@ -67,16 +67,16 @@ constexpr PartCase kParts[] = {
 
 TEST_F(AuditLog, HasThePartsThatTheOutcomeAsksFor) {
     for (const PartCase& test : kParts) {
-        const auto Has = [&](const char* input, const char* more) {
+        const auto has = [&](const char* input, const char* more) {
             Write("Source.txt", input);
             RemoveFile(Path("Main.log"));
             Run(std::string(test.option) + more);
             EXPECT_LE(Names().size(), 4u);
             return Contains(Log(), test.part);
         };
-        EXPECT_EQ(Has("A1,1,1.00\n", ""), test.clean) << test.option;
-        EXPECT_EQ(Has("A1,x,1.00\n", ""), test.warning) << test.option << " with a warning";
-        EXPECT_EQ(Has("A1,x,1.00\n", " -F28"), test.error) << test.option << " after a failure";
+        EXPECT_EQ(has("A1,1,1.00\n", ""), test.clean) << test.option;
+        EXPECT_EQ(has("A1,x,1.00\n", ""), test.warning) << test.option << " with a warning";
+        EXPECT_EQ(has("A1,x,1.00\n", " -F28"), test.error) << test.option << " after a failure";
     }
 }
 

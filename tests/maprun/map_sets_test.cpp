@@ -116,16 +116,16 @@ TEST_F(MapSets, RemoveWorkFilesThatOneOfTheirRunsKept) {
 
 TEST_F(MapSets, HaveNamesEvenInMemory) {
     const std::string& map = OrdersMap();
-    const auto NameOf = [&map](const char* path) {
+    const auto nameOf = [&map](const char* path) {
         RunCallerRecord* loaded =
             LoadMapSet(path, nullptr, nullptr, nullptr, nullptr, map.data(), static_cast<uint32_t>(map.size()));
         const std::string name = loaded->lpMapEntry->szPath;
         FreeMapSet(loaded, nullptr, 0);
         return name;
     };
-    EXPECT_EQ(NameOf("x"), CurrentFolder() + "/_in_memory_");
-    EXPECT_EQ(NameOf("/a/x.QMC"), "/a/x.QMC");
-    EXPECT_EQ(NameOf("/a"), "/a/_in_memory_");
+    EXPECT_EQ(nameOf("x"), CurrentFolder() + "/_in_memory_");
+    EXPECT_EQ(nameOf("/a/x.QMC"), "/a/x.QMC");
+    EXPECT_EQ(nameOf("/a"), "/a/_in_memory_");
 }
 
 TEST_F(MapSets, RunWhereNobodyMayWrite) {
@@ -176,7 +176,7 @@ TEST_F(MapSets, TellTheirMapObject) {
 TEST_F(MapSets, MayBePreparedForCommandLines) {
     RunCallerRecord* map = InitializeRunMapInstance(Path("Main.qmc").c_str());
     ASSERT_TRUE(map);
-    const auto RunPrepared = [&] {
+    const auto runPrepared = [&] {
         std::string line = Path("Main") + " -IE1 'A1,2,1.00\n' -OE1";
         EXITPARAM call{};
         call.dwSize = EXITPARAM_SIZE;
@@ -189,10 +189,10 @@ TEST_F(MapSets, MayBePreparedForCommandLines) {
     };
     // The file is needed once, by the first run, however many begin together.
     std::vector<std::thread> first;
-    for (int i = 0; i < 4; ++i) first.emplace_back(RunPrepared);
+    for (int i = 0; i < 4; ++i) first.emplace_back(runPrepared);
     for (std::thread& thread : first) thread.join();
     Write("Main.qmc", "no longer a map");
-    RunPrepared();
+    runPrepared();
     EXPECT_EQ(FreeRunMapInstance(map), 1);
     EXPECT_FALSE(InitializeRunMapInstance(Path("none.qmc").c_str()));
 
@@ -237,7 +237,7 @@ TEST_F(MapSets, MayBeSharedByAllRuns) {
     DecUsageRunMapTableFunction giveBack = nullptr;
     ASSERT_EQ(InitializeRunMapTable(5, &get, &giveBack), 1);
     EXPECT_EQ(InitializeRunMapTable(500, nullptr, nullptr), 0);
-    const auto Take = [&](int number) {
+    const auto take = [&](int number) {
         const std::string name = "Map" + std::to_string(number) + ".qmc";
         Write(name, OrdersMap());
         CARDINFO* copy = nullptr;
@@ -248,15 +248,15 @@ TEST_F(MapSets, MayBeSharedByAllRuns) {
         BlockFree(copy);
         return std::pair(map, index);
     };
-    for (int i = 0; i < kLeast; ++i) EXPECT_EQ(Take(i).second, i);
-    EXPECT_EQ(Take(3), Take(3));
-    EXPECT_EQ(Take(kLeast).second, kLeast);  // all are in use, so it grows
+    for (int i = 0; i < kLeast; ++i) EXPECT_EQ(take(i).second, i);
+    EXPECT_EQ(take(3), take(3));
+    EXPECT_EQ(take(kLeast).second, kLeast);  // all are in use, so it grows
     giveBack(7);
     giveBack(2);
-    Take(7);
+    take(7);
     giveBack(7);
-    EXPECT_EQ(Take(20).second, 2);  // used longest ago
-    EXPECT_EQ(Take(21).second, 7);
+    EXPECT_EQ(take(20).second, 2);  // used longest ago
+    EXPECT_EQ(take(21).second, 7);
     uint16_t code = 0;
     EXPECT_FALSE(get(Path("none").c_str(), nullptr, nullptr, nullptr, nullptr, &code, nullptr));
     EXPECT_EQ(code, kMapOpenMapFailed);
@@ -294,20 +294,20 @@ TEST_F(MapSets, TellDebuggers) {
     std::string events;
     session.user = &events;
     session.nMode = DEBUG_MODE_STARTED;
-    static constexpr auto Note = [](void* user, const char* what, int32_t event, int32_t value) {
+    static constexpr auto note = [](void* user, const char* what, int32_t event, int32_t value) {
         static_cast<std::string*>(user)->append(what) += std::to_string(event) + "," + std::to_string(value) + " ";
         return 1;
     };
     session.onRule = [](void* user, int16_t event, InstanceContext*, int32_t value) {
-        return Note(user, "rule", event, value);
+        return note(user, "rule", event, value);
     };
     session.onValue = [](void* user, int16_t event, uint16_t value, InstanceContext*) {
-        return Note(user, "value", event, value);
+        return note(user, "value", event, value);
     };
     session.onResult = [](void* user, int16_t event, uint16_t value, InstanceContext*) {
-        return Note(user, "result", event, value);
+        return note(user, "result", event, value);
     };
-    session.onCall = [](void* user, int16_t event, InstanceContext*) { return Note(user, "call", event, 0); };
+    session.onCall = [](void* user, int16_t event, InstanceContext*) { return note(user, "call", event, 0); };
     maprun::RunCall call;
     call.debug = &session;
     maprun::RunFiles files(&call, nullptr);

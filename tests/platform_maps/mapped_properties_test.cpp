@@ -191,15 +191,15 @@ TEST(MappedProperties, OfCardsAndAdapters) {
     CQpiMap map("two cards", &options, cards, 2, nullptr, nullptr);
     CARDINFO record{};
     CQpiCard& card = *map.AttachCard(&record);
-    const auto Put = [&](const CARDINFO& changed) { record = changed; };
-    const auto Get = [&] { return record; };
-    Check<CARDINFO>(kCardFields, kCardReads, kCardWrites, card, QPI_INVALID_ARGUMENT, Put, Get);
+    const auto put = [&](const CARDINFO& changed) { record = changed; };
+    const auto get = [&] { return record; };
+    Check<CARDINFO>(kCardFields, kCardReads, kCardWrites, card, QPI_INVALID_ARGUMENT, put, get);
 
     static const QPI_ADAPTER_VTABLE operations{};
     QPIOBJ* adapter = nullptr;
     ASSERT_EQ(qpiAdapterCreate(&adapter, &card, &operations), 0);
     Check<CARDINFO>(kCardFields, kAdapterReads, kAdapterWrites, static_cast<CQpiObject&>(*adapter),
-                    QPI_INVALID_PROPERTY, Put, Get);
+                    QPI_INVALID_PROPERTY, put, get);
     qpiObjectDestroy(adapter);
 }
 
@@ -306,7 +306,7 @@ TEST(BoundProperties, AreFieldsOfTheRecords) {
     };
     CQpiMap map(nullptr);
     CQpiCard card;
-    const auto Check = [](CQpiObject& object, std::span<const Row> rows, void* record, size_t size) {
+    const auto check = [](CQpiObject& object, std::span<const Row> rows, void* record, size_t size) {
         for (const Row& row : rows) {
             std::vector<unsigned char> expected(size), bytes(size);
             std::memset(record, 0, size);
@@ -316,8 +316,8 @@ TEST(BoundProperties, AreFieldsOfTheRecords) {
             EXPECT_EQ(bytes, expected) << object.LookupPropertyName(row.id);
         }
     };
-    Check(map, kMapRows, map.GetMapOptions(), sizeof(EXEOPTS));
-    Check(card, kCardRows, &card.GetCardInfo(), CARDINFO_WIRE_SIZE);
+    check(map, kMapRows, map.GetMapOptions(), sizeof(EXEOPTS));
+    check(card, kCardRows, &card.GetCardInfo(), CARDINFO_WIRE_SIZE);
     EXPECT_EQ(qpiPropertySetText(&card, QPI_CARD_NAME, 0, std::string(33, 'x').c_str(), 0), QPI_NOT_RESIZABLE);
     EXPECT_EQ(qpiPropertySetText(&card, QPI_CARD_NAME, 0, "Orders", 0), 0);
     EXPECT_STREQ(card.GetCardInfo().szCardName, "Orders");

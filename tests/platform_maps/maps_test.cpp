@@ -163,7 +163,7 @@ TEST_F(Maps, ComeFromMemoryToo) {
 
 TEST_F(Maps, TellWhatHappens) {
     static std::string events;
-    const auto Note = [](QPIOBJ* map, int event, int value1, int value2) {
+    const auto note = [](QPIOBJ* map, int event, int value1, int value2) {
         events += std::to_string(event) + "(" + std::to_string(value1) + "," + std::to_string(value2) + ") ";
         EXPECT_EQ(Number(map, QPI_MAP_BURST_NUMBER), value1);
     };
@@ -172,7 +172,7 @@ TEST_F(Maps, TellWhatHappens) {
          {std::pair(32, "32(1,2) "), std::pair(0, ""),
           std::pair(255, "64(0,0) 16(1,1) 1(1,1) 2(1,1) 4(1,1) 8(1,1) 32(1,2) 128(0,0) ")}) {
         events.clear();
-        EXPECT_EQ(qpiMapRegisterStatusMethod(map, Note, mask), 0);
+        EXPECT_EQ(qpiMapRegisterStatusMethod(map, note, mask), 0);
         EXPECT_EQ(qpiMapRun(map), 0);
         EXPECT_EQ(events, expected);
     }
@@ -211,8 +211,8 @@ TEST_F(Maps, WaitWhilePausedAndStopWhenAborted) {
     static std::string path;
     path = folder / "Main.qmc";
     inner = nullptr;
-    const auto StartInner = [](QPIOBJ*, int, int, int) { EXPECT_EQ(qpiMapLoadFile(&inner, path.c_str()), 0); };
-    EXPECT_EQ(qpiMapRegisterStatusMethod(map, StartInner, 64), 0);
+    const auto startInner = [](QPIOBJ*, int, int, int) { EXPECT_EQ(qpiMapLoadFile(&inner, path.c_str()), 0); };
+    EXPECT_EQ(qpiMapRegisterStatusMethod(map, startInner, 64), 0);
     EXPECT_EQ(qpiMapRun(map), 0);
     ASSERT_TRUE(inner);
     EXPECT_EQ(static_cast<CQpiMap*>(inner)->GetEventHandle(), static_cast<CQpiMap*>(map)->GetEventHandle());
@@ -402,11 +402,11 @@ TEST_F(Maps, RefuseWhatIsWrong) {
     EXPECT_EQ(qpiMapThreadDone(), 0);
 
     static int refusals;
-    const auto End = [](QPIOBJ* running, int, int, int) {
+    const auto end = [](QPIOBJ* running, int, int, int) {
         refusals += qpiMapUnload(running) == QPI_ILLEGAL_CALL;
         refusals += qpiObjectDestroy(running) == QPI_ILLEGAL_CALL;
     };
-    EXPECT_EQ(qpiMapRegisterStatusMethod(map, End, 64 | 128), 0);
+    EXPECT_EQ(qpiMapRegisterStatusMethod(map, end, 64 | 128), 0);
     EXPECT_EQ(qpiMapRun(map), 0);
     EXPECT_EQ(refusals, 4) << "a map that runs";
     EXPECT_EQ(qpiMapUnload(map), 0);

@@ -231,17 +231,17 @@ TEST(Messages, BelongToTheirCollection) {
     const int kOne = 1, kTen = 10;
     freed = 0;
     QPIOBJ *messages = nullptr, *message = nullptr;
-    const auto Number = [&](int (*get)(QPIOBJ*, int*)) {
+    const auto number = [&](int (*get)(QPIOBJ*, int*)) {
         int value = -1;
         EXPECT_EQ(get(messages, &value), 0);
         return value;
     };
     ASSERT_EQ(qpiMsgCollCreate(&messages), 0);
-    EXPECT_EQ(Number(qpiMsgCollIsEnd), 1);
+    EXPECT_EQ(number(qpiMsgCollIsEnd), 1);
     EXPECT_EQ(qpiMsgCollNewMsg(messages, "a\0b", 3, "id\0x", 4, &kOne, CountFreed), 0);
     EXPECT_EQ(qpiMsgCreateEx(&message, nullptr, 0, "second", 3, &kTen, CountFreed), 0);
     EXPECT_EQ(qpiMsgCollNewMsgFromHandle(messages, message), 0);
-    EXPECT_EQ(Number(qpiMsgCollIsEnd), 1) << "until it is rewound";
+    EXPECT_EQ(number(qpiMsgCollIsEnd), 1) << "until it is rewound";
     EXPECT_EQ(qpiMsgCollNewMsgFromHandle(messages, message), QPI_ILLEGAL_CALL);
     EXPECT_EQ(qpiMsgDestroy(message), QPI_ILLEGAL_CALL);
 
@@ -256,14 +256,14 @@ TEST(Messages, BelongToTheirCollection) {
     EXPECT_EQ(qpiMsgCollGetNextHandle(messages, &message), 0);
     EXPECT_EQ(qpiMsgGetData(message, nullptr, nullptr, &identifier, nullptr, nullptr, nullptr), 0);
     EXPECT_STREQ(identifier, "sec");
-    EXPECT_EQ(Number(qpiMsgCollGetIndex), 2);
+    EXPECT_EQ(number(qpiMsgCollGetIndex), 2);
     EXPECT_EQ(qpiMsgCollGetNextHandle(messages, &message), QPI_NULL_ARGUMENT);
 
     EXPECT_EQ(qpiMsgCollGotoFirst(messages), 0);
     EXPECT_EQ(qpiMsgCollDelete(messages, 0, &message), 0);
-    EXPECT_EQ(Number(qpiMsgCollGetCount), 1);
-    EXPECT_EQ(Number(qpiMsgCollGetIndex), 1);
-    EXPECT_EQ(Number(qpiMsgCollIsEnd), 0);
+    EXPECT_EQ(number(qpiMsgCollGetCount), 1);
+    EXPECT_EQ(number(qpiMsgCollGetIndex), 1);
+    EXPECT_EQ(number(qpiMsgCollIsEnd), 0);
     EXPECT_EQ(freed, 0);
     EXPECT_EQ(qpiMsgDestroy(message), 0);
     EXPECT_EQ(freed, 1);

@@ -39,15 +39,15 @@ int CodeOf(const std::function<void()>& call) {
 /// Whatever lies in memory and whatever in the file, a stream is one text with a position.
 TEST(Streams, AreOneTextWhereverItsPartsLie) {
     std::mt19937 random(7);
-    const auto Below = [&](uint32_t limit) { return random() % (limit + 1); };
+    const auto below = [&](uint32_t limit) { return random() % (limit + 1); };
     for (const uint32_t threshold : {0u, 1u, 12u, 40u, 1u << 30}) {
         CQpiStream stream(threshold, nullptr, nullptr, 0);
         std::string model;
         size_t position = 0;
         for (int step = 0; step < 4000; ++step) {
-            const uint32_t length = Below(9);
+            const uint32_t length = below(9);
             const auto size = uint32_t(model.size());
-            switch (Below(6)) {
+            switch (below(6)) {
                 case 0:
                 case 1: {
                     const std::string data(length, char('a' + step % 26));
@@ -64,7 +64,7 @@ TEST(Streams, AreOneTextWhereverItsPartsLie) {
                     break;
                 }
                 case 3:
-                    position = Below(size + 3);
+                    position = below(size + 3);
                     stream.Seek(int(position), QPI_SEEK_START);
                     model.resize(std::max(model.size(), position));
                     break;
@@ -76,11 +76,11 @@ TEST(Streams, AreOneTextWhereverItsPartsLie) {
                     break;
                 }
                 case 5:
-                    if (Below(9) == 0) stream.Flush();
+                    if (below(9) == 0) stream.Flush();
                     break;
                 case 6:
-                    if (Below(5) != 0) break;
-                    model.resize(Below(size + 5));
+                    if (below(5) != 0) break;
+                    model.resize(below(size + 5));
                     stream.SetSize(uint32_t(model.size()));
                     position = std::min(position, model.size());
                     break;
@@ -93,19 +93,19 @@ TEST(Streams, AreOneTextWhereverItsPartsLie) {
 
 TEST(Streams, MoveToAFileWhenTheyGrow) {
     const ScratchFolder folder;
-    const auto Files = [&] { return ListFolder(folder.Path())->size(); };
+    const auto files = [&] { return ListFolder(folder.Path())->size(); };
     {
         CQpiStream stream(12, folder.Path().c_str(), nullptr, 0);
         stream.Write("0123456789", 10);
-        EXPECT_EQ(Files(), 0u);
+        EXPECT_EQ(files(), 0u);
         stream.Seek(4, QPI_SEEK_START);
         stream.Write("abc", 3);
         EXPECT_EQ(All(stream), "0123abc789");
-        EXPECT_EQ(Files(), 1u);
+        EXPECT_EQ(files(), 1u);
         EXPECT_TRUE(ListFolder(folder.Path())->front().starts_with("qpi"));
         EXPECT_EQ(CodeOf([&] { stream.Modify(1, "", "", 0); }), QPI_ILLEGAL_CALL);
     }
-    EXPECT_EQ(Files(), 0u);
+    EXPECT_EQ(files(), 0u);
 
     CQpiStream nowhere(0, nullptr, (folder / "missing/file").c_str(), 0);
     EXPECT_EQ(CodeOf([&] { nowhere.Write("x", 1); }), QPI_FILE_OPEN_FAILED);

@@ -50,7 +50,7 @@ TEST_F(GetAndPut, MoveDataAndFollowTheOutcome) {
 TEST_F(GetAndPut, CallPluginsInOrder) {
     Open();
     WriteFileSafely(folder / "in", "1\n2\n");
-    const auto Run = [&](uint16_t adapter, int instance) {
+    const auto run = [&](uint16_t adapter, int instance) {
         const std::vector<QPIOBJ*> cards = MakeMap({{.adapter = adapter,
                                                      .isInput = true,
                                                      .command = "-server A -read " + (folder / "in"),
@@ -72,9 +72,9 @@ TEST_F(GetAndPut, CallPluginsInOrder) {
         EndMaps();
     };
     const std::string burst = "BeginTransaction\nGet -server A -read in\nEndTransaction commit\n";
-    Run(kObjectAdapter, 1);
+    run(kObjectAdapter, 1);
     EXPECT_EQ(Calls(), "InitializeLibrary\nValidateProperties -server A -read in\nConnect A\n" + burst + burst + burst);
-    Run(kObjectAdapter, 2);
+    run(kObjectAdapter, 2);
     EXPECT_EQ(Calls(), "ValidateProperties -server A -read in\nCompareConnection 1\n" + burst + burst + burst);
 
     const std::string oldBurst =
@@ -83,9 +83,9 @@ TEST_F(GetAndPut, CallPluginsInOrder) {
     const std::string lastBurst =
         "Get -server A -read in burst 1 cleanup 0 outcome 0\n"
         "Get -server A -read in burst 0 cleanup 1 outcome 0\n";
-    Run(kOldAdapter, 3);
+    run(kOldAdapter, 3);
     EXPECT_EQ(Calls(), "Parse -server A -read in\nConnect A\n" + oldBurst + oldBurst + lastBurst);
-    Run(kOldAdapter, 4);
+    run(kOldAdapter, 4);
     EXPECT_EQ(Calls(), "Parse -server A -read in\nQueryReuse 1\n" + oldBurst + oldBurst + lastBurst + "Free\n");
     DestroyTable(std::exchange(table, nullptr));
     EXPECT_EQ(Calls(), "Disconnect\nDisconnect A\nFree\nDestroyLibrary\n");
@@ -123,13 +123,13 @@ TEST_F(GetAndPut, ReuseConnectionsToSeveralServers) {
             EndMaps();
         }
         const std::string calls = Calls();
-        const auto Count = [&calls](std::string_view wanted) {
+        const auto countOf = [&calls](std::string_view wanted) {
             int count = 0;
             for (size_t at = 0; (at = calls.find(wanted, at)) != calls.npos; ++at) ++count;
             return count;
         };
-        EXPECT_EQ(Count("\nConnect "), c.connects) << c.settings;
-        EXPECT_EQ(Count("\nDisconnect"), c.disconnects) << c.settings;
+        EXPECT_EQ(countOf("\nConnect "), c.connects) << c.settings;
+        EXPECT_EQ(countOf("\nDisconnect"), c.disconnects) << c.settings;
         DestroyTable(std::exchange(table, nullptr));
         Calls();
     }
@@ -200,7 +200,7 @@ TEST_F(GetAndPut, TellFailures) {
 TEST_F(GetAndPut, AreShownWhileTheyAreOpen) {
     Open();
     const std::vector<QPIOBJ*> cards = MakeMap({{kObjectAdapter, false, "-write /nowhere/x -password secret"}}, 77);
-    const auto Look = [&] {
+    const auto look = [&] {
         int32_t length = 0;
         const Block block = Block::Adopt(RMGetDetails(table, RM_DETAILS_ADAPTERS, 5, &length));
         return std::string(block.As<char>(), size_t(length));
@@ -208,26 +208,26 @@ TEST_F(GetAndPut, AreShownWhileTheyAreOpen) {
     uint8_t flags = RM_CALL_DATA;
     Send(cards.at(0), "data");
     EXPECT_EQ(Put(cards[0], flags), 0);
-    const std::string open = Look();
+    const std::string open = look();
     ASSERT_EQ(open.size(), 16u + 300);
     EXPECT_EQ(LoadBe32(&open[16 + 4]), 77u);
     EXPECT_STREQ(&open[16 + 25], "OBJECT");
     EXPECT_STREQ(&open[16 + 36], "-write /nowhere/x -password ***");
     flags = RM_CALL_END;
     EXPECT_EQ(Put(cards[0], flags), QPI_FILE_WRITE_FAILED) << "there is no such folder";
-    EXPECT_EQ(Look().size(), 16u);
+    EXPECT_EQ(look().size(), 16u);
 }
 
 TEST_F(GetAndPut, SurviveAPluginThatCrashes) {
-    const auto Crash = [this](const std::string& settings) {
+    const auto crashOf = [this](const std::string& settings) {
         Open(settings);
         const std::vector<QPIOBJ*> cards = MakeMap({{kObjectAdapter, true, "-crash 8"}}, 1);
         uint8_t flags = RM_CALL_DATA;
         return Get(cards.at(0), flags);
     };
     // Unless the settings want the process to end.
-    EXPECT_DEATH(Crash("IgnoreGPFs=0\n"), "");
-    EXPECT_EQ(Crash(""), QPI_EXCEPTION);
+    EXPECT_DEATH(crashOf("IgnoreGPFs=0\n"), "");
+    EXPECT_EQ(crashOf(""), QPI_EXCEPTION);
     int reports = 0;
     const std::vector<std::string> names = ListFolder(ProgramFolder()).value_or(std::vector<std::string>());
     for (const std::string& name : names) {
@@ -418,7 +418,7 @@ TEST_F(GetAndPut, DoNotWaitForThemselves) {
 TEST_F(GetAndPut, DoNotWaitForEachOther) {
     Open("HLim=2\n");
     std::atomic<int> holding = 0, refused = 0;
-    const auto Run = [&](int instance) {
+    const auto run = [&](int instance) {
         const std::vector<QPIOBJ*> cards =
             MakeMap({{.adapter = kObjectAdapter, .isInput = false, .command = "-server A" + std::to_string(instance)},
                      {.adapter = kObjectAdapter, .isInput = false, .command = "-server B" + std::to_string(instance)}},
@@ -433,8 +433,8 @@ TEST_F(GetAndPut, DoNotWaitForEachOther) {
             Put(card, flags);
         }
     };
-    std::thread other([&] { Run(1); });
-    Run(2);
+    std::thread other([&] { run(1); });
+    run(2);
     other.join();
     EXPECT_EQ(refused, 1);
 }

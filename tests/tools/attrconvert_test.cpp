@@ -13,7 +13,7 @@ class AttrConvert : public testing::Test {
     void SaveTree() {
         OpenTree tree = OpenTree::Create();
         Texts<char> texts;
-        const auto Item = [&](const char* name, uint8_t kind) {
+        const auto item = [&](const char* name, uint8_t kind) {
             const uint16_t type = tree.Add("", name, kClassItem);
             StructTypeInfo info{};
             EXPECT_EQ(GetTypeInfo(tree, type, &info), 1);
@@ -21,7 +21,7 @@ class AttrConvert : public testing::Test {
             EXPECT_EQ(SetTypeInfo(tree, type, &info), 1);
             return type;
         };
-        const auto Pad = [&](StructPadAttributes& pad) {
+        const auto padOf = [&](StructPadAttributes& pad) {
             pad = {nullptr, 0, 20, 1, 0, kPadDefined, kBytes};
             texts.Put(pad.lpbyPad, pad.nPadLen, "*");
         };
@@ -29,18 +29,18 @@ class AttrConvert : public testing::Test {
         texts.Put(text.lpbyDefault, text.nDefaultLen, "none yet");
         texts.Put(text.lpbyBuildNone, text.nBuildNoneLen, "nichts");
         texts.Put(text.lpbyReleaseName, text.nReleaseLen, "");
-        Pad(text.paPad);
-        EXPECT_EQ(Set(tree, Item("Name", kItemText), text), 1);
+        padOf(text.paPad);
+        EXPECT_EQ(Set(tree, item("Name", kItemText), text), 1);
 
         StructNumberAttributes number{1, 9};
         texts.Put(number.lpbyDefault, number.nDefaultLen, "17");
         texts.Put(number.ssSignMinus.lpbyLeading, number.ssSignMinus.nLeadingLen, "-");
-        Pad(number.paPad);
-        EXPECT_EQ(Set(tree, Item("Amount", kItemNumber), number), 1);
+        padOf(number.paPad);
+        EXPECT_EQ(Set(tree, item("Amount", kItemNumber), number), 1);
 
         StructSyntaxAttributes syntax{1, 2};
         texts.Put(syntax.lpbyDefault, syntax.nDefaultLen, ";");
-        EXPECT_EQ(Set(tree, Item("Mark", kItemSyntax), syntax), 1);
+        EXPECT_EQ(Set(tree, item("Mark", kItemSyntax), syntax), 1);
         ASSERT_EQ(SaveTypeDB(tree, Path().c_str(), 0, 0), 1);
     }
     std::string Path() const { return folder_ / "trade.qtt"; }
@@ -62,14 +62,15 @@ class AttrConvert : public testing::Test {
         EXPECT_EQ(Get(tree, tree.At("Name"), text), 1);
         EXPECT_EQ(Get(tree, tree.At("Amount"), number), 1);
         EXPECT_EQ(Get(tree, tree.At("Mark"), syntax), 1);
-        const auto Pad = [](const StructPadAttributes& pad) {
+        const auto padOf = [](const StructPadAttributes& pad) {
             return Show(pad.lpbyPad, pad.wLength, pad.byJustify, pad.byPadUsing);
         };
         return Show(text.wMinBytes, text.wMaxBytes, text.wMinChars, text.wMaxChars, text.lpbyDefault,
                     text.lpbyBuildNone) +
-               Pad(text.paPad) + "| " +
-               Show(number.wMin, number.wMax, number.lpbyDefault, number.ssSignMinus.lpbyLeading) + Pad(number.paPad) +
-               "| " + Show(syntax.wMin, syntax.wMax, syntax.wMinChars, syntax.wMaxChars, syntax.lpbyDefault);
+               padOf(text.paPad) + "| " +
+               Show(number.wMin, number.wMax, number.lpbyDefault, number.ssSignMinus.lpbyLeading) +
+               padOf(number.paPad) + "| " +
+               Show(syntax.wMin, syntax.wMax, syntax.wMinChars, syntax.wMaxChars, syntax.lpbyDefault);
     }
     ScratchFolder folder_;
     std::string output_;

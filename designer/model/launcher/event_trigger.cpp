@@ -14,8 +14,6 @@
 namespace weft::designer {
 namespace {
 
-constexpr quint16 kAppends = 8;  ///< a success action
-
 QString Text(const std::string& text) {
     return QString::fromStdString(text);
 }
@@ -58,7 +56,7 @@ CLauncherCardInfo CLauncherCardInfo::From(const WatchedCard& card, const QString
                            .metaData = Text(card.metaData),
                            .stored = card};
     CAdapter& adapter = info.access.adapter;
-    if (card.appends) adapter.onSuccess = kAppends;
+    if (card.appends) adapter.onSuccess = OnSuccess::Append;
     (AsksDatabases(card.adapter) ? adapter.command : adapter.file) = typed;
     return info;
 }
@@ -72,11 +70,11 @@ WatchedCard CLauncherCardInfo::Pack() const {
     card.text = (AsksDatabases(adapter.id) ? adapter.command : adapter.file).toStdString();
     card.triggers = isSourceEvent;
     card.reusesWorkFile = access.reusesWorkArea;
-    card.appends = adapter.onSuccess == kAppends;
+    card.appends = adapter.onSuccess == OnSuccess::Append;
     if (!card.appends) {
-        card.afterSuccess = adapter.onSuccess == 1   ? AfterSuccess::Keep
-                            : adapter.onSuccess == 2 ? AfterSuccess::Delete
-                                                     : AfterSuccess::DeleteIfEmpty;
+        card.afterSuccess = adapter.onSuccess == OnSuccess::Keep     ? AfterSuccess::Keep
+                            : adapter.onSuccess == OnSuccess::Delete ? AfterSuccess::Delete
+                                                                     : AfterSuccess::DeleteIfEmpty;
     } else if (!stored.appends) {
         card.afterSuccess = AfterSuccess::Keep;
     }
@@ -114,7 +112,8 @@ CompiledCards CompiledCards::Of(const QString& map) {
 QString CompiledCards::WhyNot(const std::vector<WatchedCard>& cards) const {
     if (!isRead || std::ranges::equal(cards, built.cards, {}, &WatchedCard::isInput, &WatchedCard::isInput)) return {};
     return QCoreApplication::translate("weft::designer::Launcher",
-                                       "The compiled map has other cards now: the Launcher would not start.");
+                                       "The compiled map has other cards now, so the Launcher would not start. Take "
+                                       "the cards from the map.");
 }
 
 CEventTrigger CEventTrigger::From(const WatchDefinition& watch, const CompiledCards& compiled) {

@@ -86,7 +86,10 @@ constexpr Row Map() {
             .help = T("Seen from the Launcher's home folder; %NAME% is a resource name."),
             .editor = SettingEditor::File};
     row.get = [](const Watch& watch) { return QVariant(QString::fromStdString(watch.map)); };
-    row.set = [](Watch& watch, const QVariant& value) { watch.map = value.toString().toStdString(); };
+    row.set = [](Watch& watch, const QVariant& value) {
+        watch.map = value.toString().toStdString();
+        watch.component = NameOfWatch(watch.map);
+    };
     row.problem = [](const Watch& watch) {
         return watch.map.empty() ? Tr(T("A compiled map is missing."))
                                  : WhyNotStored(QString::fromStdString(watch.map), kMostMap);
@@ -96,8 +99,8 @@ constexpr Row Map() {
 constexpr Row kMap[] = {Map()};
 
 constexpr Row kRuns[] = {
-    Number<&Watch::startDelay>("delay", T("Delay"), T("Milliseconds between what starts the map and its run."),
-                               kMost32),
+    Number<&Watch::startDelay>("delay", T("Delay"), T("Milliseconds between what starts the map and its run."), kMost32,
+                               T("None")),
     Number<&Watch::expiry>("expiry", T("Wait for other inputs"),
                            T("After that time a run begins without those that have not come."), kMost16, T("For ever")),
     ShownIf(Choice<&Watch::expiryUnit>("expiry/unit", T("Unit"), nullptr, kExpiryUnits),
@@ -208,7 +211,8 @@ constexpr Row kWaiting[] = {
 /// Switches for each bit of a set.
 template <class Set>
 SettingRow LeftOut(const char* key, const char* label, Set& set, const QStringList& names, const char* all) {
-    SettingRow rows{.key = key, .label = Tr(label), .help = Tr(T("No run of the schedule then."))};
+    SettingRow rows{
+        .key = key, .label = Tr(label), .help = Tr(T("No run of the schedule then.")), .isClosed = set == 0};
     for (int bit = 0; bit < names.size(); ++bit) {
         const qint64 isOut = set >> bit & 1;
         rows.children.append({.key = QString::number(bit),
@@ -311,6 +315,17 @@ std::optional<CLauncherCardInfo> Built(const CLauncherCardInfo& card, const Comp
     return {};
 }
 
+/// The map knows nothing of a database where it was built with a file.
+void NeedDatabase(SettingRow& row, const CLauncherCardInfo& card, const std::optional<CLauncherCardInfo>& built) {
+    const auto asks = [](const CLauncherCardInfo& info) {
+        return AdptTestCondition(info.access.adapter.id, AdapterAbility::AsksDatabases);
+    };
+    if (!built || asks(*built) || !asks(card) || !card.access.adapter.command.isEmpty()) return;
+    SettingRow& adapter = *std::ranges::find(row.children, "adapter", &SettingRow::key);
+    std::ranges::find(adapter.children, "command", &SettingRow::key)->problem =
+        Tr(T("Say which database: the map was built with another source or target."));
+}
+
 SettingRow CardGroup(CEventTrigger& trigger, const CompiledCards& ofMap, Side side) {
     const bool isInput = side == Side::Input;
     SettingRow group{.key = isInput ? "inputs" : "outputs",
@@ -322,7 +337,9 @@ SettingRow CardGroup(CEventTrigger& trigger, const CompiledCards& ofMap, Side si
                        .label = card.name.isEmpty() ? number : QString("%1: %2").arg(number, card.name),
                        .isRecord = true,
                        .children = RowsOfCard(card)};
-        if (std::optional<CLauncherCardInfo> built = Built(card, ofMap))
+        const std::optional<CLauncherCardInfo> found = Built(card, ofMap);
+        NeedDatabase(row, card, found);
+        if (std::optional<CLauncherCardInfo> built = found)
             row.commands = {{kDefaultsOfCard, Tr(T("Default values")), !IsSame(row.children, RowsOfCard(*built))}};
         group.children.append(row);
     }
@@ -395,14 +412,15 @@ QString CardNames(const Watch& watch, const CompiledCards& ofMap) {
 QString Interval(const WatchSchedule& schedule) {
     static constexpr struct {
         Unit unit;
-        const char* text;
-    } kTexts[] = {{Unit::Seconds, T("every %n seconds")},
-                  {Unit::Minutes, T("every %n minutes")},
-                  {Unit::Hours, T("every %n hours")},
-                  {Unit::Days, T("every %n days")}};
-    for (const auto& [unit, text] : kTexts)
+        const char *one, *several;
+    } kTexts[] = {{Unit::Seconds, T("every second"), T("every %n seconds")},
+                  {Unit::Minutes, T("every minute"), T("every %n minutes")},
+                  {Unit::Hours, T("every hour"), T("every %n hours")},
+                  {Unit::Days, T("every day"), T("every %n days")}};
+    for (const auto& [unit, one, several] : kTexts)
         if (schedule.unit == unit && schedule.interval != 0)
-            return QCoreApplication::translate("Setting", text, nullptr, schedule.interval);
+            return schedule.interval == 1 ? Tr(one)
+                                          : QCoreApplication::translate("Setting", several, nullptr, schedule.interval);
     return schedule.OnlyOnce() ? Tr(T("once after the start")) : QString();
 }
 
@@ -414,6 +432,7 @@ QList<SettingRow> LauncherRows(CEventTrigger& trigger, const CompiledCards& ofMa
     QList<SettingRow> rows{CompiledMapRow(trigger, ofMap)};
     rows.append({.key = "options",
                  .label = Tr(QT_TRANSLATE_NOOP("Setting", "Map settings")),
+                 .isClosed = true,
                  .children = MapSettingRows(trigger.options, {.codePage = false})});
     rows.append(RowsOf<Watch>(kRuns, trigger.watch));
     rows.append(TimeEvent(trigger));

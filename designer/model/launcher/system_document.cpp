@@ -46,6 +46,8 @@ QString FolderOfSystems() {
     return QString::fromStdString(JoinPath(HomeOfLauncher(), "systems"));
 }
 
+SystemDocument::SystemDocument() : systems_{{tr("System"), {}}} {}
+
 std::unique_ptr<SystemDocument> SystemDocument::Open(const QString& path, QString* why) {
     std::error_code error;
     const std::optional<std::vector<uint8_t>> bytes = ReadBinaryFile(path.toStdString(), &error);
@@ -58,6 +60,7 @@ std::unique_ptr<SystemDocument> SystemDocument::Open(const QString& path, QStrin
     }
     auto document = std::make_unique<SystemDocument>();
     document->path_ = path;
+    document->systems_.clear();
     document->saved_ = QFileInfo(path).lastModified();
     for (WatchedSystem& system : systems) {
         document->isOlder_ |= system.version != kSystemFileVersion;

@@ -25,7 +25,8 @@ class SystemDocument : public QObject {
         std::vector<Map> maps;
     };
 
-    SystemDocument() = default;
+    /// A new one, with one system to begin with.
+    SystemDocument();
     /// Null: `why` is a sentence.
     static std::unique_ptr<SystemDocument> Open(const QString& path, QString* why);
 

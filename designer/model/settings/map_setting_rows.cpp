@@ -203,6 +203,7 @@ constexpr Row AuditName() {
     row.get = [](const Options& options) { return QVariant(LogNameOf(options)); };
     row.set = [](Options& options, const QVariant& value) {
         options.numbers.bUniqueLog = value.toLongLong() == kUniqueName;
+        if (options.numbers.bUniqueLog) options.numbers.bAppendLog = 0;
         options.numbers.bDefaultAuditFileName = value.toLongLong() != kCustomName;
         if (value.toLongLong() != kCustomName) DropName<&Options::auditPath, &EXEOPTS::bUseQMCforAudit>(options);
     };

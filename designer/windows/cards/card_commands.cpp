@@ -150,7 +150,7 @@ constexpr Command kCommands[] = {
     {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotOneCard, Edit, false, Named},
     {"card.queryFile", T("Open &query file"), nullptr, WhyNotQueryFile, OpenQueryFile},
     {"card.convert", T("Con&vert"), nullptr, WhyNotConvert, Convert, false, Named},
-    {"card.copyTo", T("&Copy to..."), nullptr, WhyNotOneCard, CopyTo, false, Named},
+    {"card.copyTo", T("&Copy to..."), nullptr, WhyNotOneCard, CopyTo},
     {"card.renumber", T("O&rder..."), nullptr, WhyNotRenumber, Renumber},
     {"card.delete", T("&Delete"), nullptr, WhyNotOwnCards, Delete, false, Named},
     {"card.goTo", T("&Go to..."), "Ctrl+K", WhyNotGoTo, GoToCard},

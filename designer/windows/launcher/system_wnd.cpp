@@ -76,6 +76,13 @@ SystemWnd::SystemWnd(MapFocus& focus, std::unique_ptr<SystemDocument> document)
     Select({});
 }
 
+/// Views and dialogs go after this, and may not meet what is gone.
+SystemWnd::~SystemWnd() {
+    for (const QPointer<SettingsDialog>& dialog : std::as_const(dialogs_)) delete dialog;
+    disconnect(tree_->selectionModel(), nullptr, this, nullptr);
+    tree_->setModel(nullptr);
+}
+
 QToolBar* SystemWnd::MakeTools() {
     auto* const bar = new QToolBar;
     bar->setToolButtonStyle(Qt::ToolButtonTextOnly);
@@ -84,6 +91,11 @@ QToolBar* SystemWnd::MakeTools() {
     add_->setMenu(maps_);
     static_cast<QToolButton*>(bar->widgetForAction(add_))->setPopupMode(QToolButton::InstantPopup);
     change_ = AddTool(*bar, tr("Settings..."), "system.settings", &SystemWnd::Change);
+    take_ = new QAction(tr("Take cards from the map"), this);
+    take_->setObjectName("system.takeCards");
+    take_->setToolTip(tr("All cards begin anew, as the map was built. Schedule and options stay."));
+    connect(take_, &QAction::triggered, this, &SystemWnd::TakeCards);
+    tree_->addAction(take_);
     remove_ = AddTool(*bar, tr("Remove"), "system.remove", &SystemWnd::Remove);
     AddTool(*bar, tr("Save"), "system.save", &SystemWnd::SaveFile);
     return bar;
@@ -152,6 +164,7 @@ void SystemWnd::ShowTools() {
     change_->setText(isMap || !chosen ? tr("Settings...") : tr("Rename..."));
     change_->setEnabled(chosen.has_value());
     remove_->setEnabled(chosen.has_value());
+    take_->setEnabled(isMap && document_->Compiled(document_->Find(chosen->map)->watch).isRead);
 }
 
 // ------ What a person does
@@ -212,6 +225,13 @@ void SystemWnd::Change() {
     dialog->show();
     dialog->raise();
     dialog->activateWindow();
+}
+
+void SystemWnd::TakeCards() {
+    const SystemDocument::Map& map = *document_->Find(Selected()->map);
+    WatchDefinition watch = map.watch;
+    watch.cards = document_->Compiled(watch).built.cards;
+    document_->Change(map.id, watch);
 }
 
 void SystemWnd::Remove() {
@@ -314,9 +334,7 @@ void ShowSystem(MapFocus& focus, QWidget* parent, std::unique_ptr<SystemDocument
 }
 
 void NewSystemFile(MapFocus& focus, QWidget* parent) {
-    auto document = std::make_unique<SystemDocument>();
-    document->AddSystem(Commands::tr("System"));
-    ShowSystem(focus, parent, std::move(document));
+    ShowSystem(focus, parent, std::make_unique<SystemDocument>());
 }
 
 constexpr Command kCommands[] = {

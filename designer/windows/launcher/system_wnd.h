@@ -24,6 +24,7 @@ class SystemWnd : public QMdiSubWindow, public EditTarget {
     Q_OBJECT
   public:
     SystemWnd(MapFocus&, std::unique_ptr<SystemDocument>);
+    ~SystemWnd() override;
 
     SystemDocument& Document() { return *document_; }
     /// Asks for open dialogs and unsaved edits. False: the window stays.
@@ -55,6 +56,7 @@ class SystemWnd : public QMdiSubWindow, public EditTarget {
     void AddMap(const QString& path);
     void ChooseMap();
     void Change();  ///< settings of a map, name of a system
+    void TakeCards();
     void Remove();
 
     MapFocus& focus_;
@@ -62,7 +64,7 @@ class SystemWnd : public QMdiSubWindow, public EditTarget {
     QTreeView* tree_;
     QStandardItemModel* rows_;
     QMenu* maps_;
-    QAction *add_ = nullptr, *change_ = nullptr, *remove_ = nullptr;
+    QAction *add_ = nullptr, *change_ = nullptr, *remove_ = nullptr, *take_ = nullptr;
     QHash<SystemDocument::MapId, QPointer<SettingsDialog>> dialogs_;
 };
 

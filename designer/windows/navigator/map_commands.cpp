@@ -1,8 +1,11 @@
 #include "designer/windows/navigator/map_commands.h"
 
+#include <algorithm>
+
 #include "designer/kit/ask.h"
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/model/source/map_calls.h"
 #include "designer/model/source/map_transfer.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
@@ -74,10 +77,20 @@ void Rename(MapFocus& focus, QWidget* parent) {
     if (const auto follow = AskRulesFollow(parent, source, old)) Tell(parent, RenameMap(source, map, *name, *follow));
 }
 
+/// Whether a map that stays has rules that call one of these.
+bool AreCalled(const MapPlace& place) {
+    return std::ranges::any_of(place.maps, [&](MapNumber map) {
+        return std::ranges::any_of(place.source->Calls().CallsOf(place.source->Source().Name(map)),
+                                   [&](const CallTable::Call& call) { return !place.maps.contains(call.map); });
+    });
+}
+
 void Delete(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.deleteMap;
-    if (isAsked && !Confirm(parent, Commands::tr("Delete %1?").arg(Named(focus)), Commands::tr("Delete"))) return;
+    const QString question = AreCalled(place) ? Commands::tr("Delete %1? Rules that call it stay and will not build.")
+                                              : Commands::tr("Delete %1?");
+    if (isAsked && !Confirm(parent, question.arg(Named(focus)), Commands::tr("Delete"))) return;
     Tell(parent, DeleteMaps(*place.source, place.maps));
 }
 

@@ -6,6 +6,7 @@
 
 #include "designer/kit/page_printer.h"
 #include "designer/kit/theme.h"
+#include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/object_name.h"
 
@@ -26,14 +27,16 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
     header()->resizeSection(Kind, kKindWidth);
     header()->resizeSection(Map, kMapWidth);
     header()->resizeSection(Object, kObjectWidth);
+    const bool hidesWarnings = CMapEditWorkSpace::GetItsInstance().Options().hidesBuildWarnings;
     for (const BuildFinding& finding : report.findings) {
+        if (hidesWarnings && !finding.isError) continue;
         words_.append({finding.start, finding.length});
         auto* const row = new QTreeWidgetItem(
             this, {finding.isError ? tr("Error") : tr("Warning"), finding.map, finding.object, finding.sentence});
         row->setIcon(Kind, Icon(finding.isError ? "error" : "warning"));
         row->setToolTip(Sentence, finding.rule.isEmpty() ? finding.sentence : finding.rule + '\n' + finding.sentence);
     }
-    if (report.findings.isEmpty())
+    if (topLevelItemCount() == 0)
         new QTreeWidgetItem(this, {tr("None"), {}, {}, tr("The last build has found nothing to mend.")});
     connect(this, &QTreeWidget::itemActivated, this, [this, &focus](QTreeWidgetItem* row) {
         const MapPlace place = PlaceOf(*row);

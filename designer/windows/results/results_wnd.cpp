@@ -309,14 +309,18 @@ void ShowEntry(MapFocus& focus, QWidget* parent, const MapPlace& place, MapList 
 void RefreshResultsOfBuild(MapFocus& focus, QWidget* parent, const MapPlace& built) {
     if (ResultsWnd* const window = Window(parent)) window->RefreshBuild();
     const BuildReport* const last = built.source ? LastBuild(*built.source, built.Map()) : nullptr;
-    if (!last || last->end != BuildReport::End::Failed || !WantsResults()) return;
+    if (!last || !WantsResults()) return;
+    const bool onErrorsOnly = CMapEditWorkSpace::GetItsInstance().Options().showsResultsOnErrorsOnly;
+    if (onErrorsOnly && last->end != BuildReport::End::Failed) return;
     Show(focus, parent, built);
     if (ResultsWnd* const window = Window(parent)) window->ShowPage(PageKind::Build);
 }
 
 void ShowResultsAfterRun(MapFocus& focus, QWidget* parent, const MapPlace& ran) {
+    // What is being typed may stand in one of the pages.
+    if (focus.Typed().IsAny()) return;
     if (ResultsWnd* const window = Window(parent)) window->Refresh();
-    if (WantsResults() && !focus.Typed().IsAny()) Show(focus, parent, ran);
+    if (WantsResults()) Show(focus, parent, ran);
 }
 
 }  // namespace weft::designer

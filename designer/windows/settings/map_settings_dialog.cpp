@@ -17,8 +17,10 @@ MapRecord StoredSettings(const MapPlace& place) {
 
 SettingsDialog* MakeDialog(const MapPlace& place, QWidget* parent) {
     const auto edited = std::make_shared<MapRecord>(StoredSettings(place));
-    const QString name = place.source->Source().Name(place.Map());
-    const SettingsTask task{.title = Commands::tr("Settings of %1").arg(name),
+    const auto title = [](const MapPlace& now) {
+        return Commands::tr("Settings of %1").arg(now.source->Source().Name(now.Map()));
+    };
+    const SettingsTask task{.title = title(place),
                             .where = place.source->Name(),
                             .rows = [edited] { return MapRecordRows(*edited); },
                             .stored =
@@ -31,7 +33,8 @@ SettingsDialog* MakeDialog(const MapPlace& place, QWidget* parent) {
                                     return SetMapSettings(*now.source, now.Map(), edited->options, edited->runtime);
                                 },
                             .isReadOnly = edited->reference.has_value() || place.source->IsReadOnly(),
-                            .name = "map settings"};
+                            .name = "map settings",
+                            .titleAt = title};
     constexpr int kShareOfNames = 65;
     auto* const dialog = new SettingsDialog(task, place, parent);
     dialog->Tree().SetShare(kShareOfNames);

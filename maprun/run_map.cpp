@@ -78,13 +78,13 @@ std::unique_ptr<ProgressWindow> OpenWindow(const EXITPARAM& parameters, RunCall&
 
 uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* profile) {
     if (!parameters) return 0;
-    const auto Tell = [&](std::string_view text) {
+    const auto tell = [&](std::string_view text) {
         CopyText(parameters->szErrMsg, sizeof parameters->szErrMsg, CutText(text, kLongestMessage));
     };
     if (parameters->dwSize != EXITPARAM_SIZE) {
         parameters->dwSize = EXITPARAM_SIZE;
         parameters->nReturn = -1;
-        Tell("invalid exitparam");
+        tell("invalid exitparam");
         return 0;
     }
     // Made while there is memory.
@@ -98,7 +98,7 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
         const bool hasTitle =
             window && !TextView(static_cast<const RunCallerRecord*>(parameters->lpv)->lpszTitle).empty();
         parameters->nReturn = RunCommandLine(*parameters, call, hasTitle ? nullptr : window.get());
-        Tell(ReturnText(parameters->nReturn, call.wrong));
+        tell(ReturnText(parameters->nReturn, call.wrong));
         if (window) {
             const WindowSwitches& wanted = call.switches.window;
             const bool closes = wanted.bClose && (!wanted.bOnlyOnSuccess || parameters->nReturn == kMapCompleted);
@@ -111,7 +111,7 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
         return parameters->dwFromLen;
     } catch (const std::exception&) {
         parameters->nReturn = kMapRunNoMemory;
-        Tell(noMemory);
+        tell(noMemory);
         return 0;
     }
 }
@@ -125,7 +125,7 @@ std::span<const char* const> ArgumentsOf(const MapServer& server) {
 int32_t Serve(const MapServer& server) {
     constexpr int64_t kUnit = kNanosecondsPerSecond / 10'000;
     RunCall call;
-    const auto Report = [&](const MapRun* map, int32_t code, const std::string& reason, int64_t elapsed) {
+    const auto report = [&](const MapRun* map, int32_t code, const std::string& reason, int64_t elapsed) {
         const std::string message = ReturnText(code, map ? "" : reason);
         const MapReport report{
             map ? map->path.c_str() : nullptr, code, message.c_str(), map ? reason.c_str() : "", elapsed / kUnit,
@@ -145,7 +145,7 @@ int32_t Serve(const MapServer& server) {
     call.statusUser = server.user;
     int32_t code = server.lpArguments ? ReadArguments(ArgumentsOf(server), call)
                                       : ReadMaps(TextView(server.lpszCommandLine), call);
-    if (code != 0) Report(nullptr, code, call.wrong, 0);
+    if (code != 0) report(nullptr, code, call.wrong, 0);
     if (server.onSwitches) server.onSwitches(server.user, &call.switches.window);
     for (MapRun& map : call.maps) {
         if (server.onMap) server.onMap(server.user, map.path.c_str(), call.switches.refreshPeriod);
@@ -159,7 +159,7 @@ int32_t Serve(const MapServer& server) {
         for (const RunCard& card : map.cards)
             if (!card.input && card.memory && !card.memory->isSkipped)
                 map.NoteTrouble(CardName(false, card.number), "Its data are gone: nobody takes them from memory");
-        Report(&map, code, map.Reason(code), SteadyNanoseconds() - map.started);
+        report(&map, code, map.Reason(code), SteadyNanoseconds() - map.started);
         if (code == kMapUserAborted) break;
     }
     return code;

@@ -48,10 +48,14 @@ std::string_view CommandLineOf(const EXITPARAM& parameters) {
     return parameters.dwToLen != 0 ? std::string_view(text, parameters.dwToLen) : TextView(text);
 }
 
-int32_t RunCommandLine(const EXITPARAM& parameters, RunCall& call) {
+/// `unnamed`: a window whose title nobody has chosen; null: none.
+int32_t RunCommandLine(const EXITPARAM& parameters, RunCall& call, ProgressWindow* unnamed) {
     if (!parameters.lpDataToApp) return kMapNoCmdLine;
     int32_t code = ReadMaps(CommandLineOf(parameters), call);
-    for (MapRun& map : call.maps) code = RunOneMap(call, map);
+    for (MapRun& map : call.maps) {
+        if (unnamed) unnamed->Name("Map: " + map.name);
+        code = RunOneMap(call, map);
+    }
     return code;
 }
 
@@ -91,11 +95,16 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
         call.debug = debug;
         call.profile = profile;
         const std::unique_ptr<ProgressWindow> window = OpenWindow(*parameters, call);
-        parameters->nReturn = RunCommandLine(*parameters, call);
+        const bool hasTitle =
+            window && !TextView(static_cast<const RunCallerRecord*>(parameters->lpv)->lpszTitle).empty();
+        parameters->nReturn = RunCommandLine(*parameters, call, hasTitle ? nullptr : window.get());
         tell(ReturnText(parameters->nReturn, call.wrong));
-        if (window)
+        if (window) {
+            const WindowSwitches& wanted = call.switches.window;
+            const bool closes = wanted.bClose && (!wanted.bOnlyOnSuccess || parameters->nReturn == kMapCompleted);
             window->End(ReturnText(parameters->nReturn, call.wrong),
-                        static_cast<const RunCallerRecord*>(parameters->lpv)->bCloseDialog != 0);
+                        closes || static_cast<const RunCallerRecord*>(parameters->lpv)->bCloseDialog != 0);
+        }
         parameters->lpDataFromApp =
             call.echo.empty() ? nullptr : Block::CopyOf(call.echo.data(), call.echo.size()).Release();
         parameters->dwFromLen = static_cast<uint32_t>(call.echo.size());

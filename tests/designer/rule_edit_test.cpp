@@ -92,6 +92,7 @@ TEST(RuleCells, SeeThatACommentEndsWithItsLine) {
     const auto hasRed = [](const char* rule) {
         QStandardItemModel rules;
         rules.appendRow(new QStandardItem(rule));
+        rules.item(0)->setSizeHint({500, 24});
         QListView view;
         view.setModel(&rules);
         view.setItemDelegate(new RuleCells(Qt::UserRole, &view));

@@ -30,8 +30,7 @@ struct ProgressWindow::Shared {
     std::mutex lock;
     std::condition_variable news;
     std::string next;  ///< the latest line only: nobody has to see the others
-    bool isLast = false;
-    std::atomic<bool> isCancelled = false, isDone = false;
+    std::atomic<bool> isLast = false, isCancelled = false, isDone = false;
 
     /// What the window reads next. An empty line says that nothing is new.
     std::string Take() {
@@ -63,9 +62,10 @@ ProgressWindow::ProgressWindow(std::string title, std::string program)
                                    [shared](std::string_view answer) {
                                        if (answer.find("cancel") != answer.npos) shared->isCancelled = true;
                                    }});
-          // Who closes the window before the end has cancelled the run.
-          while (window && !shared->isDone)
-              if (window.Wait({.time = kPatience})) return;
+          // Who closes the window before the end has cancelled the run. One that reads no more holds nobody up.
+          constexpr int kLastTries = 20;
+          for (int tries = 0; window && !shared->isDone && tries < kLastTries; tries += shared->isLast)
+              if (window.Wait({.time = kPatience}) || window.Error() != std::errc::timed_out) return;
           if (window) window.LetGo();
       }) {}
 
@@ -94,7 +94,7 @@ void ProgressWindow::Send(std::string line, bool isLast) {
     {
         const std::lock_guard guard(shared_->lock);
         if (!line.empty()) shared_->next = std::move(line);
-        shared_->isLast |= isLast;
+        if (isLast) shared_->isLast = true;
     }
     shared_->news.notify_all();
 }

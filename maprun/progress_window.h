@@ -26,6 +26,8 @@ class ProgressWindow {
     ~ProgressWindow();
     ProgressWindow(const ProgressWindow&) = delete;
 
+    /// What stands there while a status has no text.
+    void Name(std::string title) { title_ = std::move(title); }
     /// Never waits for the window.
     void Show(std::string_view text, const MAPSTATUS& status);
     bool IsCancelled() const;
@@ -36,7 +38,7 @@ class ProgressWindow {
     ProgressWindow(std::string title, std::string program);
     void Send(std::string line, bool isLast);
 
-    const std::string title_;
+    std::string title_;
     const std::shared_ptr<Shared> shared_;
     std::thread thread_;
 };

@@ -48,10 +48,14 @@ std::string_view CommandLineOf(const EXITPARAM& parameters) {
     return parameters.dwToLen != 0 ? std::string_view(text, parameters.dwToLen) : TextView(text);
 }
 
-int32_t RunCommandLine(const EXITPARAM& parameters, RunCall& call) {
+/// `unnamed`: a window whose title nobody has chosen; null: none.
+int32_t RunCommandLine(const EXITPARAM& parameters, RunCall& call, ProgressWindow* unnamed) {
     if (!parameters.lpDataToApp) return kMapNoCmdLine;
     int32_t code = ReadMaps(CommandLineOf(parameters), call);
-    for (MapRun& map : call.maps) code = RunOneMap(call, map);
+    for (MapRun& map : call.maps) {
+        if (unnamed) unnamed->Name("Map: " + map.name);
+        code = RunOneMap(call, map);
+    }
     return code;
 }
 
@@ -74,13 +78,13 @@ std::unique_ptr<ProgressWindow> OpenWindow(const EXITPARAM& parameters, RunCall&
 
 uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* profile) {
     if (!parameters) return 0;
-    const auto Tell = [&](std::string_view text) {
+    const auto tell = [&](std::string_view text) {
         CopyText(parameters->szErrMsg, sizeof parameters->szErrMsg, CutText(text, kLongestMessage));
     };
     if (parameters->dwSize != EXITPARAM_SIZE) {
         parameters->dwSize = EXITPARAM_SIZE;
         parameters->nReturn = -1;
-        Tell("invalid exitparam");
+        tell("invalid exitparam");
         return 0;
     }
     // Made while there is memory.
@@ -91,18 +95,23 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
         call.debug = debug;
         call.profile = profile;
         const std::unique_ptr<ProgressWindow> window = OpenWindow(*parameters, call);
-        parameters->nReturn = RunCommandLine(*parameters, call);
-        Tell(ReturnText(parameters->nReturn, call.wrong));
-        if (window)
+        const bool hasTitle =
+            window && !TextView(static_cast<const RunCallerRecord*>(parameters->lpv)->lpszTitle).empty();
+        parameters->nReturn = RunCommandLine(*parameters, call, hasTitle ? nullptr : window.get());
+        tell(ReturnText(parameters->nReturn, call.wrong));
+        if (window) {
+            const WindowSwitches& wanted = call.switches.window;
+            const bool closes = wanted.bClose && (!wanted.bOnlyOnSuccess || parameters->nReturn == kMapCompleted);
             window->End(ReturnText(parameters->nReturn, call.wrong),
-                        static_cast<const RunCallerRecord*>(parameters->lpv)->bCloseDialog != 0);
+                        closes || static_cast<const RunCallerRecord*>(parameters->lpv)->bCloseDialog != 0);
+        }
         parameters->lpDataFromApp =
             call.echo.empty() ? nullptr : Block::CopyOf(call.echo.data(), call.echo.size()).Release();
         parameters->dwFromLen = static_cast<uint32_t>(call.echo.size());
         return parameters->dwFromLen;
     } catch (const std::exception&) {
         parameters->nReturn = kMapRunNoMemory;
-        Tell(noMemory);
+        tell(noMemory);
         return 0;
     }
 }
@@ -116,7 +125,7 @@ std::span<const char* const> ArgumentsOf(const MapServer& server) {
 int32_t Serve(const MapServer& server) {
     constexpr int64_t kUnit = kNanosecondsPerSecond / 10'000;
     RunCall call;
-    const auto Report = [&](const MapRun* map, int32_t code, const std::string& reason, int64_t elapsed) {
+    const auto report = [&](const MapRun* map, int32_t code, const std::string& reason, int64_t elapsed) {
         const std::string message = ReturnText(code, map ? "" : reason);
         const MapReport report{
             map ? map->path.c_str() : nullptr, code, message.c_str(), map ? reason.c_str() : "", elapsed / kUnit,
@@ -136,7 +145,7 @@ int32_t Serve(const MapServer& server) {
     call.statusUser = server.user;
     int32_t code = server.lpArguments ? ReadArguments(ArgumentsOf(server), call)
                                       : ReadMaps(TextView(server.lpszCommandLine), call);
-    if (code != 0) Report(nullptr, code, call.wrong, 0);
+    if (code != 0) report(nullptr, code, call.wrong, 0);
     if (server.onSwitches) server.onSwitches(server.user, &call.switches.window);
     for (MapRun& map : call.maps) {
         if (server.onMap) server.onMap(server.user, map.path.c_str(), call.switches.refreshPeriod);
@@ -150,7 +159,7 @@ int32_t Serve(const MapServer& server) {
         for (const RunCard& card : map.cards)
             if (!card.input && card.memory && !card.memory->isSkipped)
                 map.NoteTrouble(CardName(false, card.number), "Its data are gone: nobody takes them from memory");
-        Report(&map, code, map.Reason(code), SteadyNanoseconds() - map.started);
+        report(&map, code, map.Reason(code), SteadyNanoseconds() - map.started);
         if (code == kMapUserAborted) break;
     }
     return code;

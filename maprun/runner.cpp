@@ -308,7 +308,8 @@ bool ShowStatus(RunFiles& files, const char* text, MAPSTATUS& status) {
     if (call.depth != 0 && call.parent) {
         // Whoever watches the calling map goes on seeing that one's counters.
         MAPSTATUS shown = call.parent->Map()->status;
-        const bool goesOn = ShowStatus(*call.parent, text, shown);
+        static const std::string running = Text("MappingRunFunction");
+        const bool goesOn = ShowStatus(*call.parent, text && *text ? text : running.c_str(), shown);
         status.nCallInterval = shown.nCallInterval;
         return goesOn;
     }

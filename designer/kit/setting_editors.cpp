@@ -6,6 +6,7 @@
 #include <QPainter>
 #include <QTimer>
 #include <QValidator>
+#include <algorithm>
 
 #include "designer/kit/looks.h"
 #include "designer/kit/theme.h"
@@ -94,7 +95,10 @@ QWidget* SettingEditors::MakeField(QWidget* parent, const SettingRow& row, const
         field->setValidator(new NumberValidator(row, field));
         return field;
     }
-    field->setMaxLength(row.length);
+    // A field cuts without a word what is longer; rows say by how much a path is too long.
+    constexpr int kMostPath = 4096;
+    const bool isPath = row.editor == SettingEditor::File || row.editor == SettingEditor::Folder;
+    field->setMaxLength(std::max({row.length, int(row.value.toString().size()), isPath ? kMostPath : 0}));
     if (row.editor == SettingEditor::Text) return field;
     QAction* const pick = field->addAction(Icon("open"), QLineEdit::TrailingPosition);
     pick->setToolTip(tr("Choose"));

@@ -30,6 +30,7 @@ void ForEachValue(const QList<SettingRow>& rows, const QStringList& around,
 SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, QWidget* parent)
     : QDialog(parent), task_(task), place_(place), below_(new HintLine) {
     setWindowTitle(task.title);
+    setWindowFilePath(task.whereTip);  // paths in the rows are seen from there
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     if (!task.where.isEmpty()) {

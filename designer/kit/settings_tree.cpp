@@ -13,6 +13,7 @@
 #include "designer/kit/looks.h"
 #include "designer/kit/page_printer.h"
 #include "designer/kit/setting_editors.h"
+#include "designer/model/base/stored_paths.h"
 
 namespace weft::designer {
 namespace {
@@ -22,6 +23,12 @@ constexpr int kHalf = 50, kWhole = 100;
 /// There may be hundreds of records.
 bool StaysClosed(const SettingRow& row) {
     return row.isRecord || row.isClosed;
+}
+
+/// Where a dialog begins: stored paths are seen from the file that the window is about.
+QString PathOf(const QWidget& widget, const QString& stored) {
+    const QString file = widget.window()->windowFilePath();
+    return file.isEmpty() ? stored : FullPath(file, stored);
 }
 
 bool IsPicked(SettingEditor editor) {
@@ -98,9 +105,9 @@ std::optional<QString> SettingsTree::Picked(const SettingRow& row) {
     const QString value = row.value.toString();
     switch (row.editor) {
         case SettingEditor::File:
-            return AskFile(this, {FileQuestion::Want::Open, row.label, value, row.picker, {}});
+            return AskFile(this, {FileQuestion::Want::Open, row.label, PathOf(*this, value), row.picker, {}});
         case SettingEditor::Folder:
-            return AskFile(this, {FileQuestion::Want::Folder, row.label, value, {}, {}});
+            return AskFile(this, {FileQuestion::Want::Folder, row.label, PathOf(*this, value), {}, {}});
         case SettingEditor::Colour: {
             const QColor chosen =
                 QColorDialog::getColor(ColourOf(value, palette().color(QPalette::Text)), this, row.label);

@@ -7,9 +7,11 @@
 #include "designer/kit/theme.h"
 #include "designer/server/server_window.h"
 #include "designer/server/watch_window.h"
+#include "host/notices.h"
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/product.h"
+#include "host/settings.h"
 #include "maprun/maprun.h"
 
 using namespace weft;
@@ -26,10 +28,22 @@ map one can be chosen there. Options are those of lumo; lumo --help lists them.
 RunPlan UsualPlan(const cmdserver::Arguments& arguments) {
     RunPlan plan;
     const std::string& settings = arguments.settingsFile;
-    if (!settings.empty()) plan.settingsFile = QString::fromStdString(AbsolutePath(settings, ProgramFolder()));
-    if (arguments.profileFile.empty()) return plan;
-    const std::optional<cmdserver::Profile> profile = cmdserver::Profile::Load(arguments.profileFile);
-    if (!profile) return plan;
+    const std::string home = HomeFolder();
+    const std::string path = settings.empty() ? JoinPath(home, "vrx.ini") : AbsolutePath(settings, ProgramFolder());
+    const std::optional<IniFile> found = IniFile::Load(path);
+    if (!settings.empty()) {
+        plan.settingsFile = QString::fromStdString(path);
+        if (!found) Notify("lumowindow", "The settings in " + path + " cannot be read.");
+    }
+    const std::string names = found ? found->Get("Execution", "ResourceCfgFile", "") : "";
+    if (!names.empty()) plan.resourceNames = QString::fromStdString(AbsolutePath(names, home));
+    const std::string& profileFile = arguments.profileFile;
+    if (profileFile.empty()) return plan;
+    const std::optional<cmdserver::Profile> profile = cmdserver::Profile::Load(profileFile);
+    if (!profile) {
+        Notify("lumowindow", "Nothing is profiled: " + profileFile + " cannot be read or lacks a setting.");
+        return plan;
+    }
     const auto least = [](uint16_t threshold) { return threshold == UINT16_MAX ? -1 : int(threshold); };
     const ProfileSettings& wanted = profile->settings;
     plan.kind = RunKind::Profile;
@@ -57,13 +71,17 @@ int main(int count, char** given) {
         arguments.wantsHelp ? std::fputs(kUsage, stdout) : std::printf("%s %s\n", kProductName, kProductVersion);
         return 0;
     }
+    QApplication::setQuitOnLastWindowClosed(false);  // a run without a window may ask questions
     ServerWindow window(UsualPlan(arguments));
-    window.show();
     QStringList maps;
     for (const char* map : arguments.maps) {
         if (map) maps.append(QString::fromUtf8(map));
     }
-    if (!maps.isEmpty()) window.Run(maps);
+    if (maps.isEmpty()) {
+        window.show();
+    } else {
+        window.Run(maps);  // shows it, unless they want none
+    }
     QApplication::exec();
     constexpr int kStatusBits = 0xFF;
     return window.Code() & kStatusBits;

@@ -1,5 +1,6 @@
 #include "designer/server/server_window.h"
 
+#include <QApplication>
 #include <QCloseEvent>
 #include <QFileInfo>
 #include <QMenuBar>
@@ -29,8 +30,7 @@ struct PreparedSettings {
     CardSurroundings around;
 
     PreparedSettings(const MapSetEntry& entry, const QString& map)
-        : options(CDGExecOptions::From(entry.ExeOpts)),
-          around{.folder = QFileInfo(map).path() + '/', .isCompiled = true} {
+        : options(CDGExecOptions::From(entry.ExeOpts)), around{.folder = QFileInfo(map).path(), .isCompiled = true} {
         for (const CARDINFO& card : std::span(entry.lpCardInfo, size_t(entry.nCards)))
             cards.append(CLauncherCardInfo::From(WatchedCardOf(card), QString::fromUtf8(card.szCardName)));
     }
@@ -88,13 +88,21 @@ void ServerWindow::Run(const QStringList& arguments, std::shared_ptr<RunCallerRe
     for (QAction* const start : starts_) start->setEnabled(false);
     ended_.clear();
     view_->Begin(tr("Running Map"));
-    connect(run_.get(), &MapRun::Began, this,
-            [this](const QString& path) { view_->Name(tr("Running %1").arg(QFileInfo(path).fileName())); });
-    connect(run_.get(), &MapRun::Progress, view_, &RunView::Show);
+    connect(run_.get(), &MapRun::Began, this, [this](const QString& path, bool isWatched) {
+        const QString name = QFileInfo(path).fileName();
+        running_ = tr("Running %1").arg(name);
+        setWindowTitle(tr("Command Server - %1").arg(name));
+        view_->Name(running_);
+        if (isWatched) show();
+    });
+    connect(run_.get(), &MapRun::Progress, this, [this](const MAPSTATUS& now, const QString& text) {
+        view_->Show(now);
+        view_->Name(text.isEmpty() ? running_ : text);
+    });
     connect(run_.get(), &MapRun::Switched, this, [this](bool closes, bool onlyOnSuccess, bool asks) {
         closesWhenDone_ = closes;
         onlyOnSuccess_ = onlyOnSuccess;
-        asksBeforeClosing_ = asks;
+        asksBeforeClosing_ |= asks;
     });
     connect(run_.get(), &MapRun::Noticed, this,
             [this](const QString& text) { QMessageBox::information(this, windowTitle(), text); });
@@ -104,6 +112,8 @@ void ServerWindow::Run(const QStringList& arguments, std::shared_ptr<RunCallerRe
     });
     connect(run_.get(), &MapRun::MapEnded, this, [this](const RunEndReport& end) {
         code_ = end.code;
+        lastEnd_ = end;
+        if (end.map.isEmpty()) show();  // it says what is wrong with the arguments
         const QString name = end.map.isEmpty() ? QString() : QFileInfo(end.map).fileName() + ": ";
         ended_ +=
             (ended_.isEmpty() ? "" : "\n") + name + end.sentence + (end.reason.isEmpty() ? "" : '\n' + end.reason);
@@ -115,7 +125,20 @@ void ServerWindow::End() {
     view_->End(ended_);
     run_.release()->deleteLater();
     for (QAction* const start : starts_) start->setEnabled(true);
+    if (!isVisible()) return EndUnseen();
     if (isClosing_ || (closesWhenDone_ && (code_ == 0 || !onlyOnSuccess_))) close();
+}
+
+void ServerWindow::EndUnseen() {
+    constexpr int kSecond = 1000;
+    if (code_ != 0) {
+        QMessageBox::warning(this, windowTitle(), ended_);
+    } else if (lastEnd_.tellsTime) {
+        const qint64 seconds = lastEnd_.milliseconds / kSecond;
+        QMessageBox::information(this, windowTitle(),
+                                 tr("Executing %1 took %2 seconds").arg(lastEnd_.map).arg(seconds));
+    }
+    QApplication::exit();
 }
 
 void ServerWindow::ChooseAndRun() {
@@ -153,7 +176,8 @@ void ServerWindow::closeEvent(QCloseEvent* event) {
         return void(close());
     }
     const bool mayClose = isClosing_ || !asksBeforeClosing_ || Confirm(this, tr("Close this window?"), tr("Close"));
-    mayClose ? event->accept() : event->ignore();
+    event->setAccepted(mayClose);
+    if (mayClose) QApplication::exit();
 }
 
 }  // namespace weft::designer

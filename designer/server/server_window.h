@@ -26,13 +26,16 @@ class ServerWindow : public QMainWindow {
     /// With settings that the person changes for this run.
     void SetUpAndRun();
     void End();
+    void EndUnseen();  ///< of maps that nobody wanted to watch
 
     const RunPlan usual_;
     RunView* view_;
     QList<QAction*> starts_;  ///< off while a map runs
     std::unique_ptr<MapRun> run_;
     int code_ = 0;
-    QString ended_;  ///< how the maps have ended
+    QString running_;  ///< what stands above the counters
+    QString ended_;    ///< how the maps have ended
+    RunEndReport lastEnd_;
     bool closesWhenDone_ = false, onlyOnSuccess_ = false, asksBeforeClosing_ = false, isClosing_ = false;
 };
 

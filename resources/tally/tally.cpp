@@ -222,7 +222,7 @@ bool TallyTable::OpenShared(bool isKeeper) {
         Trace(TallyEvent::ListCannotBeWritten, folder_);
         return false;
     }
-    const auto OpenGuard = [&] {
+    const auto openGuard = [&] {
         guardMemory_ = SharedMemory(GuardName(file.guard), sizeof(Guard), [&](void* memory) {
             MakeTable(file.guard, file.table, settings_.size,
                       [&](void* data) { Table::Format(data, settings_.size, Now()); });
@@ -231,7 +231,7 @@ bool TallyTable::OpenShared(bool isKeeper) {
         return guardMemory_.Error() != std::errc::permission_denied;
     };
     const ProcessFile wanted = file;
-    while (!OpenGuard()) ++file.guard;
+    while (!openGuard()) ++file.guard;
     guardNumber_ = file.guard;
     const bool hasMoved = file.guard != wanted.guard || file.table != wanted.table;
     if (hasMoved) list.Write(file);

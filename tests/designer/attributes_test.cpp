@@ -7,7 +7,9 @@
 
 #include "designer/kit/settings_tree.h"
 #include "designer/model/rows/type_rows.h"
+#include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/cards/object_view.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 #include "tests/treesmith/run_script.h"
@@ -204,8 +206,25 @@ TEST_F(Attributes, AnInputCardOpensAndClosesAsAWhole) {
     GoTo(Side::Input, "OrdersIn");
     Do("row.openAll");
     EXPECT_TRUE(IsSeen("input:OrdersIn", "Price"));
+    CMapEditDoc& source = *window_.Focus().Shown();
+    CCard card = source.Source().Cards(source.CurrentMap(), Side::Output).front();
+    card.name = "Bills";
+    ASSERT_TRUE(ChangeCard(source, source.CurrentMap(), Side::Output, "InvoicesOut", card));
+    EXPECT_TRUE(IsSeen("input:OrdersIn", "Price")) << "another card has changed";
     Do("row.closeAll");
     EXPECT_FALSE(IsSeen("input:OrdersIn", "Price"));
+}
+
+TEST_F(Attributes, AnObjectOfAnInputCardIsFoundByItsName) {
+    GoTo(Side::Input, "OrdersIn");
+    auto& view = dynamic_cast<ObjectView&>(View("input:OrdersIn"));
+    FindRequest asked;
+    asked.find = "price";
+    EXPECT_TRUE(view.Offers(EditCommand::Find) && view.FindNext(asked));
+    EXPECT_EQ(view.currentIndex().data(), "Price");
+    EXPECT_TRUE(IsSeen("input:OrdersIn", "Price")) << "the groups around it were closed";
+    asked.find = "(s)";
+    EXPECT_FALSE(view.FindNext(asked)) << "no part of a name";
 }
 
 TEST_F(Attributes, RowsFollowATreeThatIsSavedAgainAndAgain) {

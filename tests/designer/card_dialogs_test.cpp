@@ -1,9 +1,11 @@
 // Dialogs of cards stay open while the person works elsewhere. OK never changes a card that the dialog does not name.
+#include <QFileDialog>
 #include <QMessageBox>
 #include <QPushButton>
 
 #include "designer/kit/settings_dialog.h"
 #include "designer/model/source/cards.h"
+#include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/dialogs/card_dialog.h"
 #include "tests/designer/orders.h"
@@ -76,6 +78,39 @@ TEST_F(CardDialogs, MeanTheirCardsWhateverHappensMeanwhile) {
     const QPointer<SettingsDialog> gone = third;
     ASSERT_TRUE(DeleteCards(*doc_, map_, Side::Input, {"Third"}));
     EXPECT_FALSE(gone);
+}
+
+TEST_F(CardDialogs, KeepTheirFirstChoicesWhenOtherCardsChange) {
+    CCard card = Card(Side::Input, "Second");
+    card.access.adapter = {.id = 100, .file = "-URL http://127.0.0.1/"};  // HTTP has no scope of a whole map
+    ASSERT_TRUE(doc_->Edit("card", [&](SourceWriter& writer) {
+        return writer.Splice(map_, Side::Input, 1, 1, {card}) ? Done() : Refused("not stored");
+    }));
+    SettingsDialog* const dialog = Open(Side::Input, "Second");
+    Rename("Third", "Last");
+    const SettingsModel& settings = dialog->Tree().Settings();
+    EXPECT_EQ(settings.Row(settings.Find({"adapter", "transaction", "scope"})).value, int(CardScope::Card));
+}
+
+TEST_F(CardDialogs, ChooseFilesFromTheFolderOfTheSource) {
+    ASSERT_TRUE(QDir(folder_.path()).mkdir("in"));
+    SettingsDialog* const dialog = Open(Side::Input, "Second");
+    Set(*dialog, {"adapter", "path"}, "in/orders.txt");
+    dialog->activateWindow();
+    dialog->Tree().Open({"adapter", "path"});
+    QTest::keyClick(&dialog->Tree(), Qt::Key_F2);
+    auto* const field = dialog->Tree().findChild<QLineEdit*>();
+    ASSERT_TRUE(field);
+    field->actions().back()->trigger();
+    QString folder;
+    QTimer::singleShot(0, [&] {
+        auto* const ask = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(ask);
+        folder = ask->directory().path();
+        ask->reject();
+    });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !folder.isEmpty(); }));
+    EXPECT_EQ(folder, folder_.filePath("in"));
 }
 
 TEST_F(CardDialogs, WaitForARuleThatIsBeingTyped) {

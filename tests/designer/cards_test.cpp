@@ -167,7 +167,7 @@ TEST(CardSettings, OfNameSpacesFollowTheSchema) {
     const QTemporaryDir folder;
     const auto write = [&](const char* name, const char* prefix) {
         const std::string schema = std::string("<xs:schema xmlns:xs=\"http://www.w3.org/2001/XMLSchema\" xmlns:") +
-                                   prefix + "=\"urn:" + prefix + "\"/>";
+                                   prefix + "=\"urn:" + prefix + "\" xmlns:second=\"urn:" + prefix + "\"/>";
         ASSERT_FALSE(WriteFileSafely(folder.filePath(name).toStdString(), std::string_view(schema)));
     };
     write("a.xsd", "a");
@@ -180,6 +180,7 @@ TEST(CardSettings, OfNameSpacesFollowTheSchema) {
     };
     choose("a.xsd");
     EXPECT_TRUE(card.nameSpaces.contains("urn:a&a ")) << card.nameSpaces.toStdString();
+    EXPECT_EQ(card.nameSpaces.count("urn:a&"), 1);
     choose("b.xsd");
     EXPECT_TRUE(card.nameSpaces.contains("urn:b&b ") && !card.nameSpaces.contains("urn:a"));
     card.nameSpaces = "urn:mine&m ";
@@ -188,9 +189,10 @@ TEST(CardSettings, OfNameSpacesFollowTheSchema) {
 }
 
 TEST(CardAdapter, TextsOfAnotherKindGo) {
-    CAdapter adapter{.id = 0, .file = "in.txt"};
+    CAdapter adapter{.id = 0, .file = "in.txt", .scope = CardScope::Burst};
     ChangeAdapter(adapter, Side::Input, 5);
     EXPECT_EQ(adapter.file, "");
+    EXPECT_EQ(adapter.scope, CardScope::Map);
     adapter.file = "shop.qdq";
     ChangeAdapter(adapter, Side::Input, 0);
     EXPECT_EQ(adapter.file, "");

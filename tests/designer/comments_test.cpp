@@ -1,5 +1,6 @@
 // Comments that may stand between the parts of an input card: a tree of their own, whose names say where they stand.
 #include <QFile>
+#include <QLabel>
 #include <QProcess>
 
 #include "designer/model/settings/workspace.h"
@@ -73,6 +74,11 @@ TEST_F(Comments, AreDraggedWithTheirPlace) {
     objects.expand(Row(objects, "Inner (s)"));
     objects.setCurrentIndex(objects.model()->index(0, 0, Row(objects, "Inner (s)")));
     EXPECT_EQ(comments->Carry(comment)->text(), "Comment @ Inner:Src") << "no comment stands deeper";
+    const auto path = [this] { return window_.findChild<QLabel*>("attributePath")->text(); };
+    Click(View("comments:Src"), "Comment");
+    EXPECT_EQ(path(), "Comment Notes") << "its own attributes, not those of the card";
+    Click(objects, "Key");
+    EXPECT_EQ(path(), "Key Notes");
     ShowComments(false);
 }
 

@@ -18,6 +18,7 @@
 #include "designer/model/debug/map_run.h"
 #include "designer/model/debug/rule_rows.h"
 #include "designer/model/debug/run_plan.h"
+#include "designer/model/settings/workspace.h"
 #include "designer/model/source/carried.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
@@ -184,6 +185,7 @@ TEST_F(Debugging, ProfilesSeveralMapsAndTellsWhyOneFailed) {
 
 TEST_F(Debugging, PlatformsAreAskedFor) {
     const QString folder = folder_.path() + '/';
+    CMapEditWorkSpace::Remember("last platform", {});
     PlatformDialog dialog(*source_, Map("MakeInvoices"), false, nullptr);
     auto* const platforms = dialog.findChild<QListWidget*>("platforms");
     auto* const output = dialog.findChild<QLineEdit*>("output");

@@ -188,6 +188,10 @@ TEST_F(SystemWindow, MakesTheLauncherWriteAReportWhenAFileArrives) {
     Press(Qt::Key_Return);
     auto* const dialog = window_.findChild<SettingsDialog*>();
     ASSERT_TRUE(dialog);
+    Choose(*dialog, "inputs/Orders/adapter/path", "elsewhere.txt");
+    Wnd().findChild<QAction*>("system.takeCards")->trigger();
+    const SettingsModel& rows = dialog->Tree().Settings();
+    EXPECT_NE(rows.Row(rows.Find({"inputs", "Orders", "adapter", "path"})).text, "elsewhere.txt");
     Choose(*dialog, "inputs/Orders/adapter/path", "in/*.txt");
     Choose(*dialog, "inputs/Orders/event", 1);
     Choose(*dialog, "outputs/Report/adapter/path", "out/*.txt");

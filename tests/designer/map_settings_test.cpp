@@ -76,6 +76,23 @@ TEST_F(MapSettings, ShowWhatBelongsToAChoiceAndSayWhatIsMissing) {
     EXPECT_FALSE(Store());
 }
 
+TEST_F(MapSettings, TakeFoldersWithoutASeparatorAtTheirEnd) {
+    const auto value = [this](const char* path) {
+        return FindRow(MapSettingRows(options_), QString(path).split('/'))->value.toString().toStdString();
+    };
+    options_.numbers.bUseQMCforTrace = options_.numbers.bUseQMCforWork = 0;
+    options_.tracePath = options_.workFolder = "/var/log";
+    EXPECT_EQ(value("trace/folder/custom"), "/var/log");
+    EXPECT_EQ(value("work/folder/custom"), "/var/log");
+    Set("work/folder/custom", "/var/work");
+    EXPECT_EQ(options_.workFolder, "/var/work/");
+    Set("trace/name", 0);
+    Set("trace/name/custom", "run.qtr");
+    EXPECT_EQ(options_.tracePath, "/var/log/run.qtr");
+    Set("trace/name", 1);
+    EXPECT_EQ(options_.tracePath, "/var/log/");
+}
+
 TEST_F(MapSettings, TheApplianceRunsFilesOnly) {
     EXPECT_TRUE(Store(MapRuntime::Appliance));
     EXPECT_EQ(source_->Source().Runtime(map_), MapRuntime::Appliance);

@@ -1,4 +1,5 @@
 // A person maps a card: by dragging input objects onto its rows, then by keys alone.
+#include <QClipboard>
 #include <QDropEvent>
 #include <QTest>
 #include <QTreeView>
@@ -173,6 +174,30 @@ TEST_F(Mapping, TheCardBeforeThePersonStays) {
     EXPECT_EQ(outputs.FrontCard(), "Renamed");
     EXPECT_EQ(Find<OutputCardView>("output:Renamed").model()->index(0, 0).data(), "Renamed");
     ASSERT_TRUE(DeleteCards(source, map, Side::Output, {"Renamed"}));
+    EXPECT_EQ(outputs.FrontCard(), "Second");
+}
+
+TEST_F(Mapping, CopyTakesWhatWasClicked) {
+    const auto copied = [&](int column) {
+        const QModelIndex cell = Row(Output(), "Total").siblingAtColumn(column);
+        QTest::mouseClick(Output().viewport(), Qt::LeftButton, {}, Output().visualRect(cell).center());
+        Press('C', Qt::ControlModifier);
+        return QApplication::clipboard()->text().toStdString();
+    };
+    EXPECT_EQ(copied(COutputCardTreeInfo::Object), "Total:InvoiceOut");
+    EXPECT_EQ(copied(COutputCardTreeInfo::Rule), "=Quantity:OrderIn * Price:OrderIn");
+}
+
+TEST_F(Mapping, AnotherMapBeginsAtTheSamePlaceOfTheStack) {
+    CMapEditDoc& source = *window_.Focus().Shown();
+    for (const MapNumber map : source.Source().Maps()) {
+        CCard card = source.Source().Cards(map, Side::Output).front();
+        card.name = "Second";
+        ASSERT_TRUE(AddCard(source, map, Side::Output, card));
+    }
+    auto& outputs = dynamic_cast<CCardWnd&>(*window_.findChild<QMdiSubWindow*>("outputs"));
+    ASSERT_EQ(outputs.FrontCard(), "Second");
+    source.SetCurrentMap(source.Source().Find("MakeInvoices"));
     EXPECT_EQ(outputs.FrontCard(), "Second");
 }
 

@@ -218,9 +218,12 @@ TEST_F(Navigating, ByKeysMapsGoIntoAnotherSource) {
         static_cast<QDialog*>(dialog)->done(QDialog::Accepted);
     });
     Do("map.referIn");
-    const CMapEditDoc* const other = window_.Focus().Sources().Find(path);
+    CMapEditDoc* const other = window_.Focus().Sources().Find(path);
     ASSERT_TRUE(other);
-    EXPECT_EQ(other->Source().Reference(other->Source().Find("Totals")), "../MakeInvoices.qms");
+    const MapNumber reference = other->Source().Find("Totals");
+    EXPECT_EQ(other->Source().Reference(reference), "../MakeInvoices.qms");
+    window_.Focus().Ask({.source = other, .maps = {reference}});
+    EXPECT_FALSE(window_.findChild<QAction*>("map.build")->isEnabled()) << "it is built where it lives";
 }
 
 TEST_F(Navigating, OnlySiblingsAreSelectedTogether) {

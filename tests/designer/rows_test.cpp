@@ -1,6 +1,7 @@
 // Rows of output cards: where rules stand, and what a person does to several at once.
 #include <QAbstractItemModelTester>
 
+#include "designer/model/rows/name_search.h"
 #include "designer/model/rows/row_edits.h"
 #include "designer/model/rows/rule_search.h"
 #include "designer/model/rows/rule_table.h"
@@ -97,6 +98,24 @@ TEST_F(Rows, ARuleThatFindsNoRowIsUnresolvedAndSaysWhy) {
               "5 The card has no such object.");
 }
 
+TEST_F(Rows, UndoPutsRulesBackWhereAnotherOneStoodMeanwhile) {
+    const MapNumber map = Map("MakeInvoice");
+    source_->SetCurrentMap(map);
+    auto& card = *CRuleTable::Of(*source_).Card("InvoiceOut");
+    const QModelIndex whole = card.index(0, 1);
+    const auto rule = [&] { return card.Find(*ObjectName::Of("Customer:InvoiceOut")).siblingAtColumn(1).data(); };
+    const QVariant before = rule();
+    ASSERT_NE(before, "");
+    ASSERT_TRUE(ChangeRules(*source_, map, int(source_->Source().Rules(map).size()), 0, {{"InvoiceOut", "=NONE"}}));
+    EXPECT_EQ(whole.data(), "") << "its parts have rules";
+    RowEdits edits(*source_, map, card);
+    ASSERT_TRUE(edits.Clear(edits.Shown()));
+    EXPECT_EQ(whole.data(), "=NONE");
+    source_->Undo();
+    EXPECT_EQ(rule(), before);
+    EXPECT_EQ(whole.data(), "");
+}
+
 TEST_F(Rows, DropsBecomeRules) {
     using Kind = RulePiece::Kind;
     const struct {
@@ -145,9 +164,15 @@ TEST_F(Rows, SearchGoesThroughRulesAndNames) {
     EXPECT_EQ(ReplaceInRules(*source_, {}, TextPattern("LOWERCASE(", {}), "((").invalid, 1);
 
     auto& card = *CRuleTable::Of(*source_).Card("InvoiceOut");
-    const QModelIndex found = card.FindName({}, TextPattern("tier", {}), Direction::Down);
+    const auto find = [&](const QModelIndex& from, const char* name, Direction direction, int mostRows = kMostRows) {
+        const auto isEndless = [&](const QModelIndex& row) { return card.LiesWithinItself(row); };
+        return FindName(card, from, TextPattern(name, {}), direction, isEndless, mostRows);
+    };
+    const QModelIndex found = find({}, "tier", Direction::Down).row;
     EXPECT_EQ(found.data(), "Tier");
-    EXPECT_EQ(card.FindName(found, TextPattern("customer", {}), Direction::Up).data(), "Customer");
+    EXPECT_EQ(find(found, "customer", Direction::Up).row.data(), "Customer");
+    EXPECT_FALSE(find({}, "nowhere", Direction::Down).hasStopped) << "there is none";
+    EXPECT_TRUE(find({}, "tier", Direction::Down, 2).hasStopped) << "nobody knows";
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // The command server's window, from outside: as its callers start it.
 #include <gtest/gtest.h>
+#include <signal.h>
 
 #include <QFile>
 #include <QProcess>
@@ -15,6 +16,21 @@ struct ServerWindows : ::testing::Test {
     QTemporaryDir folder;
     QString Path(const char* name) const { return folder.filePath(name); }
     void SetUp() override { MakeOrders(folder); }
+
+    /// As a program does that has no function of its own to watch the run.
+    int32_t RunWatched() {
+        qputenv("DISPLAY", ":none");
+        const QByteArray line = '\'' + Path("MakeInvoices.qmc").toUtf8() + '\'';
+        RunCallerRecord caller{.bCloseDialog = 1, .bOwnStatus = 1};
+        EXITPARAM call{};
+        call.dwSize = EXITPARAM_SIZE;
+        call.byCallerFlags = EXIT_CALLER_MAP_GIVEN;
+        call.lpv = &caller;
+        call.lpDataToApp = const_cast<char*>(line.constData());
+        RunMap(&call);
+        qunsetenv("DISPLAY");
+        return call.nReturn;
+    }
 };
 
 TEST_F(ServerWindows, RunsMapsAndEndsWithTheLastCode) {
@@ -31,19 +47,34 @@ TEST_F(ServerWindows, ShowsTheRunOfAnotherProgram) {
     EXPECT_TRUE(window.waitForFinished());
     EXPECT_EQ(window.exitCode(), 0);
 
-    // A caller without a function of its own gets the window, and goes on when the map has run.
-    qputenv("DISPLAY", ":none");
-    const QByteArray line = '\'' + Path("MakeInvoices.qmc").toUtf8() + '\'';
-    RunCallerRecord caller{.bCloseDialog = 1, .bOwnStatus = 1};
-    EXITPARAM call{};
-    call.dwSize = EXITPARAM_SIZE;
-    call.byCallerFlags = EXIT_CALLER_MAP_GIVEN;
-    call.lpv = &caller;
-    call.lpDataToApp = const_cast<char*>(line.constData());
-    RunMap(&call);
-    qunsetenv("DISPLAY");
-    EXPECT_EQ(call.nReturn, 0) << call.szErrMsg;
+    EXPECT_EQ(RunWatched(), 0);
     EXPECT_TRUE(QFile::exists(Path("invoices.txt")));
+}
+
+/// Also in a program that does not want to hear how its children end.
+TEST_F(ServerWindows, ARunGoesOnWhenItsWindowCannotBe) {
+    const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
+    qputenv("QT_QPA_PLATFORM", "none");
+    struct sigaction ignored {
+    }, before{};
+    ignored.sa_handler = SIG_IGN;
+    sigaction(SIGCHLD, &ignored, &before);
+    EXPECT_EQ(RunWatched(), 0);
+    sigaction(SIGCHLD, &before, nullptr);
+    qputenv("QT_QPA_PLATFORM", platform);
+}
+
+TEST_F(ServerWindows, RunsUnseenWithTheNamesOfItsSettings) {
+    const auto write = [this](const char* name, const QString& text) {
+        return !WriteFileSafely(Path(name).toStdString(), text.toStdString());
+    };
+    ASSERT_TRUE(write("vrx.ini", "[Execution]\nResourceCfgFile=" + Path("names.txt") + '\n'));
+    ASSERT_TRUE(write("names.txt", "OUT=" + Path("named.txt") + '\n'));
+    QProcess window;
+    window.start(LUMOWINDOW, {"-N=" + Path("vrx.ini"), Path("MakeInvoices.qmc"), "-R0", "-OF1", "%OUT%"});
+    EXPECT_TRUE(window.waitForFinished());
+    EXPECT_EQ(window.exitCode(), 0);
+    EXPECT_TRUE(QFile::exists(Path("named.txt")));
 }
 
 }  // namespace

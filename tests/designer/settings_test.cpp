@@ -124,6 +124,15 @@ TEST_F(SettingsTreeTest, NumbersKeepTheirLimitsAndTheirWordForZero) {
     EXPECT_EQ(Text({"retry", "attempts"}), "For ever");
 }
 
+TEST_F(SettingsTreeTest, TextsThatAreLongerThanTheirFieldStayWhole) {
+    retry_.folder = QString(300, 'a');
+    tree_.Settings().Refresh();
+    Edit({"folder"});
+    ASSERT_TRUE(tree_.findChild<QLineEdit*>());
+    tree_.Commit();
+    EXPECT_EQ(retry_.folder.size(), 300);
+}
+
 TEST(SettingsDialog, StoresOnlyWhatIsRightAndFollowsWhatWasNotTouched) {
     Retry stored, edited;
     QList<Retry> kept;

@@ -352,7 +352,10 @@ SettingRow BackupRows(CardBackup& backup) {
                                 QList<NamedValue>(std::begin(kNames), std::end(kNames)),
                                 [&backup, path, keep](const QVariant& value) {
                                     backup.isUnique = value.toBool();
-                                    if (backup.isUnique) keep({path.folder, {}});
+                                    SettingPath now = path;
+                                    now.SetFolder(path.folder);  // a name may follow
+                                    if (backup.isUnique) now.name.clear();
+                                    keep(now);
                                 });
     if (!backup.isUnique) {
         name.children.append(ChoiceRow("action", T("Action"), nullptr, backup.appends, kFileActions));
@@ -541,6 +544,7 @@ void ChangeAdapter(CAdapter& adapter, Side side, quint16 now) {
     if (AccessTextOf(adapter.id) != AccessTextOf(now))
         for (QString* const text : {&adapter.file, &adapter.query, &adapter.table, &adapter.command}) text->clear();
     adapter.id = now;
+    adapter.scope = CardScope::Map;
     FitAdapter(adapter, side);
 }
 

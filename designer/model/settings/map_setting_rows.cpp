@@ -96,6 +96,17 @@ QString TooLong(const QString& path) {
     return WhyNotStored(path, EXEOPTS_TEXT_SIZE - 1);
 }
 
+/// Where no name is typed, the whole text is the folder, also without a separator at its end.
+template <auto Path, auto IsMapFolder>
+SettingPath PartsOf(const Options& options) {
+    const EXEOPTS& numbers = options.numbers;
+    const bool isMapFolder = numbers.*IsMapFolder;
+    bool hasName = false;
+    if constexpr (Path == &Options::auditPath) hasName = !numbers.bUniqueLog && !numbers.bDefaultAuditFileName;
+    if constexpr (Path == &Options::tracePath) hasName = !numbers.bDefaultTraceFileName;
+    return isMapFolder || hasName ? SettingPath::Of(options.*Path, isMapFolder) : SettingPath{options.*Path, {}};
+}
+
 template <auto Path, auto IsMapFolder>
 constexpr std::array<Row, 2> Folder(const char* path, const char* custom, bool (*isShown)(const Options&)) {
     Row where{.path = path,
@@ -105,7 +116,7 @@ constexpr std::array<Row, 2> Folder(const char* path, const char* custom, bool (
               .choices = kFolders};
     where.get = [](const Options& options) { return QVariant(qint64(options.numbers.*IsMapFolder)); };
     where.set = [](Options& options, const QVariant& value) {
-        SettingPath parts = SettingPath::Of(options.*Path, options.numbers.*IsMapFolder);
+        SettingPath parts = PartsOf<Path, IsMapFolder>(options);
         options.numbers.*IsMapFolder = value.toInt();
         if (value.toInt()) parts.SetFolder({});
         options.*Path = parts.Text();
@@ -115,16 +126,16 @@ constexpr std::array<Row, 2> Folder(const char* path, const char* custom, bool (
               .label = T("Custom folder"),
               .help = T("Seen from the folder of the compiled map; %NAME% is a resource name."),
               .editor = SettingEditor::Folder};
-    which.get = [](const Options& options) { return QVariant(SettingPath::Of(options.*Path, false).folder); };
+    which.get = [](const Options& options) { return QVariant(PartsOf<Path, IsMapFolder>(options).folder); };
     which.set = [](Options& options, const QVariant& value) {
-        SettingPath parts = SettingPath::Of(options.*Path, false);
+        SettingPath parts = PartsOf<Path, IsMapFolder>(options);
         parts.SetFolder(value.toString());
         options.*Path = parts.Text();
     };
     which.isShown = [](const Options& options) { return !(options.numbers.*IsMapFolder); };
     which.problem = [](const Options& options) {
-        return SettingPath::Of(options.*Path, false).folder.isEmpty() ? Missing(T("A folder is missing."))
-                                                                      : TooLong(options.*Path);
+        return PartsOf<Path, IsMapFolder>(options).folder.isEmpty() ? Missing(T("A folder is missing."))
+                                                                    : TooLong(options.*Path);
     };
     return {where, which};
 }
@@ -133,26 +144,27 @@ template <auto Path, auto IsMapFolder>
 constexpr Row CustomName(const char* path, bool (*isShown)(const Options&)) {
     Row row{.path = path, .label = T("Custom name"), .help = T("Without a folder."), .editor = SettingEditor::Text};
     row.get = [](const Options& options) {
-        return QVariant(SettingPath::Of(options.*Path, options.numbers.*IsMapFolder).name);
+        return QVariant(PartsOf<Path, IsMapFolder>(options).name);
     };
     row.set = [](Options& options, const QVariant& value) {
-        SettingPath parts = SettingPath::Of(options.*Path, options.numbers.*IsMapFolder);
+        SettingPath parts = PartsOf<Path, IsMapFolder>(options);
         parts.SetName(value.toString());
         options.*Path = parts.Text();
     };
     row.isShown = isShown;
     row.problem = [](const Options& options) {
-        return SettingPath::Of(options.*Path, options.numbers.*IsMapFolder).name.isEmpty()
-                   ? Missing(T("A file name is missing."))
-                   : TooLong(options.*Path);
+        return PartsOf<Path, IsMapFolder>(options).name.isEmpty() ? Missing(T("A file name is missing."))
+                                                                  : TooLong(options.*Path);
     };
     return row;
 }
 
+/// A name can stand behind the folder, or no longer stands there. Before the choice is stored.
 template <auto Path, auto IsMapFolder>
-void DropName(Options& options) {
-    SettingPath parts = SettingPath::Of(options.*Path, options.numbers.*IsMapFolder);
-    parts.SetName({});
+void ChangeName(Options& options, bool isTyped) {
+    SettingPath parts = PartsOf<Path, IsMapFolder>(options);
+    parts.SetFolder(parts.folder);
+    if (!isTyped) parts.SetName({});
     options.*Path = parts.Text();
 }
 
@@ -202,10 +214,10 @@ constexpr Row AuditName() {
             .choices = kLogNames};
     row.get = [](const Options& options) { return QVariant(LogNameOf(options)); };
     row.set = [](Options& options, const QVariant& value) {
+        ChangeName<&Options::auditPath, &EXEOPTS::bUseQMCforAudit>(options, value.toLongLong() == kCustomName);
         options.numbers.bUniqueLog = value.toLongLong() == kUniqueName;
         if (options.numbers.bUniqueLog) options.numbers.bAppendLog = 0;
         options.numbers.bDefaultAuditFileName = value.toLongLong() != kCustomName;
-        if (value.toLongLong() != kCustomName) DropName<&Options::auditPath, &EXEOPTS::bUseQMCforAudit>(options);
     };
     row.isShown = Is<&EXEOPTS::bMemoryLog, 0>;
     return row;
@@ -274,8 +286,8 @@ constexpr Row TraceName() {
     Row row = Choice<&EXEOPTS::bDefaultTraceFileName>(
         "trace/name", T("File name"), T("The default name is that of the map, with the ending .qtr."), kTraceNames);
     row.set = [](Options& options, const QVariant& value) {
+        ChangeName<&Options::tracePath, &EXEOPTS::bUseQMCforTrace>(options, !value.toBool());
         options.numbers.bDefaultTraceFileName = value.toInt();
-        if (value.toInt()) DropName<&Options::tracePath, &EXEOPTS::bUseQMCforTrace>(options);
     };
     return row;
 }
@@ -339,15 +351,8 @@ constexpr Row kWork[] = {
     Number<&EXEOPTS::wPageSizeInK>("work/size", T("Page size"), T("In KiB."), 1),
     Number<&EXEOPTS::wPageCount>("work/count", T("Pages"), T("How many of them lie in memory."), 1),
 };
-constexpr auto kWorkFolder = [] {
-    auto rows = Folder<&Options::workFolder, &EXEOPTS::bUseQMCforWork>("work/folder", "work/folder/custom", IsInFiles);
-    // The whole text is the folder.
-    rows[0].set = [](Options& options, const QVariant& value) {
-        options.numbers.bUseQMCforWork = value.toInt();
-        if (value.toInt()) options.workFolder.clear();
-    };
-    return rows;
-}();
+constexpr auto kWorkFolder =
+    Folder<&Options::workFolder, &EXEOPTS::bUseQMCforWork>("work/folder", "work/folder/custom", IsInFiles);
 constexpr Row kWorkFiles[] = {
     ShownIf(Choice<&EXEOPTS::nWorkFileType>("work/names", T("File names"),
                                             T("Unique ones let several runs of a map work side by side."), kWorkNames),

@@ -26,9 +26,13 @@ std::optional<QList<NameSpace>> NameSpacesOfSchema(const QString& path) {
     const auto schema = xml::XmlFile::Read(path.toStdString());
     if (!schema) return {};
     QList<NameSpace> spaces;
-    for (const auto& [prefix, nameSpace] : schema->Namespaces())
-        spaces.append(
-            {QString::fromStdU16String(std::u16string(nameSpace)), QString::fromStdU16String(std::u16string(prefix))});
+    for (const auto& [prefix, nameSpace] : schema->Namespaces()) {
+        const NameSpace found{QString::fromStdU16String(std::u16string(nameSpace)),
+                              QString::fromStdU16String(std::u16string(prefix))};
+        // Schemas often have a second prefix for one; cards have room for the first.
+        const auto isFound = [&](const NameSpace& known) { return known.address == found.address; };
+        if (std::ranges::none_of(spaces, isFound)) spaces.append(found);
+    }
     return spaces;
 }
 

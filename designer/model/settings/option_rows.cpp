@@ -179,8 +179,8 @@ constexpr Row kGeneral[] = {
                                    T("A build tells its errors only.")),
     Switch<&O::ignoresBlanksInRules>("general/ignoreBlanks", T("Ignore white space"),
                                      T("Rules that differ in blanks and line ends only count as equal.")),
-    Font<&O::designer>("general/font"),
-    TextColour<&O::designer>("general/colour"),
+    Font<&O::designer>("general/font", T("Font of types to choose")),
+    TextColour<&O::designer>("general/colour", T("Colour of types to choose")),
 };
 
 constexpr Row kPrinting[] = {

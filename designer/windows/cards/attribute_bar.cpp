@@ -97,6 +97,12 @@ void AttributeBar::showEvent(QShowEvent* event) {
     Refresh();
 }
 
+void AttributeBar::ShowComment(const MapPlace& card, const ObjectName& comment) {
+    commented_ = card;
+    comment_ = comment;
+    Refresh();
+}
+
 void AttributeBar::Refresh() {
     if (!isVisible()) return;
     if (source_ != focus_.Place().source) {
@@ -124,7 +130,10 @@ QString AttributeBar::Find() {
     const TypeId type = tree_->Find(card->type);
     if (type == TypeId::None) return tr("%1 has no type %2.").arg(tree_->Path(), card->type);
     const auto name = ObjectName::Of(place.object.isEmpty() ? place.Card() : place.object);
-    if (name) object_ = TypeOf(*tree_, type, *name);
+    if (comment_ && place == commented_)
+        object_ = TypeOf(*tree_, tree_->CommentOf(type), *comment_);
+    else if (name)
+        object_ = TypeOf(*tree_, type, *name);
     return object_.type == TypeId::None ? nothing : PathOf(*tree_, object_.type);
 }
 

@@ -22,6 +22,9 @@ class AttributeBar : public QWidget, public EditTarget {
     explicit AttributeBar(MapFocus&);
     bool Offers(EditCommand) const override;
     void Do(EditCommand) override;
+    /// While MapFocus is at `card`: a comment is no object, so no place names it. Its outermost name is that of the
+    /// comment type.
+    void ShowComment(const MapPlace& card, const ObjectName& comment);
 
   protected:
     void showEvent(QShowEvent*) override;
@@ -37,6 +40,8 @@ class AttributeBar : public QWidget, public EditTarget {
     QPointer<CMapEditDoc> source_;
     std::shared_ptr<const TypeTree> tree_;
     ObjectType object_;
+    MapPlace commented_;
+    std::optional<ObjectName> comment_;
     QLabel* path_;
     QTabWidget* tabs_;
     SettingsTree *type_, *component_, *values_;

@@ -177,9 +177,10 @@ void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent) {
                                 .rows = [edited, side, now] { return CardRows(edited->card, side, Around(now())); },
                                 .stored =
                                     [side](const MapPlace& at) {
-                                        const CCard in =
+                                        CCard in =
                                             at.source->Source().Card(at.Map(), side, at.Card()).value_or(CCard());
-                                        return CardRows(in, side, Around(at));
+                                        FitAdapter(in.access.adapter, side);  // as what the dialog began with
+                                        return CardRows(std::as_const(in), side, Around(at));
                                     },
                                 .store = [edited, &focus](const MapPlace& at) { return StoreCard(focus, at, *edited); },
                                 .isReadOnly = place.source->Source().Reference(place.Map()).has_value()};

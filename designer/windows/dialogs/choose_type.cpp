@@ -10,6 +10,7 @@
 #include <QVBoxLayout>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/looks.h"
 #include "designer/kit/picture_rows.h"
 #include "designer/kit/theme.h"
 #include "designer/kit/window_place.h"
@@ -55,6 +56,7 @@ std::optional<QString> ChooseType(QWidget* parent, const QString& treeFile, cons
     view->setHeaderHidden(true);
     view->setUniformRowHeights(true);
     view->setItemDelegate(new PictureRows(view));
+    FollowLook(view, [](const DesignerOptions& options) { return options.designer; });
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     for (QWidget* const part : std::initializer_list<QWidget*>{field, view, buttons}) parts->addWidget(part);
 

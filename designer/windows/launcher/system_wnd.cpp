@@ -229,6 +229,12 @@ void SystemWnd::Change() {
 
 void SystemWnd::TakeCards() {
     const SystemDocument::Map& map = *document_->Find(Selected()->map);
+    // The OK of its open settings would bring the old cards back.
+    if (SettingsDialog* const open = dialogs_.value(map.id)) {
+        open->activateWindow();
+        emit open->Tree().CommandChosen(kTakeCards, {"map"});
+        return;
+    }
     WatchDefinition watch = map.watch;
     watch.cards = document_->Compiled(watch).built.cards;
     document_->Change(map.id, watch);

@@ -72,7 +72,7 @@ NamesReplaced ReplaceNames(MapSources& sources, const FindRequest& asked, const 
                 if (only)
                     hits.removeIf([&](const SearchHit& hit) {
                         return hit.map != only->Map() || hit.card != only->Card() ||
-                               (!hit.card.isEmpty() && hit.side != only->side);
+                               (hit.card.isEmpty() ? only->side.has_value() : hit.side != only->side);
                     });
                 const ReplaceReport report = Replace(*source, hits, kind, pattern, asked.by);
                 count += report.replaced;

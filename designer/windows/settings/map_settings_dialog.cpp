@@ -22,6 +22,7 @@ SettingsDialog* MakeDialog(const MapPlace& place, QWidget* parent) {
     };
     const SettingsTask task{.title = title(place),
                             .where = place.source->Name(),
+                            .whereTip = place.source->Source().Path(),
                             .rows = [edited] { return MapRecordRows(*edited); },
                             .stored =
                                 [](const MapPlace& now) {

@@ -32,8 +32,8 @@ MapModel::MapModel(const std::u16string& sourcePath, const std::u16string& map)
 }
 
 bool MapModel::AddCard(uint16_t map, uint16_t number, compiler::Owned<SourceCardEx>& card, bool isInput) {
-    if (!card.lpszName || !card.lpszTypeName || !card.lpszTreeName) return false;
-    TreeFile tree = {card.lpszTreeName, {}};
+    if (!card.lpszName) return false;
+    TreeFile tree = {std::u16string(TextView(card.lpszTreeName)), {}};
     ResolveTreePaths(at_.handle, number, &card);
     tree.path = TextView(card.lpszTreeName);
     try {

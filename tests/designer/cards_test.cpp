@@ -6,6 +6,7 @@
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
+#include "formats/adapters.h"
 #include "host/files.h"
 #include "tests/designer/orders.h"
 
@@ -63,6 +64,15 @@ TEST_F(Cards, ConvertKeepsAuditsAndDropsRules) {
     EXPECT_EQ(Names(Side::Input), "OrderIn InvoiceOut");
     EXPECT_TRUE(source_->Source().Rules(map_).isEmpty());
     EXPECT_EQ(source_->Source().Audits(map_).size(), 2);
+
+    CCard card = Card(Side::Input, "OrderIn");
+    card.access.adapter.id = CARD_ADAPTER_MEMORY;
+    card.access.adapter.file = "its data";
+    ASSERT_TRUE(ChangeCard(*source_, map_, Side::Input, "OrderIn", card));
+    ASSERT_TRUE(ConvertCards(*source_, map_, Side::Input, {"OrderIn"}));
+    const CAdapter file = Card(Side::Output, "OrderIn").access.adapter;
+    EXPECT_EQ(file.id, kAdapterFile);
+    EXPECT_EQ(file.file, "") << "no file of this name is written";
 }
 
 TEST_F(Cards, CopiesBringTheirRulesUnderAFreeName) {

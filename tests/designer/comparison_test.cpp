@@ -105,6 +105,11 @@ class ComparisonTest : public OrdersTest {
     const QString old_ = folder_.filePath("old.qms");
 };
 
+TEST(ComparedEntries, AreTheSameWhateverEndsTheirLines) {
+    const EntryCopy one{"A:Out", {"A:Out", "=1 +\r\n2"}, {}}, other{"A:Out", {"A:Out", "=1 +\n2"}, {}};
+    for (const Aspect aspect : {Aspect::Rules, Aspect::Remarks}) EXPECT_TRUE(IsSame(aspect, one, other, Blanks::Count));
+}
+
 TEST_F(ComparisonTest, TellsEachChangeOfACopyAndNothingElse) {
     const SourceCopy old = CopyOf(old_);
     const MapNumber called = Map("MakeInvoice"), top = Map("MakeInvoices");

@@ -2,11 +2,16 @@
 #include "designer/kit/rule_edit.h"
 
 #include <QAction>
+#include <QListView>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QStandardItemModel>
 
+#include "designer/kit/rule_cells.h"
 #include "designer/kit/rule_colours.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/model/source/maps.h"
+#include "designer/model/source/named_in_rule.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/function_table.h"
 #include "designer/windows/rules/rule_bar.h"
@@ -64,6 +69,43 @@ TEST(RuleEdit, KeepsLineEndsAndTheLimit) {
     EXPECT_EQ(edit.toPlainText().right(3).toStdString(), "123") << "only what is too long is taken back";
     EXPECT_EQ(edit.toPlainText().size(), kLongestRule);
     EXPECT_GT(FunctionTable().size(), 100);
+
+    const QString old = "=1 +\r2 +\u20283";
+    edit.SetRule(old);
+    EXPECT_FALSE(edit.IsChanged()) << "line ends of other programs";
+    EXPECT_EQ(edit.Rule(), old);
+    edit.SetRule('=' + QString(kLongestRule + 10, '1'));
+    edit.moveCursor(QTextCursor::End);
+    edit.insertPlainText("2");
+    edit.textCursor().deletePreviousChar();
+    EXPECT_EQ(edit.toPlainText().size(), kLongestRule + 10) << "it becomes shorter, not longer";
+}
+
+TEST(RuleCells, SeeThatACommentEndsWithItsLine) {
+    CMapEditWorkSpace& workspace = CMapEditWorkSpace::GetItsInstance();
+    const DesignerOptions before = workspace.Options();
+    DesignerOptions options = before;
+    options.coloursTokens = true;
+    std::ranges::fill(options.tokenColours, "#000000");
+    options.tokenColours[kClassKeyword] = "#ff0000";
+    ASSERT_TRUE(workspace.SetOptions(options));
+    const auto hasRed = [](const char* rule) {
+        QStandardItemModel rules;
+        rules.appendRow(new QStandardItem(rule));
+        rules.item(0)->setSizeHint({500, 24});
+        QListView view;
+        view.setModel(&rules);
+        view.setItemDelegate(new RuleCells(Qt::UserRole, &view));
+        view.resize(600, 60);
+        const QImage image = view.grab().toImage();
+        for (int y = 0; y < image.height(); ++y)
+            for (int x = 0; x < image.width(); ++x)
+                if (const QColor pixel = image.pixelColor(x, y); pixel.red() > pixel.green() + 100) return true;
+        return false;
+    };
+    EXPECT_TRUE(hasRed("=1 // one\r\n+ ABS(2)"));
+    EXPECT_FALSE(hasRed("=1 // one + ABS(2)"));
+    EXPECT_TRUE(workspace.SetOptions(before));
 }
 
 TEST(RuleEdit, EndsAnEditByTheChosenKeysAndTypesTheOther) {
@@ -132,6 +174,15 @@ TEST(RuleEdit, ColoursTokensAsTheOptionsWant) {
     EXPECT_TRUE(workspace.SetOptions(options));
     EXPECT_NE(colours("=ABS(1)").find("ABS #010203"), std::string::npos) << colours("=ABS(1)");
     EXPECT_TRUE(workspace.SetOptions(before));
+}
+
+TEST(RuleProperties, AreKnownBeforeTheSourceHasAFile) {
+    QTemporaryDir folder;
+    const auto source = CMapEditDoc::Create(folder.filePath("new.qms"));
+    ASSERT_TRUE(source && CreateNewMap(*source, "Main"));
+    QList<NamedInRule> names;
+    ASSERT_TRUE(ReadNamesIn(*source, source->Source().Find("Main"), "Out", "=ABS(1)", &names));
+    EXPECT_EQ(names.size(), 1);
 }
 
 class RuleSearch : public PersonTest {};

@@ -342,8 +342,9 @@ TEST_F(Analyzer, TellsWhatARuleNames) {
 TEST_F(Analyzer, TellsWhatRulesNameBesideCardsThatAreBroken) {
     std::string gone = "gone.qtt";
     const auto lose = [&gone](SourceCard& card) { card.lpszTreeName = gone.data(); };
+    const auto begin = [](SourceCard& card) { card.lpszTreeName = card.lpszTypeName = nullptr; };
     const char *const sound = "=Make(A:From1, A:Lost, $)", *const broken = "=UPPERCASE(A:From1)";
-    shop_.Map("Main", {{"Lost", "Row", lose}, {"From1", "Row"}, {"Strange", "Nothing"}},
+    shop_.Map("Main", {{"Lost", "Row", lose}, {"From1", "Row"}, {"Strange", "Nothing"}, {"Begun", "", begin}},
               {{"Out", "File"}, {"Gone", "Row", lose}}, {{"Lots:Out", sound}, {"Row:Out", sound}, {"A:Gone", broken}});
     Save();
     const auto tell = [this](const char* object, const char* rule) {

@@ -169,7 +169,9 @@ Aspects DifferenceOf(const CardCopy& left, const CardCopy& right, Blanks blanks)
 }
 
 bool IsSame(Aspect aspect, const EntryCopy& left, const EntryCopy& right, Blanks blanks) {
-    if (left.texts.mid(1) == right.texts.mid(1)) return true;
+    // How lines end says only who wrote them.
+    const auto textsOf = [](const EntryCopy& entry) { return entry.texts.mid(1).replaceInStrings("\r\n", "\n"); };
+    if (textsOf(left) == textsOf(right)) return true;
     const bool isRule = aspect == Aspect::Rules || aspect == Aspect::UnresolvedRules;
     if (!isRule || blanks == Blanks::Count) return false;
     const RuleDifferences differences = CompareRules(left.texts.back(), right.texts.back(), blanks);

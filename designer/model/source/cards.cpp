@@ -103,7 +103,9 @@ void Convert(CCard& card, Side now) {
     CAdapter& adapter = card.access.adapter;
     std::swap(adapter.query, adapter.table);
     const DataPlace place = PlaceOfData(adapter.id);
-    if (place == (now == Side::Input ? DataPlace::Nowhere : DataPlace::Memory)) adapter.id = kAdapterFile;
+    // What the adapter was told is no path.
+    if (place == (now == Side::Input ? DataPlace::Nowhere : DataPlace::Memory))
+        ChangeAdapter(adapter, now, kAdapterFile);
     adapter.onSuccess = adapter.onSuccess == kUpdatesInput ? 1 : adapter.onSuccess;
     FitAdapter(adapter, now);
     card.partner = 0;

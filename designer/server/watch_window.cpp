@@ -1,10 +1,12 @@
 #include "designer/server/watch_window.h"
 
-#include <unistd.h>
-
 #include <QCloseEvent>
-#include <array>
+#include <QCoreApplication>
+#include <QPointer>
 #include <cstdio>
+#include <iostream>
+#include <thread>
+#include <utility>
 
 namespace weft::designer {
 namespace {
@@ -16,29 +18,31 @@ void TellCancel() {
 
 }  // namespace
 
-WatchWindow::WatchWindow() : view_(new RunView), news_(STDIN_FILENO, QSocketNotifier::Read) {
+WatchWindow::WatchWindow() : view_(new RunView) {
     setWindowTitle(tr("Command Server"));
     setCentralWidget(view_);
     view_->Begin(tr("Running Map"));
     connect(view_, &RunView::Cancelled, this, TellCancel);
-    connect(&news_, &QSocketNotifier::activated, this, &WatchWindow::Read);
+    // Reading waits for the other program, and may wait for ever.
+    std::thread([to = QPointer<WatchWindow>(this)] {
+        const auto tell = [&to](auto what) {
+            if (QCoreApplication* const program = QCoreApplication::instance())
+                QMetaObject::invokeMethod(
+                    program,
+                    [to, what] {
+                        if (to) what(*to);
+                    },
+                    Qt::QueuedConnection);
+        };
+        for (std::string line; std::getline(std::cin, line);)
+            if (!line.empty()) tell([line](WatchWindow& window) { window.Take(QByteArray::fromStdString(line)); });
+        tell([](WatchWindow& window) { window.EndWithoutWord(); });
+    }).detach();
 }
 
-void WatchWindow::Read() {
-    constexpr size_t kBlock = 4096;
-    std::array<char, kBlock> block{};
-    const ssize_t got = read(STDIN_FILENO, block.data(), block.size());
-    if (got <= 0) {
-        // Without a last line the other program has ended in the midst of it.
-        news_.setEnabled(false);
-        if (std::exchange(isRunning_, false)) view_->End(tr("The program that ran the map has ended."));
-        return;
-    }
-    rest_.append(block.data(), got);
-    for (qsizetype end = rest_.indexOf('\n'); end >= 0; end = rest_.indexOf('\n')) {
-        if (end > 0) Take(rest_.left(end));  // an empty one says that nothing is new
-        rest_.remove(0, end + 1);
-    }
+/// Without a last line the other program has ended in the midst of its run.
+void WatchWindow::EndWithoutWord() {
+    if (std::exchange(isRunning_, false)) view_->End(tr("The program that ran the map has ended."));
 }
 
 void WatchWindow::Take(const QByteArray& line) {

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <QMainWindow>
-#include <QSocketNotifier>
 
 #include "designer/server/run_view.h"
 
@@ -18,12 +17,10 @@ class WatchWindow : public QMainWindow {
     void closeEvent(QCloseEvent*) override;
 
   private:
-    void Read();
+    void EndWithoutWord();
     void Take(const QByteArray& line);
 
     RunView* view_;
-    QSocketNotifier news_;
-    QByteArray rest_;  ///< of a line that has not ended
     bool isRunning_ = true;
 };
 

@@ -48,7 +48,7 @@ class LargeValues : public testing::Test {
         Start({WEFT_LUMO, map + ".qmc", "-R0"});
         Start({"cmp", "rows.txt", "out.txt"});
 #ifndef __SANITIZE_ADDRESS__
-        constexpr long kMostKilobytes = 32 * 1024;
+        constexpr long kMostKilobytes = 64 * 1024;  // a value alone is larger
         rusage usage{};
         getrusage(RUSAGE_CHILDREN, &usage);
         EXPECT_LT(usage.ru_maxrss, kMostKilobytes);

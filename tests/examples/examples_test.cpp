@@ -95,6 +95,12 @@ TEST(Examples, ReadyFormatsReadAndWriteTheirSamples) {
         const std::string copy = example.Read(row.copy), sample = example.Read(row.sample);
         EXPECT_EQ(copy, name == "invoic" ? WithoutLineEnds(sample) : sample);
     }
+    // What a copy cannot show: the number of the first record is 1.
+    example.Replace("host.xml", "=Name:From", "=NUMBERTOTEXT(Id:From)");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "host.qts", "host.xml", "CopyHost", "."}).status, 0);
+    EXPECT_EQ(example.Run({WEFT_LUMO, "CopyHost", "-R0"}), Outcome());
+    EXPECT_EQ(example.Read("copy.dat").substr(6, 2), "\xF1\x40");
+
     constexpr struct {
         std::string_view data, copy;
     } kForms[] = {
@@ -130,8 +136,7 @@ TEST(Examples, WrongRowsAreSortedOutWithTheirReasons) {
     EXPECT_EQ(example.Read("right.csv"), "id,name,town\n1,\"Ann \"\"A\"\", B\",Lyon\n2,Bob,\"two\nlines\"\n3,Jörg,\n");
     EXPECT_EQ(example.Read("wrong.csv"), "x,\"a, b\",c\n4,a,b,c\n");
     const std::string log = example.Read("SortOut.log");
-    for (const std::string_view line :
-         {"<Remark>customers.csv line 5: Row, Id", "<Remark>customers.csv line 6: "})
+    for (const std::string_view line : {"<Remark>customers.csv line 5: Row, Id", "<Remark>customers.csv line 6: "})
         EXPECT_NE(log.find(line), log.npos) << log;
 }
 
@@ -334,7 +339,7 @@ TEST(Examples, KeepWhatSomebodyDrewAfterTheText) {
     EXPECT_EQ(example.Run(build).status, 0);
     const std::string drawn = example.Read("trade.qtt");
     example.Replace("trade.qts", "<SIZE>0,31", "<SIZE>0,30");
-    example.Run({"touch", "trade.qtt"});
+    example.Run({"touch", "-d", "2 seconds", "trade.qtt"});  // drawn after the text was written
     EXPECT_EQ(example.Run(build),
               Outcome({0,
                        "warning: trade.qtt had changes that its text lacks: the old one is now trade.qtt.bak\n"

@@ -14,7 +14,7 @@ namespace weft::engine {
 namespace {
 
 /// Making an index costs about as much as one search.
-constexpr uint32_t kSearchesBefore = 2;
+constexpr uint32_t kSearchesBefore = 1;
 constexpr size_t kMostKeys = 1 << 24;
 
 uint32_t HashOfText(std::string_view text) {
@@ -51,6 +51,25 @@ std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
     if (!isText || !IsExact(run.texts.Set(value.charset))) return std::nullopt;
     const std::string_view text = TextOf(run, value, kCharsetUtf8);
     return HashOfText(text.substr(0, text.find_last_not_of(' ') + 1));  // blanks at the end do not count
+}
+
+/// Null when there are too many members.
+std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) {
+    const KeyedCondition& keyed = *call.keyed;
+    const bool asNumber = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type).number != nullptr;
+    std::vector<KeyTable::Key> keys;
+    std::vector<ObjectRef> objects;
+    if (frame.BeginSeries(call.series)) {
+        do {
+            const Arena::Scope scope(frame.run.arena);
+            const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), asNumber);
+            if (!hash) continue;
+            if (keys.size() == kMostKeys) return nullptr;
+            keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
+            for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
+        } while (frame.NextCombination(call.series));
+    }
+    return std::make_shared<const KeyTable>(std::move(keys), std::move(objects), keyed.steps.size());
 }
 
 }  // namespace
@@ -107,12 +126,13 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
     if (!whole.object || !frame.state.IsLasting(whole.card)) return std::nullopt;
 
     KeyIndex& index = frame.state.indexes[call.site];
-    if (index.card_ != whole.card || index.whole_ != whole.object) {
+    if (index.card != whole.card || index.whole_ != whole.object) {
         index = {};
-        index.card_ = whole.card;
+        index.card = whole.card;
         index.whole_ = whole.object;
     }
-    if (index.isTooLarge_ || ++index.searches_ <= kSearchesBefore) return std::nullopt;
+    const uint32_t searchesBefore = whole.card->isShared ? 0 : kSearchesBefore;
+    if (index.isTooLarge_ || ++index.searches_ <= searchesBefore) return std::nullopt;
 
     std::optional<uint32_t> wanted;
     {
@@ -120,28 +140,20 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
         wanted = HashOf(run, frame.Evaluate(*keyed->wanted), form.number != nullptr);
     }
     if (!wanted) return std::nullopt;
-    if (!index.table_) index.Make(frame, call);
+    if (!index.table_) index.MakeTable(frame, call);
     if (!index.table_) return std::nullopt;
     return Candidates(frame, call, index.table_, *wanted);
 }
 
-void KeyIndex::Make(RuleFrame& frame, const RuleNode& call) {
-    const KeyedCondition& keyed = *call.keyed;
-    const bool asNumber = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type).number != nullptr;
-    std::vector<KeyTable::Key> keys;
-    std::vector<ObjectRef> objects;
-    if (frame.BeginSeries(call.series)) {
-        do {
-            const Arena::Scope scope(frame.run.arena);
-            const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), asNumber);
-            if (!hash) continue;
-            keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
-            for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
-            isTooLarge_ = keys.size() > kMostKeys;
-        } while (!isTooLarge_ && frame.NextCombination(call.series));
+void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {
+    const auto make = [&] { return TableOf(frame, call); };
+    if (card->isShared) {
+        const auto shared =
+            std::make_shared<const std::shared_ptr<const KeyTable>>(frame.state.tables->Take(call.site, whole_, make));
+        table_ = {shared, shared->get()};  // counts who uses it on this thread only, as all threads would wait there
     }
-    if (!isTooLarge_)
-        table_ = std::make_shared<const KeyTable>(std::move(keys), std::move(objects), keyed.steps.size());
+    if (!table_) table_ = make();
+    isTooLarge_ = !table_;
 }
 
 }  // namespace weft::engine

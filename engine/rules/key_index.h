@@ -11,8 +11,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/rules/plan.h"
@@ -46,6 +48,29 @@ class KeyTable {
     int shift_;                     // to these
 };
 
+/// Those for searches in cards that several threads look at: who needs one first makes it for all.
+class SharedTables {
+  public:
+    /// `whole`: where the members lie. Null when that is somewhere else than in the table of the same call.
+    template <class Make>
+    std::shared_ptr<const KeyTable> Take(uint32_t site, ObjectRef whole, const Make& make) {
+        const std::lock_guard guard(lock_);
+        const auto [place, isNew] = tables_.try_emplace(site, Table{whole, nullptr});
+        Table& table = place->second;
+        if (isNew) table.keys = make();
+        return table.whole == whole ? table.keys : nullptr;
+    }
+
+  private:
+    struct Table {
+        ObjectRef whole;
+        std::shared_ptr<const KeyTable> keys;
+    };
+
+    std::mutex lock_;
+    std::unordered_map<uint32_t, Table> tables_;  // by call site
+};
+
 /// The members for which the condition of a search may hold, one after the other.
 class Candidates {
   public:
@@ -67,10 +92,11 @@ class KeyIndex {
     /// Null when all members have to be tried.
     static std::optional<Candidates> Find(RuleFrame& frame, const RuleNode& call);
 
-  private:
-    void Make(RuleFrame& frame, const RuleNode& call);
+    Card* card = nullptr;
 
-    Card* card_ = nullptr;
+  private:
+    void MakeTable(RuleFrame& frame, const RuleNode& call);
+
     ObjectRef whole_;  // the members lie in this object
     uint32_t searches_ = 0;
     bool isTooLarge_ = false;

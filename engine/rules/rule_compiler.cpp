@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "engine/rules/conditions.h"
+#include "engine/rules/row_sum.h"
 #include "engine/values/literal_text.h"
 
 namespace weft::engine {
@@ -134,6 +135,8 @@ Rule RuleCompiler::Compile(uint32_t id) {
     DealOutSteps();
     OrderSteps();
     FillSeries();
+    FindFields();
+    FindSums();
     FindKeys();
     return std::move(rule_);
 }
@@ -478,6 +481,21 @@ void RuleCompiler::FillSeries() {
             member->end = static_cast<uint16_t>(
                 std::find_if(member, end, [last](const auto& other) { return other.step >= last; }) - begin);
         }
+    }
+}
+
+void RuleCompiler::FindFields() {
+    if (!map_.input) return;
+    for (RuleStep& step : rule_.steps)
+        if (step.relation == Relation::Component)
+            step.field = RowField::Find(map_.input->Type(rule_.steps[step.parent].type), step.type);
+}
+
+void RuleCompiler::FindSums() {
+    for (RuleNode& node : rule_.nodes) {
+        if (node.code != Opcode::Sum || node.operandCount != 1 || node.operands[0].isList) continue;
+        if (std::optional<RowSum> sum = PlanRowSum(rule_, node, forms_))
+            node.rowSum = rule_.rowSums.emplace_back(std::make_shared<const RowSum>(*std::move(sum))).get();
     }
 }
 

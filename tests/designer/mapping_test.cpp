@@ -197,6 +197,20 @@ TEST_F(Mapping, ACardWithANewNameKeepsWhatIsOpenInIt) {
     EXPECT_TRUE(Find<ObjectView>("input:OrdersIn").isExpanded(Row(orders, "Order (s)")));
 }
 
+TEST_F(Mapping, AGroupTakesARuleOnceItIsClosed) {
+    Output().setFocus();
+    Output().setCurrentIndex(Output().model()->index(0, 0));
+    auto& rule = *window_.findChild<RuleEdit*>("rule");
+    EXPECT_TRUE(rule.isReadOnly());
+    Press(Qt::Key_A, Qt::ControlModifier);
+    Press(Qt::Key_Delete);
+    Output().setCurrentIndex(Output().model()->index(0, 0));
+    Press(Qt::Key_Left);
+    EXPECT_FALSE(rule.isReadOnly());
+    Press(Qt::Key_Right);
+    EXPECT_TRUE(rule.isReadOnly());
+}
+
 TEST_F(Mapping, CopyTakesWhatWasClicked) {
     const auto copied = [&](int column) {
         const QModelIndex cell = Row(Output(), "Total").siblingAtColumn(column);

@@ -101,7 +101,7 @@ TEST_F(Rows, ARuleThatFindsNoRowIsUnresolvedAndSaysWhy) {
               "2 The card has no such object.\n"
               "3 A rule further up builds this object.\n"
               "4 The map has no output card Gone.\n"
-              "5 The card has no such object.");
+              "5 [LAST] has no row of its own.");
 }
 
 TEST_F(Rows, UndoPutsRulesBackWhereAnotherOneStoodMeanwhile) {

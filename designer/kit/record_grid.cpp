@@ -330,6 +330,21 @@ void RecordGrid::keyPressEvent(QKeyEvent* event) {
     QTableView::keyPressEvent(event);
 }
 
+/// A second click on a choice opens it.
+void RecordGrid::mousePressEvent(QMouseEvent* event) {
+    const QModelIndex cell = indexAt(event->position().toPoint());
+    const bool isPlain = event->button() == Qt::LeftButton && event->modifiers() == Qt::NoModifier;
+    clicked_ = isPlain && cell == currentIndex() && CellOf(cell) == Cell::Choice ? cell : QModelIndex();
+    QTableView::mousePressEvent(event);
+}
+
+void RecordGrid::mouseReleaseEvent(QMouseEvent* event) {
+    const bool isClick = state() != DraggingState && clicked_.isValid() &&
+                         clicked_ == indexAt(event->position().toPoint()) && clicked_ == currentIndex();
+    QTableView::mouseReleaseEvent(event);
+    if (isClick && clicked_.flags().testFlag(Qt::ItemIsEditable)) edit(clicked_);
+}
+
 void RecordGrid::contextMenuEvent(QContextMenuEvent* event) {
     const bool isKey = event->reason() == QContextMenuEvent::Keyboard;
     const QPoint below = viewport()->mapToGlobal(visualRect(currentIndex()).bottomLeft());

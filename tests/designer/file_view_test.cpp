@@ -92,6 +92,20 @@ TEST_F(FileViewTest, FindsBytesInBothDirections) {
     EXPECT_EQ(ByteSearch::For({.find = "order", .options = {.matchesCase = true}}).Next(*file, 0, work), std::nullopt);
 }
 
+TEST_F(FileViewTest, FindsWhatIsShownInEachCharacterSet) {
+    CTextFileView view;
+    view.SetFile(Write("\xE4\xBD\xA0 M\xC3\xA4rz\nM\xE4rz\n"));
+    const FindRequest march{.find = QString::fromUtf8("m\xC3\xA4rz")}, letter{.find = QString::fromUtf8("\xC3\xA4")};
+    EXPECT_TRUE(view.FindNext(march));
+    EXPECT_EQ(view.SelectionStart(), 4u);
+    EXPECT_TRUE(view.FindNext(march));
+    EXPECT_EQ(view.SelectionStart(), 10u);
+    EXPECT_EQ(view.SelectionEnd(), 14u);
+    view.Select(0, 0);
+    EXPECT_TRUE(view.FindNext(letter));
+    EXPECT_EQ(view.SelectionStart(), 5u) << "not within another letter";
+}
+
 TEST_F(FileViewTest, RefusesWhatIsNoFile) {
     QString why;
     EXPECT_FALSE(FileBytes::Open(folder_.path(), &why));

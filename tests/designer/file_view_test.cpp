@@ -17,6 +17,7 @@
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/file_view/text_rows.h"
 #include "designer/kit/rule_edit.h"
+#include "designer/kit/theme.h"
 #include "designer/model/debug/result_files.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
@@ -137,6 +138,21 @@ TEST_F(FileViewTest, IsWalkedAndCopiedByKeys) {
     view.grab();
     QTest::keyClick(&view, Qt::Key_Up);
     EXPECT_LE(view.Caret(), 10u);
+}
+
+TEST_F(FileViewTest, SelectsWords) {
+    CTextFileView view;
+    view.SetFile(Write("a,Smith_1,b\n"));
+    view.resize(700, 300);
+    view.show();
+    const QFontMetrics metrics = view.fontMetrics();
+    const QPoint inName(metrics.horizontalAdvance("a,Smi") + measure::kGap, metrics.height() / 2);
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, inName);
+    EXPECT_EQ(view.SelectionStart(), 2u);
+    EXPECT_EQ(view.SelectionEnd(), 9u);
+    QTest::keyClick(&view, Qt::Key_Home);
+    QTest::keyClick(&view, Qt::Key_Right, Qt::ControlModifier);
+    EXPECT_EQ(view.Caret(), 1u);
 }
 
 TEST_F(FileViewTest, ShowsBytesWithTheirAddresses) {

@@ -224,12 +224,13 @@ quint64 FileView::PlaceUnder(const QPoint& point) const {
 
 void FileView::mousePressEvent(QMouseEvent* event) {
     if (!file_ || event->button() != Qt::LeftButton) return;
+    isDragging_ = true;
     MoveTo(PlaceUnder(event->position().toPoint()), event->modifiers() & Qt::ShiftModifier);
 }
 
 void FileView::mouseMoveEvent(QMouseEvent* event) {
     constexpr int kBetweenRows = 20;  // milliseconds
-    if (!file_ || !(event->buttons() & Qt::LeftButton)) return;
+    if (!file_ || !isDragging_ || !(event->buttons() & Qt::LeftButton)) return;
     dragged_ = event->position().toPoint();
     MoveTo(PlaceUnder(dragged_), true);
     const bool isOutside = dragged_.y() < 0 || dragged_.y() > viewport()->height();
@@ -241,6 +242,7 @@ void FileView::mouseMoveEvent(QMouseEvent* event) {
 }
 
 void FileView::mouseReleaseEvent(QMouseEvent*) {
+    isDragging_ = false;
     dragging_.stop();
 }
 

@@ -327,6 +327,9 @@ void RecordGrid::Paste() {
 void RecordGrid::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (isEnter && currentIndex().flags().testFlag(Qt::ItemIsEditable)) return edit(currentIndex());
+    // Nothing opens or closes here, and only a remark begins with a sign.
+    const bool isSign = event->text() == "+" || event->text() == "-";
+    if (isSign && CellOf(currentIndex()) != Cell::Text) return;
     QTableView::keyPressEvent(event);
 }
 

@@ -220,6 +220,13 @@ TEST_F(ResultFiles, LieWhereTheRunHasPutThem) {
             QFile::remove(path);
         }
     }
+    // What the last run has left alone is told.
+    const qint64 now = QDateTime::currentMSecsSinceEpoch() * 1'000'000;
+    EXPECT_EQ(WhyOld(*source_, map, now), QString());
+    EXPECT_EQ(WhyOld(*source_, map, 1), "older than the last build");
+    QTest::qWait(50);
+    NoteRun(*source_, map);
+    EXPECT_EQ(WhyOld(*source_, map, now), "older than the last run");
 }
 
 class ResultsTest : public PersonTest {

@@ -70,26 +70,34 @@ bool IsLocal(const RuleNode& node) {
     return info && node.kind != NodeKind::TooDeep && info->reach != Reach::Run && info->reach != Reach::Clock;
 }
 
-/// Whether all that the rule of the card's objects names lies in one record.
-bool StaysInRecord(const Rule& rule, uint16_t record) {
+/// Whether the rule of the card's objects goes from record to record of an input card, and names nothing else in it.
+/// What it names in other cards stays the same meanwhile.
+bool StaysInRecord(const Rule& rule, uint16_t input, uint16_t record) {
     size_t records = 0;
-    for (size_t i = 0; i < rule.steps.size(); ++i) {
+    const auto isCut = [&](uint16_t step) {
+        return rule.steps[step].relation == Relation::Card && rule.steps[step].position == input;
+    };
+    std::vector<bool> isOther(rule.steps.size());  // in another card
+    for (uint16_t i = 0; i < rule.steps.size(); ++i) {
         const RuleStep& step = rule.steps[i];
+        isOther[i] = step.relation == Relation::Card ? !isCut(i) : isOther[step.parent];
         if (step.relation == Relation::Card) {
-            if (i != 0 || !step.isInput || step.position != 0) return false;
-        } else if (step.parent == 0) {
+            if (!step.isInput) return false;
+        } else if (isOther[i]) {
+            if (step.series == 0 && step.Ranges()) return false;
+        } else if (isCut(step.parent)) {
             if (step.type != record || step.relation != Relation::Component || step.pick != Pick::Every ||
                 step.series != 0)
                 return false;
             ++records;
         }
     }
-    return records == 1 && !rule.GivesEach() && std::ranges::none_of(rule.nodes, [](const RuleNode& node) {
-               return node.kind == NodeKind::Reference && node.step == 0;
+    return records == 1 && !rule.GivesEach() && std::ranges::none_of(rule.nodes, [&](const RuleNode& node) {
+               return node.kind == NodeKind::Reference && isCut(node.step);
            });
 }
 
-bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t record) {
+bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t input, uint16_t record) {
     const std::vector<MapRecord>& maps = map.file.Maps();
     for (const ComponentRecord& component : map.file.Components())
         if (component.rule != 0) return false;
@@ -112,7 +120,7 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t reco
         part.optional != OutputPart::kUnlimited || part.keepsPlaces)
         return false;
     const Rule* rule = map.rules->Find(part.rule);
-    if (!rule || !StaysInRecord(*rule, record)) return false;
+    if (!rule || !StaysInRecord(*rule, input, record)) return false;
 
     bool isLocal = true;
     for (const MapRecord& called : maps)
@@ -128,9 +136,14 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t reco
 
 SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
     const std::vector<MapRecord>& maps = map.file.Maps();
-    if (maps.empty() || maps[0].inputCount != 1 || maps[0].outputCount != 1) return;
-    if (maps[0].firstInput >= map.file.Cards().size() || maps[0].firstOutput >= map.file.Cards().size()) return;
-    const InputType& card = map.input->Type(map.file.Cards()[maps[0].firstInput].type);
+    if (maps.empty() || maps[0].outputCount != 1 || maps[0].firstOutput >= map.file.Cards().size()) return;
+    const size_t end = std::min<size_t>(maps[0].firstInput + maps[0].inputCount, map.file.Cards().size());
+    for (size_t card = maps[0].firstInput; card < end && !IsUsable(); ++card)
+        PlanCard(map, output, static_cast<uint16_t>(card));
+}
+
+void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_t number) {
+    const InputType& card = map.input->Type(map.file.Cards()[number].type);
     if (!IsSequence(card) || card.outside || card.initiator || card.terminator || card.release ||
         !card.group->Is(InputGroup::Format::Plain) || card.group->components.size() != 1)
         return;
@@ -141,7 +154,8 @@ SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
                         record.group->Is(InputGroup::Format::Delimited) && FixedText(record.terminator).size() == 1;
     const std::string begin = BeginOf(record), end = EndOf(record);
     if (end.empty() || (!isFlat && (begin.empty() || !BeginsAlone(record, begin)))) return;
-    if (!HasLocalRules(map, output, record.number)) return;
+    if (!HasLocalRules(map, output, number - map.file.Maps()[0].firstInput, record.number)) return;
+    card_ = number;
     begin_ = begin;
     end_ = end;
 }

@@ -1,10 +1,11 @@
-// Which cards may be cut in slices: those where every record of the only input card gives its own part of the only
-// output card, and no rule looks further than one record. It says where records begin, so that a card can be cut
-// without reading it.
+// Which cards may be cut in slices: those where every record of an input card gives its own part of the only output
+// card, and no rule looks at another record of that card. It says where records begin, so that a card can be cut
+// without reading it. Rules may look things up in the map's other input cards: every slice sees those whole.
 
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -18,10 +19,15 @@ class SlicePlan {
     SlicePlan(const LoadedMap& map, const OutputPlan& output);
 
     bool IsUsable() const { return !end_.empty(); }
+    /// The card that is cut, in the card table.
+    uint16_t Card() const { return card_; }
     /// Where the last record begins that lies in the data with another one before it; 0 when there is none.
     size_t LastStart(std::string_view data) const;
 
   private:
+    void PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_t card);
+
+    uint16_t card_ = 0;
     std::string end_, begin_;  // of every record
 };
 

@@ -306,6 +306,17 @@ bool RuleFrame::BeginSeries(uint16_t index) {
     return series.members.empty() || std::ranges::any_of(series.members, stands);
 }
 
+uint16_t RuleFrame::OnlyRange(uint16_t index) const {
+    const std::vector<RuleSeries::Member>& members = rule_->series[index].members;
+    const auto ranges = [this](const RuleSeries::Member& member) { return rule_->steps[member.step].Ranges(); };
+    const auto first = std::ranges::find_if(members, ranges);
+    return first != members.end() && first + 1 == members.end() ? first->step : RuleStep::kNone;
+}
+
+void RuleFrame::CountStep() {
+    state.CountStep();
+}
+
 void RuleFrame::BeginAround(uint16_t step, uint16_t index) {
     const RuleSeries& series = rule_->series[index];
     for (size_t i = 0; i < series.members.size();) {

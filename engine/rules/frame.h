@@ -61,6 +61,8 @@ class RuleFrame {
     // Series. After BeginSeries its steps stand on the first combination; false when there is none. With functions that
     // select in its expression there is a combination for each of their members, too.
     bool BeginSeries(uint16_t series);
+    /// The only step of the series that goes through several objects, when nothing hangs on it; kNone without one.
+    uint16_t OnlyRange(uint16_t series) const;
     bool NextCombination(uint16_t series);
     /// Asked when the expression was evaluated: false when it is about members that such a function did not find.
     bool HasMember(uint16_t series) const {
@@ -80,6 +82,8 @@ class RuleFrame {
     Place& Mover(uint16_t step) { return places_[step]; }
     /// Whether Next does nothing but go from object to object of cards that are complete.
     bool GoesThroughObjects() const { return !rule_->GivesEach() && !readsOpenCard_; }
+    /// For long ways over series.
+    void CountStep();
     const Rule& CurrentRule() const { return *rule_; }
     /// With what the map of the last MapCall was called.
     const Scope& Called() const { return called_; }

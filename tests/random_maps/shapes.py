@@ -125,7 +125,7 @@ PARTS = {
     "Price": Number("cents", 9),
     "Note": Text(0, 15),
 }
-ROW = {"O0": Text(0, 20), "O1": Text(1, 20), "O2": Number("cents", 15), "O3": Date("DD/MM/CCYY")}
+ROW = {"O0": Text(0, 20), "O1": Text(1, None), "O2": Number("cents", 15), "O3": Date("DD/MM/CCYY")}
 
 
 def row_types(r):
@@ -149,6 +149,8 @@ def row_rules(r, sources):
             "number": [a, f"{a} * {b}", f"{a} + {b}"],
             "date": [a],
         }[of.kind]
+        if name == "O1":
+            forms.append("PACKAGE(LineIn)")
         rules.append((f"{name}:RowOut", r.choice(forms)))
     return rules
 
@@ -286,7 +288,10 @@ def documents(r, count):
         by_number = f"&#{ord(text[0])};{text[1:]}" if text and text[0] != "&" else text
         return r.choice([in_section, by_number, f"<!-- <Basket> -->{text}", f"{text}<!---->"])
 
+    prefix, declaration = r.choice([("", ""), ("", ""), ("x:", ' xmlns:x="urn:x"')])
+
     def element(name, inside, attributes=""):
+        name = prefix + name
         if not inside and r.random() < 0.5:
             return f"<{name}{attributes}/>"
         return f"<{name}{attributes}>{inside}</{name}{' ' if is_unusual() else ''}>"
@@ -306,14 +311,14 @@ def documents(r, count):
         inside = "".join(between() + one for one in [text("Head", head)] + [text("Line", line) for _ in range(lines)])
         whole = element("Basket", inside + between(), attributes)
         if r.random() < odd / 10:
-            whole = r.choice([whole[:len(whole) // 2], whole + "</Basket>", "<Other/>" + whole, whole + "text",
+            whole = r.choice([whole[:len(whole) // 2], whole + f"</{prefix}Basket>", "<Other/>" + whole, whole + "text",
                               "<Basket>" + whole])
         return between() + whole
 
     document = element("Baskets", "".join(basket() for _ in range(count)) + between(),
-                       r.choice(["", "", ' xmlns:x="urn:x"', "\n"]))
+                       declaration + r.choice(["", "\n"]))
     if wrapper:
-        document = element("Shop", between() + document + between())
+        document = element("Shop", between() + document + between(), declaration)
     before = r.choice(["", "", '<?xml version="1.0"?>\n', "<!-- <Baskets> -->", "\ufeff"])
     document = before + document + r.choice(["", "\n", "<!-- end -->"])
     way = "Baskets:Shop:FileIn" if wrapper else "Baskets:FileIn"

@@ -73,19 +73,23 @@ bool IsLocal(const RuleNode& node) {
 /// The types from the card's own to its records, without the first.
 using Way = std::vector<uint16_t>;
 
-/// Whether all that the rule of the card's objects names lies in one record.
-bool StaysInRecord(const Rule& rule, const Way& way) {
+/// Whether the rule of the card's objects goes from record to record of an input card, and names nothing else in it.
+/// What it names in other cards stays the same meanwhile.
+bool StaysInRecord(const Rule& rule, uint16_t input, const Way& way) {
+    constexpr size_t kInOther = SIZE_MAX;           // in another card
     std::vector<size_t> levels(rule.steps.size());  // how far the step is on the way; inside a record it is at its end
     size_t records = 0;
     for (size_t i = 0; i < rule.steps.size(); ++i) {
         const RuleStep& step = rule.steps[i];
         if (step.relation == Relation::Card) {
-            if (i != 0 || !step.isInput || step.position != 0) return false;
+            if (!step.isInput) return false;
+            levels[i] = step.position == input ? 0 : kInOther;
             continue;
         }
         const size_t around = levels[step.parent];
-        levels[i] = std::min(around + 1, way.size());
-        if (around == way.size()) continue;
+        levels[i] = around == kInOther ? kInOther : std::min(around + 1, way.size());
+        if (around == kInOther && step.series == 0 && step.Ranges()) return false;
+        if (around >= way.size()) continue;
         if (step.type != way[around] || step.relation != Relation::Component || step.pick != Pick::Every ||
             step.series != 0)
             return false;
@@ -96,7 +100,7 @@ bool StaysInRecord(const Rule& rule, const Way& way) {
            });
 }
 
-bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, const Way& way, bool isDocument) {
+bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t input, const Way& way, bool isDocument) {
     const std::vector<MapRecord>& maps = map.file.Maps();
     for (const ComponentRecord& component : map.file.Components())
         if (component.rule != 0) return false;
@@ -120,7 +124,7 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, const Way& wa
         part.optional != OutputPart::kUnlimited || part.keepsPlaces)
         return false;
     const Rule* rule = map.rules->Find(part.rule);
-    if (!rule || !StaysInRecord(*rule, way)) return false;
+    if (!rule || !StaysInRecord(*rule, input, way)) return false;
 
     bool isLocal = true;
     for (const MapRecord& called : maps)
@@ -157,12 +161,19 @@ Way WayToElements(const LoadedMap& map, const InputType& document) {
 
 SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
     const std::vector<MapRecord>& maps = map.file.Maps();
-    if (maps.empty() || maps[0].inputCount != 1 || maps[0].outputCount != 1) return;
-    if (maps[0].firstInput >= map.file.Cards().size() || maps[0].firstOutput >= map.file.Cards().size()) return;
-    const InputType& card = map.input->Type(map.file.Cards()[maps[0].firstInput].type);
+    if (maps.empty() || maps[0].outputCount != 1 || maps[0].firstOutput >= map.file.Cards().size()) return;
+    const size_t end = std::min<size_t>(maps[0].firstInput + maps[0].inputCount, map.file.Cards().size());
+    for (size_t card = maps[0].firstInput; card < end && !IsUsable(); ++card)
+        PlanCard(map, output, static_cast<uint16_t>(card));
+}
+
+void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_t number) {
+    const InputType& card = map.input->Type(map.file.Cards()[number].type);
+    const auto input = static_cast<uint16_t>(number - map.file.Maps()[0].firstInput);
+    card_ = number;
     if (card.outside) {
         const Way way = WayToElements(map, card);
-        if (way.empty() || !HasLocalRules(map, output, way, true)) return;
+        if (way.empty() || !HasLocalRules(map, output, input, way, true)) return;
         const TypeRecord& record = map.file.Types()[way.back()];
         if (record.IsXmlElement() && !record.IsOfSchema()) element_ = map.file.Text(Pool::XmlNames, record.xmlNames);
         return;
@@ -177,7 +188,7 @@ SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
                         record.group->Is(InputGroup::Format::Delimited) && FixedText(record.terminator).size() == 1;
     const std::string begin = BeginOf(record), end = EndOf(record);
     if (end.empty() || (!isFlat && (begin.empty() || !BeginsAlone(record, begin)))) return;
-    if (!HasLocalRules(map, output, {record.number}, false)) return;
+    if (!HasLocalRules(map, output, input, {record.number}, false)) return;
     begin_ = begin;
     end_ = end;
 }

@@ -61,4 +61,13 @@ class RowForm {
     char delimiter_ = 0;
 };
 
+/// What names a field of a row.
+struct RowField {
+    uint16_t row = 0;  ///< the type of its rows; 0 when it is in none
+    uint16_t number = 0;
+    RowForm form;
+
+    static RowField Find(const InputType& row, uint16_t type);
+};
+
 }  // namespace weft::engine

@@ -1,6 +1,7 @@
 """Random maps of several shapes, each with data for its cards. Whatever comes out of a seed stays the same."""
 
 from dataclasses import dataclass
+from xml.sax.saxutils import escape
 
 from trees import ODD_VALUES, TREE, Date, Map, Number, Text, delimited, group, item, source, syntax, tree, xml
 
@@ -329,32 +330,40 @@ def documents(r, count):
 
 
 def lookups(r, count):
-    """Records that look for others in a second card, and totals for each key."""
+    """Records or elements of a document that look for others in a second card, and totals for each key."""
+    is_document = r.random() < 0.3
     odd = r.choice([0, 0, 0.001, 0.02])
     keys = ["".join(r.choices("abcXYZ019", k=r.randint(1, 5))) for _ in range(r.choice([1, 5, 40]))]
     price = Number(r.choice(["cents", "decimal", "signed cents", "whole"]), 9)
-    fields = {"Key": Text(0, 8), "Price": price, "Note": Text(0, 15)}
+    fields = {"Buyer": Text(0, 8), "Price": price, "Note": Text(0, 15)}
+
+    def element(name):
+        return xml("ELEMENT", name) if is_document else ""
+
     types = tree(
-        *(item(name, of) for name, of in fields.items()),
+        *(item(name, of, element=element(name)) for name, of in fields.items()),
+        item("Key", Text(0, 8)),
         item("Name", Text(1, 20)),
         item("Total", Number("signed cents", 15)),
-        group("Order", [(name, r.choice(["1,1", "0,1"])) for name in fields], delimited("|"), LINE),
+        group("Order", [(name, r.choice(["1,1", "0,1"])) for name in fields],
+              *([] if is_document else [delimited("|"), LINE]), element=element("Order")),
         group("Client", [("Key", "1,1"), ("Name", r.choice(["1,1", "0,1"]))], delimited("|"), LINE),
         group("Row", [("Key", "0,1"), ("Name", "0,1"), ("Total", "0,1")], delimited(","), LINE),
-        *(group(f"{name}s", [(name, "0,S")]) for name in ("Order", "Client", "Row")),
+        group("Orders", [("Order", "0,S")], element=element("Orders")),
+        *(group(f"{name}s", [(name, "0,S")]) for name in ("Client", "Row")),
     )
     client = "Client:ClientsIn"
     if r.random() < 0.5:
         each, inputs = "Order:OrdersIn, ClientsIn", [("OneIn", "Order"), ("ClientsIn", "Clients")]
-        named = f"Key:{client} = Key:OneIn"
+        named = f"Key:{client} = Buyer:OneIn"
         rules = [
-            ("Key:RowOut", "Key:OneIn"),
+            ("Key:RowOut", "Buyer:OneIn"),
             ("Name:RowOut", r.choice([f"LOOKUP(Name:{client}, {named})", f"EXTRACT(Name:{client}, {named})"])),
             ("Total:RowOut", r.choice(["Price:OneIn", f"COUNT(EXTRACT({client}, {named}))"])),
         ]
     else:
         each, inputs = "Client:ClientsIn, OrdersIn", [("OneIn", "Client"), ("OrdersIn", "Orders")]
-        own = "Key:Order:OrdersIn = Key:OneIn"
+        own = "Buyer:Order:OrdersIn = Key:OneIn"
         amount = "Price:Order:OrdersIn"
         rules = [
             ("Key:RowOut", "Key:OneIn"),
@@ -371,7 +380,16 @@ def lookups(r, count):
     def key():
         return r.choice(ODD_VALUES + ["none"]) if r.random() < odd else r.choice(keys)
 
-    orders = "".join(f"{key()}|{value(r, price, odd)}|{value(r, fields['Note'], odd)}\n" for _ in range(count))
+    def order():
+        values = [key(), value(r, price, odd), value(r, fields["Note"], odd)]
+        if not is_document:
+            return "|".join(values) + "\n"
+        inside = "".join(f"<{name}>{escape(one)}</{name}>" for name, one in zip(fields, values))
+        return f"<Order>{inside}</Order>\n"
+
+    orders = "".join(order() for _ in range(count))
+    if is_document:
+        orders = f"<Orders>{orders}</Orders>"
     clients = "".join(f"{one}|{Text(1, 20).value(r)}\n" for one in keys + r.choices(keys, k=r.choice([0, 0, 3])))
     return Case(types, maps, {"in.txt": orders, "clients.txt": clients})
 

@@ -30,14 +30,15 @@ bool IsExact(const Charset& set) {
 /// Whether equal values of the type can be told by a number for each.
 bool HasHashes(Run& run, const TypeForm& form) {
     if (form.number) return form.number->form != NumberFormat::Form::Float;
-    return !form.date && !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
+    if (form.date) return form.date->format.fixed.HasFullDate();
+    return !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
 }
 
-/// The same number for all values that compare equal to a key of this kind. Null for what only a comparison can tell.
-std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
+/// The same number for all values that compare equal to a key of this form. Null for what only a comparison can tell.
+std::optional<uint32_t> HashOf(Run& run, const Value& value, const TypeForm& key) {
     const bool isNothing = value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty());
     if (isNothing) return HashOfText({});
-    if (asNumber) {
+    if (key.number) {
         std::optional<Number> number = NumberOf(run, value);
         if (!number || number->form == Number::Form::Float || number->decimal.IsOverflow()) return std::nullopt;
         number->decimal.Trim();
@@ -46,6 +47,13 @@ std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
         digits[count] = static_cast<char>(number->decimal.Scale());
         digits[count + 1] = static_cast<char>(number->decimal.IsNegative());
         return HashOfText({digits, static_cast<size_t>(count) + 2});
+    }
+    if (key.date) {
+        const std::optional<DateTime> date = value.IsDate() ? DateOf(run, value) : std::nullopt;
+        if (!date || !date->HasAnyDate()) return std::nullopt;
+        constexpr uint32_t kMonths = 16, kDays = 32;  // the times of a day may differ
+        const uint32_t day = (static_cast<uint32_t>(date->year) * kMonths + date->month) * kDays + date->day;
+        return HashOfText({reinterpret_cast<const char*>(&day), sizeof day});
     }
     const bool isText = value.kind == Value::Kind::Text && !value.IsNumeric() && !value.IsDate();
     if (!isText || !IsExact(run.texts.Set(value.charset))) return std::nullopt;
@@ -58,6 +66,7 @@ bool IsEqualByBytes(Run& run, const Value& value, uint16_t type) {
     const TypeForm& form = run.map.rules->FormOf(type);
     if (value.kind != Value::Kind::Text || form.hasNoneText) return false;
     if (value.type == type) return true;
+    if (form.date) return false;
     const auto isIn = [&](const auto& isPlain) { return std::ranges::all_of(value.text, isPlain); };
     if (!form.number)
         return value.charset == form.charset || isIn([](char c) { return static_cast<uint8_t>(c) < 0x80; });
@@ -69,12 +78,12 @@ bool IsEqualByBytes(Run& run, const Value& value, uint16_t type) {
 /// Null when there are too many members.
 std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) {
     const KeyedCondition& keyed = *call.keyed;
-    const bool asNumber = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type).number != nullptr;
+    const TypeForm& form = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type);
     std::vector<KeyTable::Key> keys;
     std::vector<ObjectRef> objects;
     const auto add = [&] {
         const Arena::Scope scope(frame.run.arena);
-        const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), asNumber);
+        const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), form);
         if (!hash || keys.size() > kMostKeys) return;
         keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
         for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
@@ -181,7 +190,7 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
 
     const Arena::Scope scope(run.arena);
     const Value value = frame.Evaluate(*keyed->wanted);
-    const std::optional<uint32_t> wanted = HashOf(run, value, form.number != nullptr);
+    const std::optional<uint32_t> wanted = HashOf(run, value, form);
     if (!wanted) return std::nullopt;
     if (!index.table_) index.MakeTable(frame, call);
     if (!index.table_) return std::nullopt;

@@ -98,29 +98,35 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) 
         while (frame.NextCombination(call.series));
     }
     if (keys.size() > kMostKeys) return nullptr;
-    return std::make_shared<const KeyTable>(std::move(keys), std::move(objects), keyed.steps.size());
+    return std::make_shared<const KeyTable>(std::move(keys), objects, keyed.steps.size());
 }
 
 }  // namespace
 
 // ----------------------------------------------------------------------------------------------------------- the table
 
-KeyTable::KeyTable(std::vector<Key> keys, std::vector<ObjectRef> objects, size_t depth)
-    : keys_(std::move(keys)), objects_(std::move(objects)), depth_(depth) {
+KeyTable::KeyTable(std::vector<Key> keys, const std::vector<ObjectRef>& objects, size_t depth) : depth_(depth) {
     constexpr int kHashBits = 32;
-    std::ranges::sort(keys_);
-    const int bits = std::bit_width(keys_.size() | 1);
+    std::ranges::sort(keys);
+    hashes_.reserve(keys.size());
+    objects_.reserve(objects.size());
+    for (const Key& key : keys) {
+        hashes_.push_back(key.hash);
+        for (size_t i = 0; i < depth; ++i) objects_.push_back(objects[key.member * depth + i]);
+    }
+    const int bits = std::bit_width(keys.size() | 1);
     shift_ = kHashBits - bits;
     starts_.assign((size_t{1} << bits) + 1, 0);
-    for (const Key& key : keys_) ++starts_[(key.hash >> shift_) + 1];
+    for (const uint32_t hash : hashes_) ++starts_[(hash >> shift_) + 1];
     std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
 }
 
-std::span<const KeyTable::Key> KeyTable::Find(uint32_t hash) const {
+std::span<const ObjectRef> KeyTable::Find(uint32_t hash) const {
     const size_t first = hash >> shift_;
-    const std::span near(keys_.data() + starts_[first], keys_.data() + starts_[first + 1]);
-    const auto found = std::ranges::equal_range(near, hash, {}, &Key::hash);
-    return {found.begin(), found.end()};
+    const std::span near(hashes_.data() + starts_[first], hashes_.data() + starts_[first + 1]);
+    const auto found = std::ranges::equal_range(near, hash);
+    const auto at = static_cast<size_t>(found.data() - hashes_.data());
+    return {objects_.data() + at * depth_, found.size() * depth_};
 }
 
 // ---------------------------------------------------------------------------------------------------------- candidates
@@ -133,8 +139,8 @@ bool Candidates::Next() {
     if (left_.empty()) return false;
     frame_->state.CountStep();
     const std::vector<uint16_t>& steps = call_->keyed->steps;
-    const std::span<const ObjectRef> objects = table_->ObjectsOf(left_.front());
-    left_ = left_.subspan(1);
+    const std::span<const ObjectRef> objects = left_.first(steps.size());
+    left_ = left_.subspan(steps.size());
     size_t same = 0;
     while (!last_.empty() && same + 1 < steps.size() && objects[same] == last_[same]) ++same;
     last_ = objects;

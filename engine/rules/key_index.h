@@ -5,7 +5,7 @@
 // where one side of a comparison depends on the member alone and the other one not at all. The index is made when the
 // same members are searched again, and holds a number for each key, so who uses it still asks the condition.
 //
-// It takes 16 to 20 bytes a member, up to 16 million of them; more are searched one by one. A traced run has none.
+// It takes 12 to 16 bytes a member, up to 16 million of them; more are searched one by one. A traced run has none.
 
 #pragma once
 
@@ -38,16 +38,16 @@ class KeyTable {
     };
 
     /// `objects`: those that each member stands on, `depth` of them.
-    KeyTable(std::vector<Key> keys, std::vector<ObjectRef> objects, size_t depth);
+    KeyTable(std::vector<Key> keys, const std::vector<ObjectRef>& objects, size_t depth);
 
-    std::span<const Key> Find(uint32_t hash) const;
-    std::span<const ObjectRef> ObjectsOf(const Key& key) const { return {&objects_[key.member * depth_], depth_}; }
+    /// The objects of all members with that number, in their order.
+    std::span<const ObjectRef> Find(uint32_t hash) const;
 
   private:
-    std::vector<Key> keys_;  // sorted
+    std::vector<uint32_t> hashes_;  // sorted
     std::vector<ObjectRef> objects_;
     size_t depth_;
-    std::vector<uint32_t> starts_;  // in keys_, by the first bits of the number; and the end
+    std::vector<uint32_t> starts_;  // in hashes_, by the first bits of the number; and the end
     int shift_;                     // to these
 };
 
@@ -92,7 +92,7 @@ class Candidates {
     RuleFrame* frame_;
     const RuleNode* call_;
     std::shared_ptr<const KeyTable> table_;  // who looks at a member may search again, elsewhere
-    std::span<const KeyTable::Key> left_;
+    std::span<const ObjectRef> left_;
     std::span<const ObjectRef> last_;
     std::string text_;
     bool isEqual_ = false;

@@ -85,7 +85,7 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) 
         const Arena::Scope scope(frame.run.arena);
         const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), form);
         if (!hash || keys.size() > kMostKeys) return;
-        keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
+        keys.push_back(KeyTable::Key{*hash} << KeyTable::kHashBits | keys.size());
         for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
     };
     const uint16_t first = keyed.steps[0];
@@ -106,13 +106,13 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) 
 // ----------------------------------------------------------------------------------------------------------- the table
 
 KeyTable::KeyTable(std::vector<Key> keys, const std::vector<ObjectRef>& objects, size_t depth) : depth_(depth) {
-    constexpr int kHashBits = 32;
     std::ranges::sort(keys);
     hashes_.reserve(keys.size());
     objects_.reserve(objects.size());
-    for (const Key& key : keys) {
-        hashes_.push_back(key.hash);
-        for (size_t i = 0; i < depth; ++i) objects_.push_back(objects[key.member * depth + i]);
+    for (const Key key : keys) {
+        hashes_.push_back(static_cast<uint32_t>(key >> kHashBits));
+        const size_t member = static_cast<uint32_t>(key);
+        for (size_t i = 0; i < depth; ++i) objects_.push_back(objects[member * depth + i]);
     }
     const int bits = std::bit_width(keys.size() | 1);
     shift_ = kHashBits - bits;
@@ -141,6 +141,7 @@ bool Candidates::Next() {
     const std::vector<uint16_t>& steps = call_->keyed->steps;
     const std::span<const ObjectRef> objects = left_.first(steps.size());
     left_ = left_.subspan(steps.size());
+    FetchNext();
     size_t same = 0;
     while (!last_.empty() && same + 1 < steps.size() && objects[same] == last_[same]) ++same;
     last_ = objects;
@@ -154,6 +155,16 @@ bool Candidates::Next() {
         }
     }
     return true;
+}
+
+/// Members with the same key lie all over a card. Those that come soon are brought near while this one is looked at:
+/// first what is known of them, then their data.
+void Candidates::FetchNext() const {
+    constexpr size_t kSoon = 3, kLater = 6;
+    Card& card = *frame_->At(frame_->Step(call_->keyed->steps[0]).parent).card;
+    if (!card.isShared || left_.size() <= kLater) return;
+    card.objects.Prefetch(left_[kLater]);
+    card.data.Prefetch(card.objects.Get(left_[kSoon]).start);
 }
 
 bool Candidates::Holds() {

@@ -31,11 +31,9 @@ class RuleFrame;
 /// Members by the numbers for their keys. Nobody changes it once it is made.
 class KeyTable {
   public:
-    struct Key {
-        uint32_t hash;
-        uint32_t member;  ///< counted in the order of the series
-        auto operator<=>(const Key&) const = default;
-    };
+    /// The number for a key, and in the lower half its member, counted in the order of the series.
+    using Key = uint64_t;
+    static constexpr int kHashBits = 32;
 
     /// `objects`: those that each member stands on, `depth` of them.
     KeyTable(std::vector<Key> keys, const std::vector<ObjectRef>& objects, size_t depth);
@@ -87,6 +85,7 @@ class Candidates {
     bool Holds();
 
   private:
+    void FetchNext() const;
     bool HasText(const Place& place);
 
     RuleFrame* frame_;

@@ -211,6 +211,11 @@ void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& 
         run_ = nullptr;
         End();
     });
+    connect(&source, &CMapEditDoc::Changed, run_, [this](const SourceChanges& changes) {
+        run_->Follow(changes);
+        for (DebuggedRules& rules : plan_.rules)
+            for (DebuggedRule& rule : rules) Follow(rule, changes);
+    });
     connect(&source, &CMapEditDoc::StateChanged, run_, [this, &source] { run_->SetBreakpoints(StopsOf(source)); });
 }
 

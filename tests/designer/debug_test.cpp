@@ -181,6 +181,27 @@ TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
     EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
 }
 
+TEST_F(Debugging, BreakpointsHoldUnderANameThatIsNewSinceTheRunBegan) {
+    Stop("MakeInvoice", "Tier:InvoiceOut");
+    Stop("MakeInvoice", "OrderId:InvoiceOut", 1);
+    RunPlan plan;
+    QStringList doubts;
+    ASSERT_TRUE(PlanRun(*source_, {Map("MakeInvoices")}, RunKind::Debug, &plan, &doubts));
+    const std::unique_ptr<MapRun> run = MapRun::Start(plan);
+    QObject::connect(source_.get(), &CMapEditDoc::Changed, run.get(), &MapRun::Follow);
+    QObject::connect(source_.get(), &CMapEditDoc::StateChanged, run.get(),
+                     [&] { run->SetBreakpoints(StopsOf(*source_)); });
+    QSignalSpy held(run.get(), &MapRun::Held), ended(run.get(), &MapRun::Ended);
+    ASSERT_TRUE(held.wait(kPatience));
+    CCard card = *source_->Source().Card(Map("MakeInvoice"), Side::Output, "InvoiceOut");
+    card.name = "Bill";
+    ASSERT_TRUE(ChangeCard(*source_, Map("MakeInvoice"), Side::Output, "InvoiceOut", card));
+    QObject::connect(run.get(), &MapRun::Held, run.get(), [&] { run->Release(DebugStep::Go); });
+    run->Release(DebugStep::Go);
+    ASSERT_TRUE(ended.wait(kPatience));
+    EXPECT_EQ(held.size(), 3);
+}
+
 TEST_F(Debugging, BreakpointsKeepTheirPlaceAndFollowNames) {
     Stop("MakeInvoice", "Total:InvoiceOut");
     Stop("MakeInvoice", "Tier:InvoiceOut");

@@ -13,14 +13,15 @@
 #include "designer/kit/theme.h"
 #include "designer/model/base/long_work.h"
 #include "designer/model/debug/breakpoints.h"
+#include "designer/model/debug/result_files.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/debugger/appliance_dialog.h"
 #include "designer/windows/debugger/breakpoints_wnd.h"
 #include "designer/windows/debugger/debugger_wnd.h"
 #include "designer/windows/debugger/remote_debug_dialog.h"
+#include "designer/windows/results/card_data_dialog.h"
 #include "designer/windows/results/results_wnd.h"
-#include "designer/windows/results/torn_off_page.h"
 
 namespace weft::designer {
 namespace {
@@ -31,14 +32,6 @@ RunControl* holding = nullptr;
 
 QString NamesOf(const CMapEditDoc& source, const QList<MapNumber>& maps) {
     return maps.size() == 1 ? source.Source().Name(maps.front()) : RunControl::tr("%n maps", nullptr, int(maps.size()));
-}
-
-/// Windows with data of these maps, which the run makes anew. The results window stays.
-void CloseCardData(const QWidget& window, const CMapEditDoc& source, const QList<MapNumber>& maps) {
-    for (TornOffPage* const page : window.findChildren<TornOffPage*>()) {
-        const bool isOfRun = std::ranges::any_of(maps, [&](MapNumber map) { return page->IsOf(&source, map); });
-        if (isOfRun && page->Key().kind == PageKind::CardData) page->close();
-    }
 }
 
 }  // namespace
@@ -156,7 +149,9 @@ void RunControl::Run(CMapEditDoc& source, const QList<MapNumber>& maps) {
         ApplianceDialog(source.Source().Name(map), call, window_).exec();
     }
     if (here.isEmpty()) return;
+    // The run makes their data anew.
     CloseCardData(*window_, source, here);
+    for (const MapNumber map : here) NoteRun(source, map);
     Begin(source, plan, NamesOf(source, here));
 }
 

@@ -10,7 +10,6 @@
 #include "designer/kit/record_grid.h"
 #include "designer/kit/work_area.h"
 #include "designer/model/rows/rule_table.h"
-#include "designer/model/rows/unresolved_rules.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/stored_source.h"

@@ -88,7 +88,7 @@ Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
         return Refused(QFileInfo::exists(CompiledMapOf(doc, map)) ? Tr(path->isEmpty() ? row.whyNever : row.whyMissing)
                                                                   : Tr(T("This map is not built yet.")));
     };
-    Result file{.look = row.look, .find = find};
+    Result file{.look = row.look, .find = find, .isText = row.kind != PageKind::XmlLog};
     if (row.kind != PageKind::Build) file.whyOld = [=, &doc](qint64 modified) { return WhyOld(doc, map, modified); };
     return file;
 }
@@ -133,7 +133,9 @@ QWidget* MakePage(const ResultPageKey& key, MapFocus& focus, CMapEditDoc& doc, M
     // What the last build of this session has found, else the file that an earlier one has left.
     const BuildReport* const last = key.kind == PageKind::Build ? LastBuild(doc, map) : nullptr;
     if (!last) return new ResultPage(FileOf(row, doc, map));
-    return new BuildPage(focus, doc, *last);
+    auto* const findings = new BuildPage(focus, doc, *last);
+    FollowLook(findings, row.look);
+    return findings;
 }
 #undef T
 

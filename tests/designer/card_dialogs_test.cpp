@@ -98,6 +98,7 @@ TEST_F(CardDialogs, ChooseFilesFromTheFolderOfTheSource) {
     SettingsDialog* const dialog = Open(Side::Input, "Second");
     Set(*dialog, {"adapter", "path"}, "in/orders.txt");
     dialog->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(dialog));
     dialog->Tree().Open({"adapter", "path"});
     QTest::keyClick(&dialog->Tree(), Qt::Key_F2);
     auto* const field = dialog->Tree().findChild<QLineEdit*>();

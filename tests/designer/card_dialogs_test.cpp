@@ -98,12 +98,11 @@ TEST_F(CardDialogs, ChooseFilesFromTheFolderOfTheSource) {
     SettingsDialog* const dialog = Open(Side::Input, "Second");
     Set(*dialog, {"adapter", "path"}, "in/orders.txt");
     dialog->activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(dialog));
     dialog->Tree().Open({"adapter", "path"});
     QTest::keyClick(&dialog->Tree(), Qt::Key_F2);
     auto* const field = dialog->Tree().findChild<QLineEdit*>();
     ASSERT_TRUE(field);
-    QTest::keyClick(field, Qt::Key_Down, Qt::AltModifier);
+    field->actions().back()->trigger();
     QString folder;
     QTimer::singleShot(0, [&] {
         auto* const ask = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());

@@ -13,7 +13,7 @@ namespace weft {
 namespace {
 
 /// A function that any thread may replace while others call it.
-template <typename Function>
+template <class Function>
 class Hook {
   public:
     void Set(Function function) {

@@ -365,12 +365,6 @@ bool File::Seek(uint64_t position) {
     return (static_cast<int64_t>(position) >= 0 && lseek(handle_, off_t(position), SEEK_SET) >= 0) || Fail(errno);
 }
 
-std::optional<uint64_t> File::Position() {
-    off_t position = lseek(handle_, 0, SEEK_CUR);
-    if (position < 0) Fail(errno);
-    return position < 0 ? std::nullopt : std::optional(static_cast<uint64_t>(position));
-}
-
 std::optional<uint64_t> File::Size() {
     struct stat status;
     if (fstat(handle_, &status) != 0) {

@@ -77,7 +77,6 @@ class File {
     bool WriteAt(uint64_t position, const void* data, size_t size);
 
     bool Seek(uint64_t position);
-    std::optional<uint64_t> Position();
     std::optional<uint64_t> Size();
     /// Cuts (or extends with zeros) to this size; the position stays.
     bool Truncate(uint64_t size);

@@ -95,11 +95,6 @@ bool Ask(std::string_view caption, std::string_view text, bool otherwise) {
     return answer == 'n' || answer == 'N' ? false : otherwise;
 }
 
-void SilenceNotices() {
-    SetNoticeHook([](std::string_view, std::string_view) {});
-    SetQuestionHook([](std::string_view, std::string_view, bool otherwise) { return otherwise; });
-}
-
 bool Pump() {
     if (auto hook = All().pump.Get()) return (*hook)();
     return !Interrupted();

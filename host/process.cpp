@@ -4,7 +4,6 @@
 #include <limits.h>
 #include <malloc.h>
 #include <pwd.h>
-#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -21,11 +20,6 @@ namespace weft {
 
 uint32_t ProcessId() {
     return static_cast<uint32_t>(getpid());
-}
-
-bool ProcessExists(uint32_t id) {
-    auto process = pid_t(id);
-    return process > 0 && (kill(process, 0) == 0 || errno == EPERM);
 }
 
 std::optional<uint64_t> ProcessStart(uint32_t id) {

@@ -119,28 +119,6 @@ std::optional<uint16_t> ServicePort(const std::string& text) {
 
 // ------------------------------------------------------------------------------------------------------------- Streams
 
-Socket Socket::Connect(const std::string& host, uint16_t port, SocketLimit limit) {
-    const AddressList addresses(host, port, 0);
-    Socket result;
-    result.error_ = addresses.error;
-    for (const addrinfo* address = addresses.first; address; address = address->ai_next) {
-        result = Adopt(::socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
-        if (!result) continue;
-        int failure = 0;
-        if (connect(result.handle_, address->ai_addr, address->ai_addrlen) != 0) failure = errno;
-        if (failure == EINPROGRESS) {
-            pollfd place = {result.handle_, POLLOUT, 0};
-            failure = PollUntil(&place, 1, Deadline(limit));
-            socklen_t length = sizeof failure;
-            if (!failure) getsockopt(result.handle_, SOL_SOCKET, SO_ERROR, &failure, &length);
-        }
-        if (!failure) return result;
-        result.Close();
-        result.Fail(failure);
-    }
-    return result;
-}
-
 Socket Socket::Adopt(int handle) {
     Socket socket;
     socket.handle_ = handle;
@@ -193,16 +171,6 @@ std::optional<size_t> Socket::Read(void* target, size_t size, SocketLimit limit)
         if (errno != EAGAIN) Fail(errno);
         if (errno != EAGAIN || !WaitFor(POLLIN, limit)) return std::nullopt;
     }
-}
-
-bool Socket::ReadExactly(void* target, size_t size, SocketLimit limit) {
-    for (size_t done = 0; done < size;) {
-        const std::optional<size_t> got = Read(static_cast<char*>(target) + done, size - done, limit);
-        if (!got) return false;
-        if (*got == 0) return Fail(ECONNRESET);
-        done += *got;
-    }
-    return true;
 }
 
 std::optional<size_t> Socket::WriteSome(std::string_view data, SocketLimit limit) {

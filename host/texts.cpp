@@ -321,17 +321,6 @@ std::optional<std::u16string> Utf8ToUtf16(std::string_view text) {
     return result;
 }
 
-std::optional<std::string> Utf16ToUtf8(std::u16string_view text) {
-    std::string result;
-    result.reserve(text.size());
-    while (!text.empty()) {
-        std::optional<char32_t> character = TakeCharacter(text);
-        if (!character) return std::nullopt;
-        Append(result, *character);
-    }
-    return result;
-}
-
 std::u16string ToUtf16(std::string_view text) {
     std::optional<std::u16string> result = Utf8ToUtf16(text);
     return result ? std::move(*result) : Windows1252ToUtf16(text);
@@ -345,9 +334,6 @@ std::string ToUtf8(std::u16string_view text) {
 }
 
 size_t TextLength(const char16_t* text, size_t limit) {
-    return LengthOf(text, limit);
-}
-size_t TextLength(const char* text, size_t limit) {
     return LengthOf(text, limit);
 }
 std::u16string_view TextView(const char16_t* text, size_t limit) {

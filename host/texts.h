@@ -16,7 +16,6 @@ namespace weft {
 bool IsUtf8(std::string_view text);
 /// Null when the text is not valid; an empty text gives an empty text.
 std::optional<std::u16string> Utf8ToUtf16(std::string_view text);
-std::optional<std::string> Utf16ToUtf8(std::u16string_view text);
 
 /// These never fail: a narrow text that is not valid UTF-8 is read as windows-1252, a lone surrogate becomes U+FFFD.
 std::u16string ToUtf16(std::string_view text);
@@ -26,7 +25,6 @@ std::string ToUtf8(std::u16string_view text);
 
 /// Units before the terminator, at most `limit`; 0 for null.
 size_t TextLength(const char16_t* text, size_t limit = SIZE_MAX);
-size_t TextLength(const char* text, size_t limit = SIZE_MAX);
 
 /// The text up to its terminator, at most `limit` units; empty for null.
 std::u16string_view TextView(const char16_t* text, size_t limit = SIZE_MAX);

@@ -11,6 +11,7 @@
 #include "tests/adapters_http/web_server.h"
 #include "tests/resourcehub/adapter_bench.h"
 #include "tests/resourcehub/arrivals.h"
+#include "tests/support/client_socket.h"
 
 namespace weft::test {
 namespace {
@@ -273,7 +274,7 @@ TEST_F(Http, ServersMayTireBeforeTheMapsEnd) {
         Socket client = listener.Accept(kPatience);
         std::string request;
         char byte;
-        while (!request.ends_with("\r\n\r\ndata") && client.ReadExactly(&byte, 1, kPatience)) request += byte;
+        while (!request.ends_with("\r\n\r\ndata") && ReadExactly(client, &byte, 1, kPatience)) request += byte;
         client.Write("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", kPatience);
         return 0u;
     });

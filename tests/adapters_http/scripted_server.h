@@ -12,6 +12,7 @@
 
 #include "host/sockets.h"
 #include "host/threads.h"
+#include "tests/support/client_socket.h"
 
 namespace weft::test {
 
@@ -26,7 +27,7 @@ class ScriptedServer {
         : replies_(std::move(replies)), thread_(Thread::Start([this] { return Serve(); })) {}
     ~ScriptedServer() {
         ends_ = true;
-        Socket::Connect("127.0.0.1", listener_.Port(), kPatience);  // wakes it when it waits for one
+        ConnectTo(listener_.Port());  // wakes it when it waits for one
         thread_.Join();
     }
 

@@ -54,7 +54,6 @@ TEST_F(Files, ReadWriteSeekAndCut) {
     constexpr uint64_t kFar = uint64_t(5) << 30;
     ASSERT_TRUE(file.Seek(kFar));
     ASSERT_TRUE(file.Write("abcdef"));
-    EXPECT_EQ(file.Position(), kFar + 6);
     EXPECT_EQ(file.Size(), kFar + 6);
     char text[10] = {};
     EXPECT_EQ(file.ReadAt(kFar + 4, text, sizeof text), 2u);

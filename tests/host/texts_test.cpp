@@ -17,7 +17,7 @@ TEST(Texts, Utf8AndUtf16BothWays) {
         {"", u""}, {"a\0b"s, u"a\0b"s}, {"é€", u"é€"}, {"\U0001F600!", u"\U0001F600!"}, {"\uFFFF", u"\uFFFF"}};
     for (const auto& [narrow, wide] : kPairs) {
         EXPECT_EQ(Utf8ToUtf16(narrow), wide);
-        EXPECT_EQ(Utf16ToUtf8(wide), narrow);
+        EXPECT_EQ(ToUtf8(wide), narrow);
     }
 }
 
@@ -35,10 +35,8 @@ TEST(Texts, BrokenTextsFailOrAreReadAsWestern) {
         EXPECT_EQ(Utf8ToUtf16(narrow), std::nullopt);
         EXPECT_EQ(ToUtf16(narrow), wide);
     }
-    for (std::u16string lone : {u"a\xD800"s, u"a\xDC00"s, u"a\xD800" + u"b"s}) {
-        EXPECT_EQ(Utf16ToUtf8(lone), std::nullopt);
+    for (std::u16string lone : {u"a\xD800"s, u"a\xDC00"s, u"a\xD800" + u"b"s})
         EXPECT_EQ(ToUtf8(lone).substr(0, 4), "a\uFFFD");
-    }
 }
 
 TEST(Texts, CopiesEndBetweenCharacters) {

@@ -18,9 +18,9 @@ std::string Describe(const FunctionSignature& signature) {
     std::string text = ToUtf8(signature.name) + ":" + std::to_string(signature.returnKind);
     for (int i = 0; i < signature.parameterCount; ++i) {
         text += " " + std::to_string(signature.parameterKinds[i]);
-        EXPECT_GT(TextLength(signature.parameterTexts[i]), 0u) << text;
+        EXPECT_GT(TextView(signature.parameterTexts[i]).size(), 0u) << text;
     }
-    EXPECT_GT(TextLength(signature.returnText), 0u) << text;
+    EXPECT_GT(TextView(signature.returnText).size(), 0u) << text;
     return text;
 }
 

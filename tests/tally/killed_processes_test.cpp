@@ -80,7 +80,7 @@ void KillWhileOthersGoOn(int times, const std::function<void(int)>& work, const 
          Sleep(10ms)) {
         TallyDump dump = {.copy = &dump};
         ASSERT_EQ(RMDumpTable(table, &dump, 1), 1);
-        entries = CountEntries(dump, [](uint32_t process) { return !ProcessExists(process); });
+        entries = CountEntries(dump, [](uint32_t process) { return !ProcessStart(process); });
         RMFreeTableDump(&dump);
     }
     EXPECT_EQ(entries, 0) << "nothing is left of the dead";

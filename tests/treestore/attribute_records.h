@@ -70,7 +70,7 @@ class Texts {
             CopyText(buffers_.back().data(), kSize, utf8);
         }
         text = buffers_.back().data();
-        length = static_cast<Length>(TextLength(text) * sizeof(Char));
+        length = static_cast<Length>(TextView(text).size() * sizeof(Char));
     }
 
     /// An empty buffer for a getter; the length tells its size.

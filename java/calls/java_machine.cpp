@@ -8,7 +8,7 @@
 namespace weft {
 namespace {
 
-using CreateMachine = static_cast<int>(const char* classPath, JavaVM** machine);
+using CreateMachine = int(const char* classPath, JavaVM** machine);
 
 struct BindingLibrary {
     std::mutex lock;

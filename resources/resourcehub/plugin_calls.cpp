@@ -62,7 +62,7 @@ void WriteFaultReport(const Fault& fault, std::string_view call, const CallSubje
     if (!report) return;
     report.Write(FormatTemplate("\n -- GPF report - %s\n\n", CalendarText(LocalNow())));
     report.Write(FormatTemplate("Exception code:    0x%x\nException address: 0x%x\nNumber parameters: %d\n\n",
-                                fault.signal, static_cast<uintptr_t>(fault.address), 0));
+                                fault.signal, reinterpret_cast<uintptr_t>(fault.address), 0));
     const std::string command = CommandOf(subject.adapter);
     report.Write(FormatTemplate("Connection: %8.8x\nType:       %s\nOperation:  %s\nCommand:    %s\n",
                                 subject.connection ? subject.connection->id : 0, subject.type.Name(), call,

@@ -204,7 +204,7 @@ int SybaseConnection::ProcedureFor(const std::string& parameters, const std::str
         const CalendarTime now = LocalNow();
         const std::string made =
             FormatTemplate("M_%s%02d%02d%02d%08X%02d", std::string(1, kind), now.hour, now.minute, now.second,
-                           static_cast<uint32_t>(static_cast<uintptr_t>(this)), procedures_.size());
+                           static_cast<uint32_t>(reinterpret_cast<uintptr_t>(this)), procedures_.size());
         trace.Line("The statement to be executed is: create proc %s %s", made, text);
         if (second_->Run("create proc " + made + " " + text).code != 0) {
             trace.Error("Failed to create stored procedure.");

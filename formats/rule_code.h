@@ -20,6 +20,7 @@
 
 #include "formats/charsets.h"
 #include "formats/opcodes.h"
+#include "formats/record_ids.h"
 #include "host/bytes.h"
 
 namespace weft {
@@ -126,6 +127,8 @@ struct ObjectStep {
     uint16_t number = 0;
     Pick pick = Pick::Every;
     uint16_t occurrence = 0;  ///< with Pick::Numbered
+
+    TypeId Type() const { return TypeId{number}; }
 
     bool operator==(const ObjectStep&) const = default;
 };

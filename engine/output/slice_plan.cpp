@@ -11,7 +11,7 @@ namespace {
 // ------------------------------------------------------------------------------------------------------------- records
 
 std::string FixedText(const std::optional<InputSyntax>& syntax) {
-    const bool isFixed = syntax && syntax->item == 0 && syntax->choices.empty();
+    const bool isFixed = syntax && syntax->item == kNoType && syntax->choices.empty();
     return isFixed ? std::string(syntax->literal.ExactText()) : std::string();
 }
 
@@ -71,7 +71,7 @@ bool IsLocal(const RuleNode& node) {
 }
 
 /// Whether all that the rule of the card's objects names lies in one record.
-bool StaysInRecord(const Rule& rule, uint16_t record) {
+bool StaysInRecord(const Rule& rule, TypeId record) {
     size_t records = 0;
     for (size_t i = 0; i < rule.steps.size(); ++i) {
         const RuleStep& step = rule.steps[i];
@@ -89,12 +89,11 @@ bool StaysInRecord(const Rule& rule, uint16_t record) {
            });
 }
 
-bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t record) {
+bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, TypeId record) {
     const std::vector<MapRecord>& maps = map.file.Maps();
     for (const ComponentRecord& component : map.file.Components())
         if (component.rule != 0) return false;
-    for (size_t i = 0; i < map.file.Types().size(); ++i) {
-        const auto number = static_cast<uint16_t>(i);
+    for (const TypeId number : map.file.Types().Ids()) {
         const InputType& type = map.input->Type(number);
         // What a syntax item teaches about literals holds for the next record, too.
         if (output.IsRecorded(number) || type.outside || type.hasExit || type.IsSyntaxItem()) return false;

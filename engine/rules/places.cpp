@@ -72,7 +72,7 @@ Place PartSearch::First() {
 }
 
 Place PartSearch::Next(const Place& part) {
-    if (part.open || part.field != 0 || step_.relation == Relation::Partition) return {};
+    if (part.open || part.field != kNoType || step_.relation == Relation::Partition) return {};
     if (step_.relation == Relation::Comment) return CommentFrom(part.object, part.index);
     return ObjectFrom(After(part.object), part.index, part.indexOfAll);
 }
@@ -128,13 +128,13 @@ bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field)
 }
 
 Value ReadPlace(Run& run, const Place& place) {
-    if (place.field == 0) return ReadObject(run, *place.card, place.object);
+    if (place.field == kNoType) return ReadObject(run, *place.card, place.object);
     return ReadItem(run, place.field, place.card->data.Get(place.start, place.length, run.arena));
 }
 
 // ---------------------------------------------------------------------------------------------------------- objects
 
-ObjectRef FindPartition(Card& card, ObjectRef whole, uint16_t partition) {
+ObjectRef FindPartition(Card& card, ObjectRef whole, TypeId partition) {
     const Object object = card.objects.Get(whole);
     if (object.type == partition) return whole;
     // The partitions of an object were recorded just before it, with the same extent.

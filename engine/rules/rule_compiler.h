@@ -39,11 +39,12 @@ class RuleCompiler {
     };
     /// A step with all that tells it from others.
     struct StepKey {
-        uint16_t parent;
-        uint16_t type;
-        Relation relation;
-        Pick pick;
-        uint16_t occurrence;
+        uint16_t parent = RuleStep::kNone;
+        TypeId type{};
+        Relation relation{};
+        Pick pick = Pick::Every;
+        uint16_t occurrence = 0;
+        uint16_t card = RuleStep::kNone;  // of Relation::Card
         auto operator<=>(const StepKey&) const = default;
     };
 
@@ -60,8 +61,8 @@ class RuleCompiler {
     void AddReference(RuleNode& node, uint16_t path, const Context& context);
     uint16_t AddStep(const StepKey& key, const Context& context);
     uint16_t AddRoot(uint16_t card, const Context& context);
-    Relation RelationOf(uint16_t type, uint16_t around, uint16_t beyond) const;
-    bool MayRepeat(uint16_t type, uint16_t around, Relation relation) const;
+    Relation RelationOf(TypeId type, TypeId around, TypeId beyond) const;
+    bool MayRepeat(TypeId type, TypeId around, Relation relation) const;
 
     uint16_t OpenSeries(uint16_t parent);
     uint16_t OwnerOf(uint16_t path, uint16_t series) const;

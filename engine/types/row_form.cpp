@@ -13,7 +13,7 @@ RowForm::RowForm(const InputGroup& group)
 bool RowForm::Has(const InputType& type) {
     if (!type.group || !type.group->isFlat || !type.partitions.empty()) return false;
     const std::optional<InputSyntax>& delimiter = type.group->delimiter;
-    return !delimiter || (delimiter->item == 0 && delimiter->literal.IsOneByte());
+    return !delimiter || (delimiter->item == kNoType && delimiter->literal.IsOneByte());
 }
 
 void RowForm::CutByWidth(std::string_view data, std::string_view* fields, size_t count) const {

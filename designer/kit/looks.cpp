@@ -1,7 +1,8 @@
 #include "designer/kit/looks.h"
 
+#include <QApplication>
 #include <QStringList>
-#include <QWidget>
+#include <QTreeView>
 
 #include "designer/kit/theme.h"
 #include "designer/model/settings/workspace.h"
@@ -50,6 +51,35 @@ void FollowLook(QWidget* widget, TextLook (*look)(const DesignerOptions&), const
     const auto follow = [widget, look, otherwise, &workspace] { Look(widget, look(workspace.Options()), otherwise); };
     if (look(workspace.Options()) != TextLook()) follow();
     QObject::connect(&workspace, &CMapEditWorkSpace::Changed, widget, follow);
+}
+
+void FollowMapTree(QTreeView* tree, QPalette::ColorRole ground) {
+    FollowLook(tree, [](const DesignerOptions& options) { return options.navigator; });
+    CMapEditWorkSpace& workspace = CMapEditWorkSpace::GetItsInstance();
+    const auto follow = [tree, ground, &workspace] {
+        const DesignerOptions& options = workspace.Options();
+        QPalette palette;
+        if (const QColor colour(options.navigatorGround); colour.isValid()) palette.setColor(ground, colour);
+        tree->viewport()->setPalette(palette);
+        constexpr Qt::PenStyle kStyles[] = {Qt::NoPen, Qt::DotLine, Qt::SolidLine};  // by TreeLines
+        tree->setProperty(kTreeLines, int(kStyles[int(options.navigatorLines)]));
+        tree->viewport()->update();
+    };
+    follow();
+    QObject::connect(&workspace, &CMapEditWorkSpace::Changed, tree, follow);
+}
+
+void FollowTheme() {
+    CMapEditWorkSpace& workspace = CMapEditWorkSpace::GetItsInstance();
+    const auto use = [](bool hasDesktopColours) {
+        UseTheme(hasDesktopColours ? Ground::DesktopColours : Ground::AsDesktop);
+    };
+    use(workspace.Options().desktopColours);
+    QObject::connect(&workspace, &CMapEditWorkSpace::Changed, qApp,
+                     [use, &workspace, before = workspace.Options().desktopColours]() mutable {
+                         const bool now = workspace.Options().desktopColours;
+                         if (std::exchange(before, now) != now) use(now);
+                     });
 }
 
 QColor ColourOf(SettingMark mark, const QPalette& palette) {

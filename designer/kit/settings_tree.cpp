@@ -35,6 +35,11 @@ bool IsPicked(SettingEditor editor) {
     return editor == SettingEditor::Colour || editor == SettingEditor::Font;
 }
 
+/// A font or colour that the person has set, and that can be again what it is without.
+bool CanBeReset(const SettingRow& row) {
+    return IsPicked(row.editor) && row.set && !row.isReadOnly && !row.value.toString().isEmpty();
+}
+
 }  // namespace
 
 SettingsTree::SettingsTree(QWidget* parent) : QTreeView(parent), share_(kHalf) {
@@ -153,6 +158,11 @@ void SettingsTree::Print() {
 
 void SettingsTree::keyPressEvent(QKeyEvent* event) {
     if (event->matches(QKeySequence::Print)) return Print();
+    const QModelIndex value = model_.buddy(currentIndex());
+    if (event->key() == Qt::Key_Delete && value.isValid() && editTriggers() && CanBeReset(model_.Row(value))) {
+        model_.setData(value, QString(), Qt::EditRole);
+        return;
+    }
     if (!event->matches(QKeySequence::Copy)) return QTreeView::keyPressEvent(event);
     QGuiApplication::clipboard()->setText(currentIndex().siblingAtColumn(1).data().toString());
 }
@@ -167,6 +177,12 @@ void SettingsTree::contextMenuEvent(QContextMenuEvent* event) {
             action->setEnabled(command.isEnabled);
             connect(action, &QAction::triggered, this,
                     [this, name = command.name, keys = model_.KeysOf(index)] { emit CommandChosen(name, keys); });
+        }
+        if (const SettingRow& row = model_.Row(index); editTriggers() && CanBeReset(row)) {
+            const QString name = row.zeroText.left(1).toUpper() + row.zeroText.mid(1);
+            connect(menu.addAction(name), &QAction::triggered, this, [this, place = QPersistentModelIndex(index)] {
+                model_.setData(model_.buddy(place), QString(), Qt::EditRole);
+            });
         }
         if (!menu.isEmpty()) menu.addSeparator();
     }

@@ -4,7 +4,7 @@
 #include <cstdio>
 
 #include "cmdserver/arguments.h"
-#include "designer/kit/theme.h"
+#include "designer/kit/looks.h"
 #include "designer/server/server_window.h"
 #include "designer/server/watch_window.h"
 #include "host/notices.h"
@@ -58,7 +58,7 @@ RunPlan UsualPlan(const cmdserver::Arguments& arguments) {
 
 int main(int count, char** given) {
     QApplication program(count, given);
-    UseTheme();
+    FollowTheme();
     std::vector<std::string> texts;
     for (const QString& argument : program.arguments().mid(1)) texts.push_back(argument.toStdString());
     if (texts == std::vector<std::string>{"--watch"}) {

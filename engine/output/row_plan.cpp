@@ -147,7 +147,7 @@ class RowMapFinder {
     }
 
     static bool HasSingleItems(const InputType& type) {
-        if (!type.group || !type.partitions.empty() || type.whole || type.outside || type.group->comment) return false;
+        if (!type.group || !type.partitions.empty() || type.whole || type.group->comment) return false;
         return std::ranges::all_of(type.group->components, [](const InputComponent& part) {
             return part.type && part.type->item && part.type->partitions.empty() && !part.type->whole &&
                    part.maximum == 1 && !part.type->IsSyntaxItem();

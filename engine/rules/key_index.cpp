@@ -33,10 +33,10 @@ bool HasHashes(Run& run, const TypeForm& form) {
     return !form.date && !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
 }
 
-/// The same number for all values that compare equal to a key of this kind. Null for NONE, and for what only a
-/// comparison can tell.
+/// The same number for all values that compare equal to a key of this kind. Null for what only a comparison can tell.
 std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
-    if (value.IsNone()) return std::nullopt;
+    const bool isNothing = value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty());
+    if (isNothing) return HashOfText({});
     if (asNumber) {
         std::optional<Number> number = NumberOf(run, value);
         if (!number || number->form == Number::Form::Float || number->decimal.IsOverflow()) return std::nullopt;
@@ -49,76 +49,99 @@ std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
     }
     const bool isText = value.kind == Value::Kind::Text && !value.IsNumeric() && !value.IsDate();
     if (!isText || !IsExact(run.texts.Set(value.charset))) return std::nullopt;
-    std::string_view text = TextOf(run, value, kCharsetUtf8);
-    text = text.substr(0, text.find_last_not_of(' ') + 1);  // blanks at the end do not count
-    return text.empty() ? std::nullopt : std::optional(HashOfText(text));
+    const std::string_view text = TextOf(run, value, kCharsetUtf8);
+    return HashOfText(text.substr(0, text.find_last_not_of(' ') + 1));  // blanks at the end do not count
 }
 
 }  // namespace
 
-std::optional<std::span<const ObjectRef>> KeyIndex::Find(RuleFrame& frame, const RuleNode& call) {
-    const KeyedCondition* keyed = call.keyed;
-    Run& run = frame.run;
-    if (!keyed || !run.TakesIndexes()) return std::nullopt;
-    const TypeForm& form = run.map.rules->FormOf(frame.StepOf(*keyed->key).type);
-    if (!HasHashes(run, form)) return std::nullopt;
-    const Place& whole = frame.At(frame.Step(keyed->step).parent);
-    if (!whole.object || !frame.state.IsLasting(whole.card)) return std::nullopt;
+// ----------------------------------------------------------------------------------------------------------- the table
 
-    KeyIndex& index = frame.state.indexes[call.site];
-    if (index.card_ != whole.card || index.whole_ != whole.object) {
-        index.card_ = whole.card;
-        index.whole_ = whole.object;
-        index.searches_ = 0;
-        index.isMade_ = index.isTooLarge_ = false;
-    }
-    if (index.isTooLarge_ || ++index.searches_ <= kSearchesBefore) return std::nullopt;
-
-    frame.BeginAround(keyed->step, call.series);
-    const bool asNumber = form.number != nullptr;
-    std::optional<uint32_t> wanted;
-    {
-        const Arena::Scope scope(run.arena);
-        wanted = HashOf(run, frame.Evaluate(*keyed->wanted), asNumber);
-    }
-    if (!wanted) return std::nullopt;
-    if (!index.isMade_) index.Fill(frame, call);
-    if (index.isTooLarge_) return std::nullopt;
-    const size_t first = *wanted >> index.shift_;
-    const Key* const keys = index.keys_.data();
-    const std::span near(keys + index.starts_[first], keys + index.starts_[first + 1]);
-    ObjectRef* const found = run.arena.TakeFor<ObjectRef>(near.size());
-    size_t count = 0;
-    for (const Key& key : near)
-        if (key.hash == *wanted) found[count++] = key.object;
-    return std::span(found, count);
-}
-
-void KeyIndex::Fill(RuleFrame& frame, const RuleNode& call) {
-    const KeyedCondition& keyed = *call.keyed;
-    const bool asNumber = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type).number != nullptr;
-    isMade_ = true;
-    keys_.clear();
-    PartSearch search(frame.At(frame.Step(keyed.step).parent), frame.Step(keyed.step));
-    for (Place member = search.First(); member.object; member = search.Next(member)) {
-        frame.state.CountStep();
-        const Arena::Scope scope(frame.run.arena);
-        frame.Stand(keyed.step, member, call.series);
-        if (const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), asNumber))
-            keys_.push_back({*hash, member.object});
-        if (keys_.size() > kMostKeys) {
-            isTooLarge_ = true;
-            keys_ = {};
-            return;
-        }
-    }
-    std::ranges::sort(keys_);
+KeyTable::KeyTable(std::vector<Key> keys, std::vector<ObjectRef> objects, size_t depth)
+    : keys_(std::move(keys)), objects_(std::move(objects)), depth_(depth) {
     constexpr int kHashBits = 32;
+    std::ranges::sort(keys_);
     const int bits = std::bit_width(keys_.size() | 1);
     shift_ = kHashBits - bits;
     starts_.assign((size_t{1} << bits) + 1, 0);
     for (const Key& key : keys_) ++starts_[(key.hash >> shift_) + 1];
     std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
+}
+
+std::span<const KeyTable::Key> KeyTable::Find(uint32_t hash) const {
+    const size_t first = hash >> shift_;
+    const std::span near(keys_.data() + starts_[first], keys_.data() + starts_[first + 1]);
+    const auto found = std::ranges::equal_range(near, hash, {}, &Key::hash);
+    return {found.begin(), found.end()};
+}
+
+// ---------------------------------------------------------------------------------------------------------- candidates
+
+Candidates::Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted)
+    : frame_(&frame), call_(&call), table_(std::move(table)), left_(table_->Find(wanted)) {}
+
+bool Candidates::Next() {
+    if (left_.empty()) return false;
+    frame_->state.CountStep();
+    const std::vector<uint16_t>& steps = call_->keyed->steps;
+    const std::span<const ObjectRef> objects = table_->ObjectsOf(left_.front());
+    left_ = left_.subspan(1);
+    size_t same = 0;
+    while (!last_.empty() && same + 1 < steps.size() && objects[same] == last_[same]) ++same;
+    for (size_t i = same; i < steps.size(); ++i)
+        frame_->Stand(steps[i], {frame_->At(frame_->Step(steps[i]).parent).card, objects[i]}, call_->series);
+    last_ = objects;
+    return true;
+}
+
+// ----------------------------------------------------------------------------------------------------------- the index
+
+std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call) {
+    const KeyedCondition* keyed = call.keyed;
+    Run& run = frame.run;
+    if (!keyed || !run.TakesIndexes()) return std::nullopt;
+    const TypeForm& form = run.map.rules->FormOf(frame.StepOf(*keyed->key).type);
+    if (!HasHashes(run, form)) return std::nullopt;
+    frame.BeginAround(keyed->steps[0], call.series);
+    const Place& whole = frame.At(frame.Step(keyed->steps[0]).parent);
+    if (!whole.object || !frame.state.IsLasting(whole.card)) return std::nullopt;
+
+    KeyIndex& index = frame.state.indexes[call.site];
+    if (index.card_ != whole.card || index.whole_ != whole.object) {
+        index = {};
+        index.card_ = whole.card;
+        index.whole_ = whole.object;
+    }
+    if (index.isTooLarge_ || ++index.searches_ <= kSearchesBefore) return std::nullopt;
+
+    std::optional<uint32_t> wanted;
+    {
+        const Arena::Scope scope(run.arena);
+        wanted = HashOf(run, frame.Evaluate(*keyed->wanted), form.number != nullptr);
+    }
+    if (!wanted) return std::nullopt;
+    if (!index.table_) index.Make(frame, call);
+    if (!index.table_) return std::nullopt;
+    return Candidates(frame, call, index.table_, *wanted);
+}
+
+void KeyIndex::Make(RuleFrame& frame, const RuleNode& call) {
+    const KeyedCondition& keyed = *call.keyed;
+    const bool asNumber = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type).number != nullptr;
+    std::vector<KeyTable::Key> keys;
+    std::vector<ObjectRef> objects;
+    if (frame.BeginSeries(call.series)) {
+        do {
+            const Arena::Scope scope(frame.run.arena);
+            const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), asNumber);
+            if (!hash) continue;
+            keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
+            for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
+            isTooLarge_ = keys.size() > kMostKeys;
+        } while (!isTooLarge_ && frame.NextCombination(call.series));
+    }
+    if (!isTooLarge_)
+        table_ = std::make_shared<const KeyTable>(std::move(keys), std::move(objects), keyed.steps.size());
 }
 
 }  // namespace weft::engine

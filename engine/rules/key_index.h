@@ -5,46 +5,76 @@
 // where one side of a comparison depends on the member alone and the other one not at all. The index is made when the
 // same members are searched again, and holds a number for each key, so who uses it still asks the condition.
 //
-// It takes 12 to 16 bytes a member, up to 16 million of them; more are searched one by one. A traced run has none.
+// It takes 16 to 20 bytes a member, up to 16 million of them; more are searched one by one. A traced run has none.
 
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "engine/rules/plan.h"
-#include "engine/rules/selection.h"
+#include "engine/workspace/objects.h"
 
 namespace weft::engine {
 
+struct Card;
 class RuleFrame;
 
-class KeyIndex {
+/// Members by the numbers for their keys. Nobody changes it once it is made.
+class KeyTable {
   public:
-    /// The members for which the condition of `call` may hold, in their order; null when they have to be tried one by
-    /// one. The steps of the call's series stand on their objects then, but for the one that goes through the members.
-    /// They lie in the run's arena, as who looks at one may search again.
-    static std::optional<std::span<const ObjectRef>> Find(RuleFrame& frame, const RuleNode& call);
-
-  private:
     struct Key {
         uint32_t hash;
-        ObjectRef object;
+        uint32_t member;  ///< counted in the order of the series
         auto operator<=>(const Key&) const = default;
     };
 
-    void Fill(RuleFrame& frame, const RuleNode& call);
+    /// `objects`: those that each member stands on, `depth` of them.
+    KeyTable(std::vector<Key> keys, std::vector<ObjectRef> objects, size_t depth);
+
+    std::span<const Key> Find(uint32_t hash) const;
+    std::span<const ObjectRef> ObjectsOf(const Key& key) const { return {&objects_[key.member * depth_], depth_}; }
+
+  private:
+    std::vector<Key> keys_;  // sorted
+    std::vector<ObjectRef> objects_;
+    size_t depth_;
+    std::vector<uint32_t> starts_;  // in keys_, by the first bits of the number; and the end
+    int shift_;                     // to these
+};
+
+/// The members for which the condition of a search may hold, one after the other.
+class Candidates {
+  public:
+    Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted);
+
+    /// Stands the series on the next one.
+    bool Next();
+
+  private:
+    RuleFrame* frame_;
+    const RuleNode* call_;
+    std::shared_ptr<const KeyTable> table_;  // who looks at a member may search again, elsewhere
+    std::span<const KeyTable::Key> left_;
+    std::span<const ObjectRef> last_;
+};
+
+class KeyIndex {
+  public:
+    /// Null when all members have to be tried.
+    static std::optional<Candidates> Find(RuleFrame& frame, const RuleNode& call);
+
+  private:
+    void Make(RuleFrame& frame, const RuleNode& call);
 
     Card* card_ = nullptr;
     ObjectRef whole_;  // the members lie in this object
     uint32_t searches_ = 0;
-    bool isMade_ = false;
     bool isTooLarge_ = false;
-    std::vector<Key> keys_;         // sorted
-    std::vector<uint32_t> starts_;  // in keys_, by the first bits of the number; and the end
-    int shift_ = 0;                 // to these
+    std::shared_ptr<const KeyTable> table_;
 };
 
 }  // namespace weft::engine

@@ -98,9 +98,9 @@ struct RuleNode;
 
 /// The part of a search's condition by which members can be found (key_index.h).
 struct KeyedCondition {
-    uint16_t step = 0;                 ///< the only one that goes through several objects
-    const RuleNode* key = nullptr;     ///< a reference that hangs on it
-    const RuleNode* wanted = nullptr;  ///< depends on nothing in the series
+    std::vector<uint16_t> steps;       ///< all that go through several objects, each inside the one before
+    const RuleNode* key = nullptr;     ///< a reference that hangs on them
+    const RuleNode* wanted = nullptr;  ///< depends on none of them
 };
 
 struct RuleNode {

@@ -493,28 +493,26 @@ bool HasPart(const RuleNode& expression, const Predicate& isLikeThat) {
     return false;
 }
 
-bool RuleCompiler::MovesWith(const RuleNode& reference, uint16_t moving) const {
-    for (uint16_t step = reference.step; step != RuleStep::kNone; step = rule_.steps[step].parent)
-        if (step == moving) return true;
-    return false;
+bool RuleCompiler::HangsOn(uint16_t step, uint16_t other) const {
+    while (step != RuleStep::kNone && step != other) step = rule_.steps[step].parent;
+    return step == other;
 }
 
 bool CallsMaps(const RuleNode& expression) {
     return HasPart(expression, [](const RuleNode& node) { return node.kind == NodeKind::MapCall; });
 }
 
-/// A comparison that must hold for the whole condition to hold, with the member's key on one side.
-bool RuleCompiler::FindKey(const RuleNode& condition, KeyedCondition& keyed) const {
+/// A comparison that must hold for the whole condition to hold: the member's key with what another node of that kind
+/// gives.
+bool RuleCompiler::FindKey(const RuleNode& condition, NodeKind kind, KeyedCondition& keyed) const {
     if (condition.code == Opcode::BoolAndOp)
-        return FindKey(condition.operands[0], keyed) || FindKey(condition.operands[1], keyed);
+        return FindKey(condition.operands[0], kind, keyed) || FindKey(condition.operands[1], kind, keyed);
     if (condition.code != Opcode::EqOp) return false;
     for (const int side : {0, 1}) {
         const RuleNode& key = condition.operands[side];
         const RuleNode& wanted = condition.operands[1 - side];
-        if (key.kind != NodeKind::Reference || !MovesWith(key, keyed.step)) continue;
-        // What is wanted is asked for once more, so it must not leave the engine.
-        const bool isWanted = wanted.kind == NodeKind::Reference || wanted.kind == NodeKind::Literal;
-        if (!isWanted || MovesWith(wanted, keyed.step)) continue;
+        if (key.kind != NodeKind::Reference || !HangsOn(key.step, keyed.steps[0])) continue;
+        if (wanted.kind != kind || HangsOn(wanted.step, keyed.steps[0])) continue;
         // Wide letters of a literal also match narrow ones.
         const bool isLiteral = wanted.code == Opcode::StringLiteral;
         if (isLiteral && !(wanted.literal->isPlainText && wanted.literal->isAscii)) continue;
@@ -529,14 +527,20 @@ void RuleCompiler::FindKeys() {
     for (RuleNode& node : rule_.nodes) {
         const bool searches = node.code == Opcode::Lookup || node.code == Opcode::Extract;
         if (!searches || node.operandCount != 2 || node.operands[0].kind != NodeKind::Reference) continue;
-        const std::vector<RuleSeries::Member>& members = rule_.series[node.series].members;
-        const auto ranges = [this](const RuleSeries::Member& member) { return rule_.steps[member.step].Ranges(); };
-        const auto first = std::ranges::find_if(members, ranges);
-        if (first == members.end() || std::any_of(first + 1, members.end(), ranges) || !first->isRoot) continue;
-        KeyedCondition keyed{first->step};
-        // A map that the condition calls may come by the same search.
-        if (!CallsMaps(node.operands[1]) && FindKey(node.operands[1], keyed))
-            node.keyed = &rule_.keyed.emplace_back(keyed);
+        KeyedCondition keyed;
+        bool areNested = true;
+        for (const RuleSeries::Member& member : rule_.series[node.series].members) {
+            if (!rule_.steps[member.step].Ranges()) continue;
+            areNested = areNested && (keyed.steps.empty() || HangsOn(member.step, keyed.steps.back()));
+            keyed.steps.push_back(member.step);
+        }
+        if (keyed.steps.empty() || !areNested) continue;
+        // A map that the condition calls may come by the same search. What is wanted is asked for once more, so it must
+        // not leave the engine; one that changes mostly tells more than one that is always the same.
+        const RuleNode& condition = node.operands[1];
+        if (!CallsMaps(condition) &&
+            (FindKey(condition, NodeKind::Reference, keyed) || FindKey(condition, NodeKind::Literal, keyed)))
+            node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
     }
 }
 

@@ -70,8 +70,8 @@ class RuleCompiler {
     void OrderSteps();
     void FillSeries();
     void FindKeys();
-    bool FindKey(const RuleNode& condition, KeyedCondition& keyed) const;
-    bool MovesWith(const RuleNode& reference, uint16_t moving) const;
+    bool FindKey(const RuleNode& condition, NodeKind kind, KeyedCondition& keyed) const;
+    bool HangsOn(uint16_t step, uint16_t other) const;
 
     const LoadedMap& map_;
     const TextState& texts_;

@@ -113,14 +113,15 @@ bool ForEachFound(RuleFrame& frame, const RuleNode& call, uint16_t series, const
         return ForEachMember(frame, source, series,
                              [&](const Place& place) { return !HoldsHere(frame, condition) || visit(place); });
     if (source.kind != NodeKind::Reference) return true;
-    if (const auto candidates = KeyIndex::Find(frame, call)) {
-        const uint16_t step = call.keyed->step;
-        const Place whole = frame.At(frame.Step(step).parent);
-        return std::ranges::all_of(*candidates, [&](ObjectRef object) {
-            frame.Stand(step, {whole.card, object}, series);
+    if (std::optional<Candidates> candidates = KeyIndex::Find(frame, call)) {
+        ObjectRef last;  // members with the same object follow each other
+        while (candidates->Next()) {
             const Place& place = frame.At(source);
-            return !place.object || !HoldsHere(frame, condition) || visit(place);
-        });
+            if (!place.object || place.object == last || !HoldsHere(frame, condition)) continue;
+            last = place.object;
+            if (!visit(place)) return false;
+        }
+        return true;
     }
     if (!frame.BeginSeries(series)) return true;
     MetObjects met;
@@ -236,7 +237,7 @@ void MetObjects::Clear() {
 // --------------------------------------------------------------------------------------------------------- selection
 
 bool Selection::IsSearch() const {
-    return node_->code == Opcode::Extract && !node_->operands[0].isList && !node_->keyed;
+    return node_->code == Opcode::Extract && !node_->operands[0].isList;
 }
 
 void Selection::Make(RuleFrame& frame, const RuleNode& node) {
@@ -249,7 +250,9 @@ void Selection::Make(RuleFrame& frame, const RuleNode& node) {
         count_ = static_cast<size_t>(std::max<int64_t>(WholeOf(frame.run, frame.Evaluate(node.operands[1])), 0));
     } else if (IsSearch()) {
         const RuleNode& source = node.operands[0];
-        atEnd_ = source.kind != NodeKind::Reference || !frame.BeginSeries(node.series);
+        candidates_ = source.kind == NodeKind::Reference ? KeyIndex::Find(frame, node) : std::nullopt;
+        atEnd_ =
+            source.kind != NodeKind::Reference || !(candidates_ ? candidates_->Next() : frame.BeginSeries(node.series));
         count_ = !atEnd_ && Search(frame);
     } else {
         ForEachMember(frame, node, node.series, [this](const Place& place) {
@@ -260,13 +263,17 @@ void Selection::Make(RuleFrame& frame, const RuleNode& node) {
     }
 }
 
+bool Selection::NextCandidate(RuleFrame& frame) {
+    return candidates_ ? candidates_->Next() : frame.NextCombination(node_->series);
+}
+
 /// From the current combination on. The steps then stay on the member that was found.
 bool Selection::Search(RuleFrame& frame) {
     const RuleNode& source = node_->operands[0];
     do {
         const Place& place = frame.At(source);
         if (place.object && HoldsHere(frame, node_->operands[1]) && met_.Add(place.object)) return true;
-    } while (frame.NextCombination(node_->series));
+    } while (NextCandidate(frame));
     atEnd_ = true;
     return false;
 }
@@ -274,8 +281,7 @@ bool Selection::Search(RuleFrame& frame) {
 bool Selection::Next(RuleFrame& frame) {
     if (!made_ || next_ >= count_) return false;
     ++next_;
-    if (node_->code != Opcode::Clone && IsSearch())
-        count_ += !atEnd_ && frame.NextCombination(node_->series) && Search(frame);
+    if (node_->code != Opcode::Clone && IsSearch()) count_ += !atEnd_ && NextCandidate(frame) && Search(frame);
     return next_ < count_;
 }
 

@@ -7,9 +7,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <unordered_set>
 #include <vector>
 
+#include "engine/rules/key_index.h"
 #include "engine/rules/plan.h"
 #include "engine/rules/rules.h"
 
@@ -53,6 +55,7 @@ class Selection {
     void Clear() {
         made_ = false;
         places_.clear();
+        candidates_.reset();
         met_.Clear();
     }
     /// Goes on to the next member; false without one.
@@ -67,6 +70,7 @@ class Selection {
     void Make(RuleFrame& frame, const RuleNode& node);
     /// EXTRACT looks for one member after the other, as nobody may want the next.
     bool IsSearch() const;
+    bool NextCandidate(RuleFrame& frame);
     bool Search(RuleFrame& frame);
 
     bool made_ = false;
@@ -75,6 +79,7 @@ class Selection {
     size_t next_ = 0;
     size_t count_ = 0;
     std::vector<Place> places_;
+    std::optional<Candidates> candidates_;
     MetObjects met_;
     KeptValue copy_;  // of CLONE
 };

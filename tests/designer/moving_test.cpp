@@ -5,6 +5,7 @@
 #include <QPushButton>
 
 #include "designer/kit/settings_dialog.h"
+#include "designer/model/settings/workspace.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/map_transfer.h"
 #include "designer/model/source/maps.h"
@@ -70,6 +71,27 @@ TEST_F(Moving, KeysDecideWhatADropOfMapsDoes) {
     EXPECT_EQ(Maps(*source_) + '|' + Maps(*other_), "MakeInvoice MakeInvoices|MakeInvoice MakeInvoice_1 MakeInvoices");
     EXPECT_EQ(Drop(At("MakeInvoice"), there, kNone), "other.qms has a map MakeInvoice already.");
     EXPECT_EQ(Drop(At("MakeInvoice"), there, kBoth), "other.qms has a map MakeInvoice already.");
+}
+
+TEST_F(Moving, AMergeAsksBeforeItReplacesMaps) {
+    CMapEditWorkSpace& workspace = CMapEditWorkSpace::GetItsInstance();
+    const auto question = [&] {
+        const auto carried = CarriedFrom(At("MakeInvoices"));
+        const MapTransfer merge = OfDrop(*carried, {.source = other_.get()}, kShift);
+        return QuestionOf(merge).toStdString() + '|' + ButtonOf(merge).toStdString();
+    };
+    const std::string merge = "Merge MakeInvoices and what it calls into other.qms?";
+    EXPECT_EQ(question(), merge + "|Merge");
+    DesignerOptions options;
+    options.asks.mergeMap = false;
+    ASSERT_TRUE(workspace.SetOptions(options));
+    EXPECT_EQ(question(), "|Merge");
+    ASSERT_TRUE(CreateNewMap(*other_, "MakeInvoice"));
+    EXPECT_EQ(question(), merge + " What is there will be replaced: MakeInvoice.|Replace");
+    options.asks.replaceMap = false;
+    ASSERT_TRUE(workspace.SetOptions(options));
+    EXPECT_EQ(question(), "|Replace");
+    ASSERT_TRUE(workspace.SetOptions({}));
 }
 
 TEST_F(Moving, AReferenceThatIsRefusedKeepsNoOtherAway) {

@@ -7,6 +7,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QPushButton>
 #include <QTest>
 
@@ -194,6 +195,22 @@ TEST(DesignerOptions, EachSurvivesARestartAndDamageGivesDefaults) {
     EXPECT_EQ(WriteOptions(ReadOptions({{"inputs/open", "many"}, {"rules/endKeys", "F12"}, {"nothing", "1"}})),
               WriteOptions({}));
     ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions({}));
+}
+
+TEST(OptionsDialog, TheDeleteKeyBringsBackTheColourOfTheTheme) {
+    DesignerOptions options;
+    options.navigatorGround = "#ffffcc";
+    CMapEditWorkSpace& workspace = CMapEditWorkSpace::GetItsInstance();
+    ASSERT_TRUE(workspace.SetOptions(options));
+    OptionsDialog dialog(nullptr);
+    dialog.show();
+    auto* const pages = dialog.findChild<QListWidget*>("pages");
+    pages->setCurrentItem(pages->findItems("Navigator", Qt::MatchExactly).value(0));
+    auto* const tree = dialog.findChild<SettingsTree*>();
+    tree->Open({"ground"});
+    QTest::keyClick(tree, Qt::Key_Delete);
+    dialog.accept();
+    EXPECT_EQ(workspace.Options().navigatorGround, QString());
 }
 
 TEST(OptionsDialog, CancelLeavesAllAsItWas) {

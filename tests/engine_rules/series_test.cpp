@@ -93,6 +93,30 @@ TEST(Series, RepeatedSearchesFindTheSame) {
           });
 }
 
+/// How often the caller was asked whether to go on tells how many members were looked at.
+TEST(Series, RepeatedSearchesLookAtFewMembers) {
+    constexpr size_t kMembers = 600, kAsked = 64;
+    std::string orders, wanted, found;
+    for (size_t i = 0; i < kMembers; ++i) {
+        const std::string id = "k" + std::to_string(i / 2);
+        orders += "Order{Id=" + id + " Line{Code=" + id + " Qty=1} Line{Code=x Qty=2}}";
+        if (i % 2 != 0) wanted += " Id=" + id;
+    }
+    for (size_t i = 0; i < kMembers / 2; ++i) found += i == 0 ? "2" : " 2";
+    static size_t calls;
+    Bench bench;
+    bench.In(orders);
+    bench.Other(wanted);
+    bench.callback = [](void*, const char*, MAPSTATUS*) -> int32_t { return ++calls != 0; };
+    for (const char* rule :
+         {"IF(Id:Other != \"\", COUNT(EXTRACT(Order:Src, Id:Order:Src = Id:Other)))",
+          "IF(Id:Other != \"\", SUM(EXTRACT(Qty:Line:Order:Src, Qty:Line:Order:Src = 1 & Id:Order:Src = Id:Other)))"}) {
+        calls = 0;
+        EXPECT_EQ(bench.All(rule), found) << rule;
+        EXPECT_LT(calls, 10 * kMembers / kAsked) << rule;
+    }
+}
+
 TEST(Series, Searches) {
     Bench bench;
     // Members without a key are not there for the search.

@@ -49,6 +49,8 @@ constexpr Row Option(Row row) {
 constexpr NamedValue kSwitch[] = {{1, T("On")}, {0, T("Off")}};
 constexpr NamedValue kEndKeys[] = {{0, T("Enter or Tab")}, {1, T("Enter")}, {2, T("Tab")}};
 constexpr NamedValue kAutoClose[] = {{0, T("Never")}, {1, T("Always")}, {2, T("After success")}};
+constexpr NamedValue kColours[] = {{0, T("Of the theme")}, {1, T("Of the desktop")}};
+constexpr NamedValue kLines[] = {{0, T("None")}, {1, T("Dotted")}, {2, T("Solid")}};
 constexpr NamedValue kSeparators[] = {{0, T("Tabs")}, {1, T("Commas")}};
 constexpr NamedValue kRuntimes[] = {{0, T("Engine")}, {1, T("Appliance")}};
 
@@ -76,8 +78,8 @@ constexpr Row Look(const char* path, const char* label, const char* help, Settin
         {.path = path, .label = label, .help = help, .editor = editor, .zeroText = EmptyText(editor)});
 }
 
-constexpr char kFontHelp[] = T("Empty: the font of the desktop.");
-constexpr char kColourHelp[] = T("Empty: the colour of the theme, which follows the desktop.");
+constexpr char kFontHelp[] = T("The Delete key brings back the font of the desktop.");
+constexpr char kColourHelp[] = T("The Delete key brings back the colour of the theme, which follows the desktop.");
 
 template <auto... Members>
 constexpr Row Font(const char* path, const char* label = T("Font")) {
@@ -179,6 +181,14 @@ constexpr Row kGeneral[] = {
                                    T("A build tells its errors only.")),
     Switch<&O::ignoresBlanksInRules>("general/ignoreBlanks", T("Ignore white space"),
                                      T("Rules that differ in blanks and line ends only count as equal.")),
+    Switch<&O::showsStart>("general/start", T("Start screen"),
+                           T("Without a file the designer begins with the map sources of last time.")),
+    Switch<&O::showsBanner>("general/banner", T("Banner"), T("Product and version stand beside the menus.")),
+    Option<&O::desktopColours>({.path = "general/colours",
+                                .label = T("Colours of windows"),
+                                .help = T("Those of the theme are light or dark as the desktop is."),
+                                .editor = SettingEditor::Choice,
+                                .choices = kColours}),
     Font<&O::designer>("general/font", T("Font of types to choose")),
     TextColour<&O::designer>("general/colour", T("Colour of types to choose")),
 };
@@ -245,6 +255,12 @@ constexpr Row kNavigator[] = {
     Page("navigator", T("Navigator")),
     Font<&O::navigator>("navigator/font"),
     TextColour<&O::navigator>("navigator/colour"),
+    Colour<&O::navigatorGround>("navigator/ground", T("Ground")),
+    Option<&O::navigatorLines>({.path = "navigator/lines",
+                                .label = T("Lines"),
+                                .help = T("Between a line and those below it."),
+                                .editor = SettingEditor::Choice,
+                                .choices = kLines}),
     Switch<&O::navigatorTips>("navigator/tips", T("Tool tips"), T("A line tells more when the mouse rests on it.")),
 };
 
@@ -258,6 +274,8 @@ constexpr Row kQuestions[] = {
     Ask<&Asks::copyMap>("questions/copyMap", T("Copy a map")),
     Ask<&Asks::moveMap>("questions/moveMap", T("Move a map")),
     Ask<&Asks::mergeMap>("questions/mergeMap", T("Merge a map")),
+    Switch<&O::asks, &Asks::replaceMap>("questions/replaceMap", T("Replace maps at a merge"),
+                                        T("Whether you are asked before maps of the same names are replaced.")),
     Ask<&Asks::deleteCard>("questions/deleteCard", T("Delete a card")),
     Ask<&Asks::copyCard>("questions/copyCard", T("Copy a card")),
     Ask<&Asks::moveCard>("questions/moveCard", T("Move a card")),

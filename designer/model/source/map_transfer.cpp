@@ -273,6 +273,25 @@ QString Target(const MapTransfer& transfer) {
     return group.arg(NameOf(transfer.to, transfer.to.Map()));
 }
 
+/// Maps of the target that a merge puts others in the place of.
+QStringList ReplacedBy(const MapTransfer& merge) {
+    const StoredSource& to = merge.to.source->Source();
+    QStringList names;
+    for (const MapNumber map : WithCalled(*merge.from.source, merge.from.maps, to.Path()))
+        if (const QString name = NameOf(merge.from, map); to.Find(name) != MapNumber::None) names.append(name);
+    return names;
+}
+
+/// What is lost has an option of its own.
+QString QuestionOfMerge(const MapTransfer& merge) {
+    const Asks& asks = CMapEditWorkSpace::GetItsInstance().Options().asks;
+    const QStringList replaced = ReplacedBy(merge);
+    if (!asks.mergeMap && (replaced.isEmpty() || !asks.replaceMap)) return {};
+    const QString question = Tr("Merge %1 and what it calls into %2?").arg(WhatGoes(merge), Target(merge));
+    return replaced.isEmpty() ? question
+                              : question + ' ' + Tr("What is there will be replaced: %1.").arg(replaced.join(", "));
+}
+
 Way WayOfCards(const MapTransfer& transfer, bool ctrl, bool shift) {
     if (!transfer.to.cards.isEmpty()) return ctrl == shift ? Way::Reorder : Way::None;
     if (ctrl) return shift && ChangesSide(transfer) ? Way::None : Way::Copy;
@@ -349,6 +368,7 @@ QString SentenceOf(const MapTransfer& transfer) {
 }
 
 QString QuestionOf(const MapTransfer& transfer) {
+    if (transfer.way == Way::Merge) return QuestionOfMerge(transfer);
     const TransferLine* const line = LineOf(transfer);
     const bool converts = ChangesSide(transfer);
     if (!line || !line->option || (transfer.isCut && !converts)) return {};
@@ -360,6 +380,7 @@ QString QuestionOf(const MapTransfer& transfer) {
 }
 
 QString ButtonOf(const MapTransfer& transfer) {
+    if (transfer.way == Way::Merge && !ReplacedBy(transfer).isEmpty()) return Tr("Replace");
     return Tr(LineOf(transfer)->button);
 }
 

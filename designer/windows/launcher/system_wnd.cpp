@@ -54,7 +54,7 @@ SystemWnd::SystemWnd(MapFocus& focus, std::unique_ptr<SystemDocument> document)
     tree_->setUniformRowHeights(true);
     tree_->setContextMenuPolicy(Qt::ActionsContextMenu);
     tree_->setExpandsOnDoubleClick(false);
-    FollowLook(tree_, [](const DesignerOptions& options) { return options.navigator; });
+    FollowMapTree(tree_, QPalette::Base);
 
     auto* const ground = new QWidget;
     auto* const parts = new QVBoxLayout(ground);

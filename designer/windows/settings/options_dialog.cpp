@@ -1,11 +1,11 @@
 #include "designer/windows/settings/options_dialog.h"
 
 #include <QDialogButtonBox>
-#include <QLabel>
 #include <QListWidget>
 #include <QPushButton>
 #include <QVBoxLayout>
 
+#include "designer/kit/hint_line.h"
 #include "designer/kit/theme.h"
 #include "designer/kit/window_place.h"
 #include "designer/model/settings/option_rows.h"
@@ -26,7 +26,7 @@ OptionsDialog::OptionsDialog(QWidget* parent)
       options_(CMapEditWorkSpace::GetItsInstance().Options()),
       pages_(new QListWidget),
       tree_(new SettingsTree),
-      below_(new QLabel) {
+      below_(new HintLine) {
     setWindowTitle(tr("Options"));
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
@@ -63,6 +63,7 @@ OptionsDialog::OptionsDialog(QWidget* parent)
     connect(buttons, &QDialogButtonBox::accepted, this, &OptionsDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &OptionsDialog::reject);
     parts->addWidget(buttons);
+    connect(&tree_->Settings(), &SettingsModel::Edited, this, [this] { below_->Tell({}); });
     pages_->setCurrentRow(0);
     resize(kFirstSize);
     KeepPlace(this, "options");
@@ -82,14 +83,16 @@ void OptionsDialog::ShowProblem(const QStringList& keys) {
     for (int row = 0; row < pages_->count(); ++row)
         if (pages_->item(row)->data(Qt::UserRole) == keys.front()) pages_->setCurrentRow(row);
     tree_->Open(keys.mid(1));
-    below_->setText(FindRow(OptionRows(options_), keys)->problem);
+    const QList<SettingRow> rows = OptionRows(options_);
+    const SettingRow* const wrong = FindRow(rows, keys);
+    below_->Tell(QString("%1: %2").arg(wrong->label, wrong->problem), "error");
 }
 
 void OptionsDialog::accept() {
     tree_->Commit();
     if (const QStringList wrong = FirstProblem(OptionRows(options_)); !wrong.isEmpty()) return ShowProblem(wrong);
     if (const Outcome end = CMapEditWorkSpace::GetItsInstance().SetOptions(options_); !end)
-        return below_->setText(end.Why());
+        return below_->Tell(end.Why(), "error");
     QDialog::accept();
 }
 

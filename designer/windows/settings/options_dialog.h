@@ -6,10 +6,11 @@
 #include "designer/kit/settings_tree.h"
 #include "designer/model/settings/designer_options.h"
 
-class QLabel;
 class QListWidget;
 
 namespace weft::designer {
+
+class HintLine;
 
 class OptionsDialog : public QDialog {
     Q_OBJECT
@@ -24,7 +25,7 @@ class OptionsDialog : public QDialog {
     DesignerOptions options_;  ///< a copy of all, so that Cancel leaves all
     QListWidget* pages_;
     SettingsTree* tree_;
-    QLabel* below_;
+    HintLine* below_;
 };
 
 }  // namespace weft::designer

@@ -1,0 +1,374 @@
+"""Random maps of several shapes, each with data for its cards. Whatever comes out of a seed stays the same."""
+
+from dataclasses import dataclass
+
+from trees import ODD_VALUES, TREE, Date, Map, Number, Text, delimited, group, item, source, syntax, tree, xml
+
+
+@dataclass
+class Case:
+    tree: str
+    maps: list  # the first one is run
+    data: dict  # by file
+
+    def files(self):
+        return {f"{TREE}.qts": self.tree, f"{TREE}.xml": source(self.maps), **self.data}
+
+
+LINE = syntax(end="\n")
+
+
+def value(r, of, odd):
+    return r.choice(ODD_VALUES) if r.random() < odd else of.value(r)
+
+
+def text_type(r):
+    return Text(r.choice([0, 1, 1, 2]), r.choice([3, 8, 12, 20, 40, None]))
+
+
+def number_type(r, forms=("whole", "cents", "decimal", "signed", "signed cents")):
+    return Number(r.choice(forms), r.choice([4, 6, 9, 15]))
+
+
+def date_type(r):
+    return Date(r.choice(Date.PATTERNS))
+
+
+MAKERS = {"text": text_type, "number": number_type, "date": date_type}
+
+
+# ------------------------------------------------------------------------------------------------------------- records
+
+
+def wild_type(r):
+    """Of any kind, some of which take no short way."""
+    kind = r.choice(["text", "text", "utf-8", "number", "number", "date"])
+    if kind == "number":
+        return Number(r.choice(list(Number.FORMS)), r.choice([4, 6, 9, 15]))
+    if kind == "date":
+        return Date(r.choice(Date.PATTERNS + ["YYMMDD", "CCYYMMDD}{HH24MM"]))
+    none = r.choice(["", "", "", ",", ",,[<NONE>-]"])
+    return Text(r.choice([0, 0, 1, 2]), r.choice([3, 8, 20, None]), "UTF8" if kind == "utf-8" else "ASCII", none)
+
+
+def rule_for(r, name, of, fields, card, is_wild):
+    """Of the field, and of others that are numbers, too."""
+    own = f"{name}:{card}"
+    if of.kind == "text":
+        return r.choice([own, own, f"UPPERCASE({own})", f"LOWERCASE({own})"] + [f"PROPERCASE({own})"] * is_wild)
+    if of.kind == "date":
+        return own
+    numbers = [other for other, type_ in fields.items() if type_.kind == "number"]
+    b, c = (f"{r.choice(numbers)}:{card}" for _ in range(2))
+    forms = [own, f"{own} * {b}", f"{own} + {b}", f"{own} * {b} + {c}", f"{own} * ({b} + {c})"]
+    return r.choice(forms + [f"{own} - {b}", f"{own} * 2"] * is_wild)
+
+
+def damaged(r, line, delimiter):
+    return r.choice([line + delimiter + "x", line[:len(line) // 2], "", line * 3, "\x01" + line, delimiter])
+
+
+def records(r, count):
+    """Each record of one file becomes one of another."""
+    is_wild = r.random() < 0.2
+    odd, fault = r.choice([0, 0, 0.0005, 0.005, 0.05]), r.choice([0, 0, 0.002, 0.02])
+    any_type = wild_type if is_wild else lambda r: MAKERS[r.choice(["text", "text", "number", "number", "date"])](r)
+    fields = {f"I{i}": any_type(r) for i in range(r.randint(1, 7))}
+    made, rules = {}, []
+    for i in range(r.randint(1, 6)):
+        name, of = r.choice(list(fields.items()))
+        made[f"O{i}"] = Number("cents", r.choice([9, 15, 15])) if of.kind == "number" else MAKERS[of.kind](r)
+        rules.append((f"O{i}:RowOut", rule_for(r, name, of, fields, "RecordIn", is_wild)))
+
+    delimiter = r.choice("|;,/")
+    places = ["INFIX"] * 5 + ["PREFIX", "POSTFIX"] * is_wild
+    place = r.choice(places)
+    form = r.choice(["Explicit"] * 4 + ["Implicit"])
+    begin = "R:" if r.random() < 0.1 else ""
+    types = tree(
+        *(item(name, of) for name, of in {**fields, **made}.items()),
+        group("Record", [(name, r.choice(["1,1", "1,1", "0,1"])) for name in fields],
+              delimited(delimiter, place, r.choice([",Places", ""]) if form == "Explicit" else "", form),
+              syntax(begin, "\n")),
+        group("Row", [(name, r.choice(["1,1", "0,1", "0,1"])) for name in made],
+              delimited(r.choice("|;,"), r.choice(places)), LINE),
+        group("InFile", [("Record", "0,S")]),
+        group("OutFile", [("Row", "0,S")]),
+    )
+    maps = [
+        Map("Main", [("FileIn", "InFile")], ("FileOut", "OutFile"), [("Row:FileOut", "Each(Record:FileIn)")],
+            {"FileIn": "in.txt", "FileOut": "out.txt"}),
+        Map("Each", [("RecordIn", "Record")], ("RowOut", "Row"), rules),
+    ]
+
+    def line():
+        values = [value(r, of, odd) for of in fields.values()]
+        text = {
+            "INFIX": delimiter.join(values),
+            "PREFIX": "".join(delimiter + one for one in values),
+            "POSTFIX": "".join(one + delimiter for one in values),
+        }[place]
+        return damaged(r, begin + text, delimiter) if r.random() < fault else begin + text
+
+    data = "".join(line() + "\n" for _ in range(count))
+    return Case(types, maps, {"in.txt": data + line() if r.random() < 0.1 else data})
+
+
+# ------------------------------------------------------------------------------------------------------------- baskets
+
+PARTS = {
+    "Id": Text(1, 12),
+    "Who": Text(0, 20),
+    "Day": Date("CCYYMMDD"),
+    "Sku": Text(1, 12),
+    "Count": Number("whole", 5),
+    "Price": Number("cents", 9),
+    "Note": Text(0, 15),
+}
+ROW = {"O0": Text(0, 20), "O1": Text(1, 20), "O2": Number("cents", 15), "O3": Date("DD/MM/CCYY")}
+
+
+def row_types(r):
+    return [
+        *(item(name, of) for name, of in ROW.items()),
+        group("Row", [(name, r.choice(["1,1", "0,1", "0,1", "0,1"])) for name in ROW], delimited(","), LINE),
+        group("OutFile", [("Row", "0,S")]),
+    ]
+
+
+def row_rules(r, sources):
+    """`sources` are the references that each kind of value can come from."""
+    rules = []
+    for name, of in ROW.items():
+        if not sources[of.kind] or r.random() < 0.1:
+            rules.append((f"{name}:RowOut", "NONE"))
+            continue
+        a, b = r.choices(sources[of.kind], k=2)
+        forms = {
+            "text": [a, a, f"UPPERCASE({a})", f'{a} + "-" + {b}', f"IF({a} > {b}, {a}, {b})"],
+            "number": [a, f"{a} * {b}", f"{a} + {b}"],
+            "date": [a],
+        }[of.kind]
+        rules.append((f"{name}:RowOut", r.choice(forms)))
+    return rules
+
+
+def some_parts(r, first, others):
+    """The first one is always there, so that each group has something."""
+    return [(first, "1,1")] + [(name, r.choice(["1,1", "1,1", "0,1"])) for name in others if r.random() < 0.7]
+
+
+def references(parts, card):
+    by_kind = {kind: [] for kind in MAKERS}
+    for name in parts:
+        by_kind[PARTS[name].kind].append(f"{name}:{card}")
+    return by_kind
+
+
+def present(r, parts, odd):
+    """Values of the parts that a group has this time; None for those left out."""
+    return [(name, None if count[0] == "0" and r.random() < 0.15 else value(r, PARTS[name], odd))
+            for name, count in parts]
+
+
+def basket_maps(r, head, line, way):
+    """One row of each line, with something from around it; or one of each basket, with its lines counted and summed.
+    `way` leads from a basket to its card."""
+    head_names, line_names = [name for name, _ in head], [name for name, _ in line]
+    files = {"FileIn": "in.txt", "FileOut": "out.txt"}
+    if "Count" in line_names and r.random() < 0.3:
+        count = "Count:Line:BasketIn"
+        amount = f"{count} * Price:Line:BasketIn" if "Price" in line_names else count
+        total = r.choice([f"SUM({amount})", f"SUM({count})", f"COUNT({count})", "COUNT(Line:BasketIn)"])
+        values = {"O1": "Id:Head:BasketIn", "O2": total}
+        rules = [(f"{name}:RowOut", values.get(name, "NONE")) for name in ROW]
+        return [
+            Map("Main", [("FileIn", "File")], ("FileOut", "OutFile"), [("Row:FileOut", f"Each(Basket:{way})")], files),
+            Map("Each", [("BasketIn", "Basket")], ("RowOut", "Row"), rules),
+        ]
+
+    sources = references(line_names, "LineIn")
+    arguments, inputs = [f"Line:Basket:{way}"], [("LineIn", "Line")]
+    others = [name for name in ("Who", "Note") if name in head_names + line_names]
+    other = r.choice(["", "Head", "Id", "Basket"] + others)
+    if other:
+        inside = {"Head": "Head", "Basket": "", "Note": "Note:Line"}.get(other, f"{other}:Head")
+        arguments.append(":".join(filter(None, [inside, "Basket", way])))
+        inputs.append(("OtherIn", other))
+        if other == "Head":
+            for kind, more in references(head_names, "OtherIn").items():
+                sources[kind] += more
+        else:
+            sources["text"] += ["Id:Head:OtherIn"] if other == "Basket" else ["OtherIn"] * 3
+        if r.random() < 0.2:
+            arguments.reverse()
+            inputs.reverse()
+    return [
+        Map("Main", [("FileIn", "File")], ("FileOut", "OutFile"), [("Row:FileOut", f"Each({', '.join(arguments)})")],
+            files),
+        Map("Each", inputs, ("RowOut", "Row"), row_rules(r, sources)),
+    ]
+
+
+def baskets(r, count):
+    """Groups with a head and lines, as lines of a file or between tags."""
+    is_tagged = r.random() < 0.5
+    odd = r.choice([0, 0, 0.001, 0.01, 0.05])
+    head, line = some_parts(r, "Id", ["Who", "Day"]), some_parts(r, "Sku", ["Count", "Price", "Note", "Day"])
+    fewest, most = r.choice([(1, None), (0, None), (1, 3), (2, 5)])
+
+    def around(name, mark, end="\n"):
+        return syntax(f"<{name}>", f"</{name}>") if is_tagged else syntax(mark, end)
+
+    order = "<Implicit>" if is_tagged else delimited("|")
+    types = tree(
+        *(item(name, of, syntax(f"<{name}>", f"</{name}>") if is_tagged else "") for name, of in PARTS.items()),
+        group("Line", line, order, around("Line", "L|")),
+        group("Head", head, order, around("Head", "H|")),
+        group("Basket", [("Head", "1,1"), ("Line", f"{fewest},{most or 'S'}")],
+              around=syntax("<B>", "</B>\n") if is_tagged else ""),
+        group("File", [("Basket", "0,S")]),
+        *row_types(r),
+    )
+
+    def text(name, parts):
+        values = present(r, parts, odd)
+        if is_tagged:
+            return f"<{name}>{''.join(f'<{part}>{one}</{part}>' for part, one in values if one is not None)}</{name}>"
+        while values[-1][1] is None and r.random() < 0.5:
+            values.pop()
+        return f"{name[0]}|{'|'.join(one or '' for _, one in values)}\n"
+
+    def basket():
+        lines = 0 if r.random() < odd / 5 else r.randint(fewest, most or 9)
+        inside = text("Head", head) + "".join(text("Line", line) for _ in range(lines))
+        return f"<B>{inside}</B>\n" if is_tagged else inside
+
+    return Case(types, basket_maps(r, head, line, "FileIn"), {"in.txt": "".join(basket() for _ in range(count))})
+
+
+# ----------------------------------------------------------------------------------------------------------- documents
+
+
+def documents(r, count):
+    """The same baskets as XML documents, written in many ways."""
+    odd = r.choice([0, 0, 0, 0.001, 0.01])
+    unusual = r.choice([0, 0, 0.01, 0.2])  # references, comments and the like
+    head, line = some_parts(r, "Id", ["Who", "Day"]), some_parts(r, "Sku", ["Count", "Price", "Note", "Day"])
+    fewest, most = r.choice([(1, None), (0, None), (1, 3)])
+    has_kind = r.random() < 0.3
+    blank = r.choice(["", "", "\n", "\n  ", "\r\n\t"])
+    wrapper = r.random() < 0.3  # another level around the baskets
+
+    types = tree(
+        *(item(name, of, element=xml("ELEMENT", name)) for name, of in PARTS.items()),
+        item("Kind", Text(0, 9), element=xml("ATTRIBUTE", "kind")),
+        group("Attributes", [("Kind", "0,1")], element=xml("ATTRIBUTELIST")),
+        group("Line", line, element=xml("ELEMENT", "Line")),
+        group("Head", head, element=xml("ELEMENT", "Head")),
+        group("Basket",
+              [("Attributes", "0,1")] * has_kind + [("Head", "1,1"), ("Line", f"{fewest},{most or 'S'}")],
+              element=xml("ELEMENT", "Basket")),
+        group("Baskets", [("Basket", "0,S")], element=xml("ELEMENT", "Baskets")),
+        group("Shop", [("Baskets", "1,1")], element=xml("ELEMENT", "Shop")),
+        group("File", [("Shop" if wrapper else "Baskets", "1,1")], element=xml("DOCUMENT")),
+        *row_types(r),
+    )
+
+    def is_unusual():
+        return r.random() < unusual
+
+    def escaped(text):
+        text = text.replace("&", "&amp;").replace("<", "&lt;").replace("]]>", "]]&gt;").replace("\0", "0")
+        if not is_unusual():
+            return text
+        in_section = text if "&" in text else f"<![CDATA[{text}]]>"
+        by_number = f"&#{ord(text[0])};{text[1:]}" if text and text[0] != "&" else text
+        return r.choice([in_section, by_number, f"<!-- <Basket> -->{text}", f"{text}<!---->"])
+
+    def element(name, inside, attributes=""):
+        if not inside and r.random() < 0.5:
+            return f"<{name}{attributes}/>"
+        return f"<{name}{attributes}>{inside}</{name}{' ' if is_unusual() else ''}>"
+
+    def between():
+        return r.choice(["<!-- </Basket><Basket> -->", "  ", "\n\n", "<?page 1?>"]) if is_unusual() else blank
+
+    def text(name, parts):
+        inside = [element(part, escaped(one)) for part, one in present(r, parts, odd) if one is not None]
+        return element(name, "".join(between() + one for one in inside) + between())
+
+    def basket():
+        attributes = f""" kind={r.choice(["'a'", '"<Basket"'.replace("<", "&lt;"), '"x > y"'])}""" * has_kind
+        if is_unusual():
+            attributes += r.choice([' xmlns:a="urn:a"', " xmlns=''", "\n"])
+        lines = 0 if r.random() < odd / 5 else r.randint(fewest, most or 9)
+        inside = "".join(between() + one for one in [text("Head", head)] + [text("Line", line) for _ in range(lines)])
+        whole = element("Basket", inside + between(), attributes)
+        if r.random() < odd / 10:
+            whole = r.choice([whole[:len(whole) // 2], whole + "</Basket>", "<Other/>" + whole, whole + "text",
+                              "<Basket>" + whole])
+        return between() + whole
+
+    document = element("Baskets", "".join(basket() for _ in range(count)) + between(),
+                       r.choice(["", "", ' xmlns:x="urn:x"', "\n"]))
+    if wrapper:
+        document = element("Shop", between() + document + between())
+    before = r.choice(["", "", '<?xml version="1.0"?>\n', "<!-- <Baskets> -->", "\ufeff"])
+    document = before + document + r.choice(["", "\n", "<!-- end -->"])
+    way = "Baskets:Shop:FileIn" if wrapper else "Baskets:FileIn"
+    return Case(types, basket_maps(r, head, line, way), {"in.txt": document})
+
+
+# ------------------------------------------------------------------------------------------------------------- lookups
+
+
+def lookups(r, count):
+    """Records that look for others in a second card, and totals for each key."""
+    odd = r.choice([0, 0, 0.001, 0.02])
+    keys = ["".join(r.choices("abcXYZ019", k=r.randint(1, 5))) for _ in range(r.choice([1, 5, 40]))]
+    price = Number(r.choice(["cents", "decimal", "signed cents", "whole"]), 9)
+    fields = {"Key": Text(0, 8), "Price": price, "Note": Text(0, 15)}
+    types = tree(
+        *(item(name, of) for name, of in fields.items()),
+        item("Name", Text(1, 20)),
+        item("Total", Number("signed cents", 15)),
+        group("Order", [(name, r.choice(["1,1", "0,1"])) for name in fields], delimited("|"), LINE),
+        group("Client", [("Key", "1,1"), ("Name", r.choice(["1,1", "0,1"]))], delimited("|"), LINE),
+        group("Row", [("Key", "0,1"), ("Name", "0,1"), ("Total", "0,1")], delimited(","), LINE),
+        *(group(f"{name}s", [(name, "0,S")]) for name in ("Order", "Client", "Row")),
+    )
+    client = "Client:ClientsIn"
+    if r.random() < 0.5:
+        each, inputs = "Order:OrdersIn, ClientsIn", [("OneIn", "Order"), ("ClientsIn", "Clients")]
+        named = f"Key:{client} = Key:OneIn"
+        rules = [
+            ("Key:RowOut", "Key:OneIn"),
+            ("Name:RowOut", r.choice([f"LOOKUP(Name:{client}, {named})", f"EXTRACT(Name:{client}, {named})"])),
+            ("Total:RowOut", r.choice(["Price:OneIn", f"COUNT(EXTRACT({client}, {named}))"])),
+        ]
+    else:
+        each, inputs = "Client:ClientsIn, OrdersIn", [("OneIn", "Client"), ("OrdersIn", "Orders")]
+        own = "Key:Order:OrdersIn = Key:OneIn"
+        amount = "Price:Order:OrdersIn"
+        rules = [
+            ("Key:RowOut", "Key:OneIn"),
+            ("Name:RowOut", "Name:OneIn"),
+            ("Total:RowOut", r.choice([f"{f}(EXTRACT({amount}, {own}))" for f in ("SUM", "COUNT", "MAX", "MIN")])),
+        ]
+    maps = [
+        Map("Main", [("OrdersIn", "Orders"), ("ClientsIn", "Clients")], ("RowsOut", "Rows"),
+            [("Row:RowsOut", f"Each({each})")],
+            {"OrdersIn": "in.txt", "ClientsIn": "clients.txt", "RowsOut": "out.txt"}),
+        Map("Each", inputs, ("RowOut", "Row"), rules),
+    ]
+
+    def key():
+        return r.choice(ODD_VALUES + ["none"]) if r.random() < odd else r.choice(keys)
+
+    orders = "".join(f"{key()}|{value(r, price, odd)}|{value(r, fields['Note'], odd)}\n" for _ in range(count))
+    clients = "".join(f"{one}|{Text(1, 20).value(r)}\n" for one in keys + r.choices(keys, k=r.choice([0, 0, 3])))
+    return Case(types, maps, {"in.txt": orders, "clients.txt": clients})
+
+
+SHAPES = {"records": records, "baskets": baskets, "documents": documents, "lookups": lookups}

@@ -128,7 +128,10 @@ struct ObjectStep {
     Pick pick = Pick::Every;
     uint16_t occurrence = 0;  ///< with Pick::Numbered
 
+    static ObjectStep To(TypeId type) { return {static_cast<uint16_t>(type)}; }
+    // In compiled maps.
     TypeId Type() const { return TypeId{number}; }
+    void SetType(TypeId type) { number = static_cast<uint16_t>(type); }
 
     bool operator==(const ObjectStep&) const = default;
 };

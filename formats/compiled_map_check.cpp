@@ -94,7 +94,8 @@ void CompiledMapCheck::CheckFamily() {
             RequireType(relative, "a relative that does not exist");
         }
         Require(type.nextOfName <= types.size(), "a wrong chain of names");
-        Require(type.firstSubtype == kNoType || types[type.firstSubtype].parent == TypeId(i), "a subtype with another parent");
+        Require(type.firstSubtype == kNoType || types[type.firstSubtype].parent == TypeId(i),
+                "a subtype with another parent");
         Require(type.nextSibling == kNoType || types[type.nextSibling].parent == type.parent,
                 "a sibling with another parent");
     }

@@ -43,7 +43,8 @@ class IdRange {
     size_t count_;
 };
 
-/// What there is for each record of a kind, by its number. Plain positions work, too, the numbers of other kinds do not.
+/// What there is for each record of a kind, by its number. Plain positions work, too, the numbers of other kinds do
+/// not.
 template <class Id, class T, class Records = std::vector<T>>
 class ById : public Records {
   public:

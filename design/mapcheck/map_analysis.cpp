@@ -692,7 +692,8 @@ void MapAnalysis::CheckArgument(const Call& call, size_t index) {
     const compiler::CompiledCard& card = c_.cards[c_.maps[call.called].record.firstInput + index];
     const MapCall::Argument& argument = call.arguments[index];
     const ObjectDescriptor &given = argument.type, wanted = DescribeType(c_, card.record.type);
-    if (card.record.type == kNoType || given.kind == OperandClass::Unknown || given.kind == OperandClass::Nothing) return;
+    if (card.record.type == kNoType || given.kind == OperandClass::Unknown || given.kind == OperandClass::Nothing)
+        return;
     const bool isSameItem =
         given.itemFormat == wanted.itemFormat ? given.Kind() == wanted.Kind() : given.itemKind == wanted.itemKind;
     const bool isSameGroup = given.type == kNoType || given.type == wanted.type;
@@ -700,7 +701,8 @@ void MapAnalysis::CheckArgument(const Call& call, size_t index) {
     const Message message = wanted.IsGroup() ? Message::WrongGroup : Message::WrongItem;
     std::u16string reason =
         FormatTemplate(Text("CallArgument"), argument.text, Tell(c_, given), card.name, call.map, Tell(c_, wanted));
-    const std::string way = given.IsGroup() && given.type != kNoType ? WayTo(c_, given.type, c_.types[wanted.type].name) : "";
+    const std::string way =
+        given.IsGroup() && given.type != kNoType ? WayTo(c_, given.type, c_.types[wanted.type].name) : "";
     if (!way.empty()) reason += u' ' + FormatTemplate(Text("WriteWay"), way + ToUtf8(argument.text));
     Report(call.caller,
            {.message = message,

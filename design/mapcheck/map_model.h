@@ -27,7 +27,7 @@ class MapModel {
 
     struct Object {
         uint16_t card = 0;
-        TypeId type{};      ///< in the compilation
+        TypeId type{};  ///< in the compilation
         std::vector<ObjectStep> steps;
 
         bool operator==(const Object&) const = default;

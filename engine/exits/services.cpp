@@ -125,8 +125,9 @@ struct Services::Callbacks {
         });
     }
     static int32_t CanAdd(ServiceTable* table, uint16_t type) {
-        return Guarded(table, 0,
-                       [&](Call& call, Tables&) -> int32_t { return call.receiver && call.receiver->Accepts(TypeId{type}); });
+        return Guarded(table, 0, [&](Call& call, Tables&) -> int32_t {
+            return call.receiver && call.receiver->Accepts(TypeId{type});
+        });
     }
 
     // Texts.

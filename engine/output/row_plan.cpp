@@ -35,7 +35,8 @@ uint16_t FieldOf(const LoadedMap& map, const InputGroup& row, const RuleStep& st
     if (step.relation != Relation::Component || step.pick != Pick::Every || !type.isRecorded) return RowFields::kNone;
     // Other items of the card may say what separates its digits.
     const NumberFormat* const number = map.rules->FormOf(step.type).number.get();
-    if (number && (number->style.thousands.type != kNoType || number->style.decimal.type != kNoType)) return RowFields::kNone;
+    if (number && (number->style.thousands.type != kNoType || number->style.decimal.type != kNoType))
+        return RowFields::kNone;
     if (std::ranges::count(row.components, &type, &InputComponent::type) != 1) return RowFields::kNone;
     return static_cast<uint16_t>(std::ranges::find(row.components, &type, &InputComponent::type) -
                                  row.components.begin());
@@ -156,8 +157,9 @@ class RowMapFinder {
 
     /// Objects of the type are written with fixed syntax, and nobody asks for them afterwards.
     bool IsPlain(const OutputType& type) const {
-        return type.initiator.item == kNoType && type.terminator.item == kNoType && !output_.IsRecorded(type.input->number) &&
-               !type.input->outside && !type.input->whole && type.input->partitions.empty();
+        return type.initiator.item == kNoType && type.terminator.item == kNoType &&
+               !output_.IsRecorded(type.input->number) && !type.input->outside && !type.input->whole &&
+               type.input->partitions.empty();
     }
 
     /// Whether an item needs release characters only where a byte of it begins a literal in force: see RowWriter.
@@ -173,7 +175,8 @@ class RowMapFinder {
     bool AddItem(uint16_t number, const OutputType& group, const OutputPart& part, const Rule* rule,
                  RowMap& map) const {
         const bool isThere = part.kind == OutputPart::Kind::Rule;
-        if (part.type == kNoType || !part.OccursOnce() || (!isThere && part.kind != OutputPart::Kind::Nothing)) return false;
+        if (part.type == kNoType || !part.OccursOnce() || (!isThere && part.kind != OutputPart::Kind::Nothing))
+            return false;
         RowItem item;
         item.type = &output_.Type(part.type);
         item.isRequired = part.required != 0;

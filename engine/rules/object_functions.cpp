@@ -38,7 +38,8 @@ Place CountTo(Call& call, const CountedStep& counted, int64_t number) {
     RuleFrame& frame = call.Frame();
     const RuleStep& step = frame.Step(counted.step);
     const auto counts = [&counted](const Place& place) {
-        return counted.partition == kNoType || (place.object && FindPartition(*place.card, place.object, counted.partition));
+        return counted.partition == kNoType ||
+               (place.object && FindPartition(*place.card, place.object, counted.partition));
     };
     Place place = frame.At(counted.step);
     if (!place.Exists()) return {};

@@ -349,7 +349,8 @@ Relation RuleCompiler::RelationOf(TypeId type, TypeId around, TypeId beyond) con
     if (whole.classes.Has(TypeClass::Partitioned))
         for (TypeId parent = types[type].parent; parent != kNoType; parent = types[parent].parent)
             if (parent == around) return Relation::Partition;
-    if (beyond != kNoType && types[beyond].IsGroup() && types[beyond].group.commentType == type) return Relation::Comment;
+    if (beyond != kNoType && types[beyond].IsGroup() && types[beyond].group.commentType == type)
+        return Relation::Comment;
     return Relation::Anywhere;
 }
 

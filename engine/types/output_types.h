@@ -14,8 +14,8 @@ namespace weft::engine {
 
 /// An initiator, terminator or delimiter as it is written.
 struct OutputSyntax {
-    std::string text;   ///< of a variable one: what stands while its item has no value
-    TypeId item{};      ///< the syntax item that gives the value; none: the text is fixed
+    std::string text;  ///< of a variable one: what stands while its item has no value
+    TypeId item{};     ///< the syntax item that gives the value; none: the text is fixed
     /// Of a variable one: who reads it finds here what the item's value is from now on.
     bool givesValue = false;
 

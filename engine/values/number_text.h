@@ -32,7 +32,7 @@ struct NumberStyle {
         bool given = false;
         bool required = false;
         bool atCursor = false;  ///< what the item `type` accepts at this place, not its last value
-        TypeId type{};      ///< the item that gives the separator; `text` serves while it has no value
+        TypeId type{};          ///< the item that gives the separator; `text` serves while it has no value
     };
 
     std::string noneText, zeroText;  ///< whole values that stand for no value and for zero; empty when there is none

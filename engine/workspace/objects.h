@@ -55,7 +55,7 @@ enum class ObjectFault : uint8_t {
 };
 
 struct Object {
-    TypeId type{};  ///< never kNoType
+    TypeId type{};      ///< never kNoType
     uint8_t level = 0;  ///< the card's own object is on level 1
     Flags<ObjectFlag> flags;
     uint32_t start = 0;  ///< in the card's data
@@ -205,7 +205,7 @@ class CardObjects {
     EnvironmentFile workFile_;
     bool fromEarlierRun_ = false;  // the work file was written by another run: its pages are checked when they come
 
-    std::vector<Page*> pages_;                      // null: in the work file
+    std::vector<Page*> pages_;                       // null: in the work file
     ById<TypeId, std::vector<uint16_t>> typePages_;  // the pages that hold objects of the type
     uint32_t current_ = 0;
     uint16_t next_ = 1;  // next free entry of the current page

@@ -28,7 +28,7 @@ namespace weft::compiler {
 
 /// A name in a rule that denotes nothing.
 struct UnknownName {
-    std::u16string name;                  ///< as the rule has it
+    std::u16string name;                ///< as the rule has it
     std::optional<TypeId> within = {};  ///< the type whose parts were looked through; null: the map's cards
 };
 

@@ -49,7 +49,7 @@ template <class Id, class T, class Records = std::vector<T>>
 class ById : public Records {
   public:
     using Records::Records;
-    ById(Records records) : Records(std::move(records)) {}
+    ById(Records&& records) : Records(std::move(records)) {}
 
     using Records::operator[];
     decltype(auto) operator[](Id id) { return Records::operator[](static_cast<size_t>(id)); }

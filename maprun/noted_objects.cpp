@@ -10,21 +10,31 @@ namespace {
 
 constexpr size_t kHandful = 5;
 
+/// Numbers of records of a host hold bytes like line ends, and zeros; so does UTF-16, with a zero in every letter.
+bool HasLines(OpenFile& card) {
+    constexpr size_t kLongestLine = 10'000, kLettersToAZero = 5;
+    std::string start(kLongestLine, '\0');
+    start.resize(card.bytes->Read(0, start.data(), start.size()));
+    const auto zeros = static_cast<size_t>(std::ranges::count(start, '\0'));
+    return start.find('\n') != start.npos && (zeros == 0 || zeros * kLettersToAZero > start.size());
+}
+
 /// Counts lines up to one place after the other, without beginning anew.
 class LineCount {
   public:
-    explicit LineCount(OpenFile& card) : card_(card) {}
+    explicit LineCount(OpenFile& card) : card_(card), hasLines_(HasLines(card)) {}
     /// " line 28", or " byte 4711" in data without lines.
     std::string PlaceOf(uint64_t offset);
 
   private:
     OpenFile& card_;
+    const bool hasLines_;
     uint64_t at_ = 0, line_ = 1;
 };
 
 std::string LineCount::PlaceOf(uint64_t offset) {
     constexpr size_t kBlock = 64 * 1024;
-    constexpr uint64_t kLongestLine = 10'000;
+    if (!hasLines_) return " byte " + std::to_string(offset + 1);
     if (offset < at_) at_ = 0, line_ = 1;
     std::vector<char> block(std::min<uint64_t>(kBlock, offset - at_));
     while (at_ < offset) {
@@ -33,8 +43,7 @@ std::string LineCount::PlaceOf(uint64_t offset) {
         line_ += static_cast<uint64_t>(std::count(block.begin(), block.begin() + static_cast<ptrdiff_t>(got), '\n'));
         at_ += got;
     }
-    const bool hasLines = line_ > 1 || offset < kLongestLine;
-    return hasLines ? " line " + std::to_string(line_) : " byte " + std::to_string(offset + 1);
+    return " line " + std::to_string(line_);
 }
 
 std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines) {

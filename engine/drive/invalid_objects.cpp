@@ -104,7 +104,8 @@ size_t DropRests(Run& run, Card& card, std::deque<Invalid>& first) {
 
 /// The first ones of the card, and how many there are.
 size_t FindInvalid(Run& run, Card& card, std::deque<Invalid>& first) {
-    const size_t mostShown = MostInvalidTold(run.environment.Slots()), mostLooked = 4 * mostShown;
+    constexpr size_t kEnough = 10'000;  // to count without what is wrong only because of others
+    const size_t mostShown = MostInvalidTold(run.environment.Slots()), mostLooked = std::max(4 * mostShown, kEnough);
     size_t count = 0;
     // They are met from the last to the first: wholes before parts.
     for (ObjectRef ref = card.objects.Latest(); ref; ref = card.objects.Before(ref)) {

@@ -2,7 +2,7 @@
 
 #include <exception>
 #include <new>
-#include <utility>
+#include <vector>
 
 #include "engine/drive/audit.h"
 #include "engine/drive/invalid_objects.h"
@@ -71,18 +71,23 @@ class RunDriver {
 
     // ------------------------------------------------------------------------------------------------------- bursts
 
-    /// The whole card at once on several threads. False when it has to be done the usual way.
+    /// Whole cards at once on several threads. False when it has to be done the usual way.
     bool RunSliced() {
         if (!stages_.wantsSlices || !stages_.wantsSlices(run_)) return false;
         run_.BeginPhase(true);
         run_.status.nCurInputCard = run_.status.nCurOutputCard = 1;
-        openedAhead_ = OpenCard(run_, map_.firstInput);
-        if (openedAhead_ != kMapCompleted) return false;
-        Card& input = *run_.cards[map_.firstInput];
-        const std::optional<CardCodes> codes = stages_.buildInSlices(run_, stages_, input);
+        for (uint16_t i = 0; i < map_.inputCount; ++i) {
+            openedAhead_.push_back(OpenCard(run_, map_.firstInput + i));
+            if (openedAhead_.back() != kMapCompleted) return false;
+        }
+        const std::optional<CardCodes> codes = stages_.buildInSlices(run_, stages_);
         if (!codes) return false;
+        for (uint16_t i = 0; i < map_.inputCount; ++i) {
+            Card& input = *run_.cards[map_.firstInput + i];
+            const RunCode code = input.isShared ? kMapCompleted : codes->input;
+            if (TellDone(input, input.consumed, false, code) < 0) SetError(kMapInputNoConsumed);
+        }
         Card& output = *run_.cards[map_.firstOutput];
-        if (TellDone(input, input.consumed, false, codes->input) < 0) SetError(kMapInputNoConsumed);
         run_.status.bInput = 0;
         output.data.Flush();
         if (TellDone(output, output.data.Written(), false, codes->output) < 0) SetError(kMapOpenOutputFailed);
@@ -147,10 +152,11 @@ class RunDriver {
     }
 
     RunCode ReadInput(uint16_t index) {
+        const auto position = static_cast<size_t>(index - map_.firstInput);
+        const bool isOpenedAhead = firstBurst_ && position < openedAhead_.size();
         if (!run_.cards[index]) {
             // A source is asked once, also when that fails.
-            const std::optional<RunCode> ahead = std::exchange(openedAhead_, std::nullopt);
-            const RunCode code = ahead ? *ahead : OpenCard(run_, index);
+            const RunCode code = isOpenedAhead ? openedAhead_[position] : OpenCard(run_, index);
             if (code != kMapCompleted) {
                 run_.trace.Write(TraceEvent::InputMissing);
                 return code;
@@ -160,7 +166,7 @@ class RunDriver {
             if (!card.reused) return Validate(card);
         }
         Card& card = *run_.cards[index];
-        if (std::exchange(openedAhead_, std::nullopt)) return Validate(card);
+        if (isOpenedAhead) return Validate(card);
         if (card.source.inBursts && !card.reused) return ReadNextBurst(card);
         run_.trace.Write(TraceEvent::WorkFileReused);
         const bool failed = TellDone(card, firstBurst_ ? card.consumed : 0, false, kMapCompleted) < 0;
@@ -267,7 +273,7 @@ class RunDriver {
     const MapRecord& map_;
     RunCode error_ = kMapCompleted;
 
-    std::optional<RunCode> openedAhead_;  // of the only input card, before it was known how it would be read
+    std::vector<RunCode> openedAhead_;  // of the first input cards, before it was known how they would be read
     bool firstBurst_ = true;
     bool inBursts_ = false;  // an input card is read in bursts, so outputs grow burst by burst
     bool moreFollows_ = false;

@@ -9,7 +9,7 @@
 
 namespace weft::engine {
 
-/// How the two cards of a run ended.
+/// How the input card that was cut and the output card ended.
 struct CardCodes {
     RunCode input = kMapCompleted, output = kMapCompleted;
 };
@@ -20,7 +20,7 @@ struct Stages {
     RunCode (*buildOutput)(Run&, Card&);
     // Both for whole cards on several threads; see engine/drive/slices.h.
     bool (*wantsSlices)(const Run&) = nullptr;
-    std::optional<CardCodes> (*buildInSlices)(Run&, const Stages&, Card& input) = nullptr;
+    std::optional<CardCodes> (*buildInSlices)(Run&, const Stages&) = nullptr;
 };
 
 /// The run's code. Whatever happens, all cards are closed afterwards and temporary files are gone.

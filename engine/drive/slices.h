@@ -11,11 +11,11 @@
 
 namespace weft::engine {
 
-/// Whether this run's only input card may be cut.
+/// Whether an input card of this run may be cut.
 bool WantsSlices(const Run& run);
 
-/// Opens the output card and builds it from all of the input card. Null when that did not go well; then the output has
-/// to be built anew from its beginning.
-std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& input);
+/// Opens the output card and builds it from the input cards, which are open. Null when that did not go well; then they
+/// have to be read, and the output has to be built anew from its beginning.
+std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages);
 
 }  // namespace weft::engine

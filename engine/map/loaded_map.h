@@ -20,8 +20,8 @@
 
 namespace weft::engine {
 
-class RulePlan;     // engine/rules: rules as trees, references resolved to steps
 class InputPlan;    // engine/types: types as the validator needs them
+class RulePlan;     // engine/rules: rules as trees, references resolved to steps
 class OutputTypes;  // engine/types: types as the builder needs them
 class OutputPlan;   // engine/output: item programs, and which short ways they may take
 
@@ -38,8 +38,8 @@ class LoadedMap {
 
     CompiledMap file;
 
-    std::shared_ptr<const RulePlan> rules;
     std::shared_ptr<const InputPlan> input;
+    std::shared_ptr<const RulePlan> rules;
     std::shared_ptr<const OutputTypes> outputTypes;
     std::shared_ptr<const OutputPlan> output;
     ById<TypeId, RowUse> rows;  ///< empty in tests without an output plan
@@ -66,15 +66,15 @@ class LoadedMap {
 };
 
 // Defined by the stages. Each gets the map with the plans of those before it; it may keep pointers into map.file.
-std::shared_ptr<const RulePlan> PlanRules(const LoadedMap& map);
 std::shared_ptr<const InputPlan> PlanInput(const LoadedMap& map);
+std::shared_ptr<const RulePlan> PlanRules(const LoadedMap& map);
 std::shared_ptr<const OutputTypes> PlanOutputTypes(const LoadedMap& map);
 std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap& map);
 ById<TypeId, RowUse> FindRows(const LoadedMap& map);
 
 inline void LoadedMap::MakePlans() {
-    rules = PlanRules(*this);
     input = PlanInput(*this);
+    rules = PlanRules(*this);
     outputTypes = PlanOutputTypes(*this);
     output = PlanOutput(*this);
     rows = FindRows(*this);

@@ -43,15 +43,6 @@ bool CanBeCased(const RuleNode& node) {
            (node.code == Opcode::UpperCase || node.code == Opcode::LowerCase);
 }
 
-/// A whole number that a rule names, from 0 on.
-std::optional<uint64_t> WholeLiteral(const RuleNode& node) {
-    const bool isNumber = node.kind == NodeKind::Literal && node.literal &&
-                          node.literal->value.kind == Value::Kind::Number &&
-                          node.literal->value.number.form != Number::Form::Float;
-    const std::optional<int64_t> number = isNumber ? node.literal->value.number.decimal.ToInteger() : std::nullopt;
-    return number && *number >= 0 ? std::optional(static_cast<uint64_t>(*number)) : std::nullopt;
-}
-
 bool IsLetterOrDigit(char c) {
     return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
 }
@@ -76,6 +67,11 @@ FieldProgram::FieldProgram(const Source& source, const RuleNode& node, size_t de
         kind_ = PlanChoice(source, node, depth);
         return;
     }
+    const auto numberField = [&source](const RuleNode& reference) {
+        const uint16_t field = source.FieldOf(reference);
+        return field == RowFields::kNone ? Calculation::Field()
+                                         : Calculation::Field{field, DigitForm(source.FormOf(reference))};
+    };
     switch (item.kind) {
         case InputItem::Kind::Text:
             kind_ = PlanText(source, node);
@@ -84,8 +80,8 @@ FieldProgram::FieldProgram(const Source& source, const RuleNode& node, size_t de
             kind_ = PlanDate(source, node);
             break;
         case InputItem::Kind::Number:
-            calculation_ = Calculation(source.target);
-            if (calculation_.IsUsable() && PlanNumber(source, node, 1)) kind_ = Kind::Number;
+            number_ = DigitWriter(source.target);
+            if (number_.IsUsable() && calculation_.Plan(node, numberField)) kind_ = Kind::Number;
             break;
         default:
             break;
@@ -202,37 +198,16 @@ FieldProgram::Kind FieldProgram::PlanDate(const Source& source, const RuleNode& 
     return from_->IsUsable() && to_->IsUsable() && from_->Holds(*to_) ? Kind::Date : Kind::None;
 }
 
-bool FieldProgram::PlanNumber(const Source& source, const RuleNode& node, size_t depth) {
-    if (depth > kDeepest) return false;
-    if (node.kind == NodeKind::Reference) {
-        const uint16_t field = source.FieldOf(node);
-        const DigitForm form(source.FormOf(node));
-        calculation_.AddField(field, form);
-        return field != RowFields::kNone && form.IsUsable();
-    }
-    if (node.kind == NodeKind::Literal) {
-        const std::optional<uint64_t> number = WholeLiteral(node);
-        calculation_.AddNumber(number.value_or(0));
-        return number.has_value();
-    }
-    using Operation = Calculation::Operation;
-    static constexpr std::pair<Opcode, Operation> kOperations[] = {
-        {Opcode::AddOp, Operation::Add}, {Opcode::SubOp, Operation::Subtract}, {Opcode::MultOp, Operation::Multiply}};
-    const auto operation = std::ranges::find(kOperations, node.code, &std::pair<Opcode, Operation>::first);
-    if (node.kind != NodeKind::Function || node.operandCount != 2 || operation == std::end(kOperations)) return false;
-    if (!PlanNumber(source, node.operands[0], depth) || !PlanNumber(source, node.operands[1], depth + 1)) return false;
-    calculation_.Apply(operation->second);
-    return true;
-}
-
 // ------------------------------------------------------------------------------------------------------------- writing
 
 char* FieldProgram::Make(const std::string_view* fields, char* out) const {
     switch (kind_) {
         case Kind::None:
             return nullptr;
-        case Kind::Number:
-            return calculation_.Write(fields, out);
+        case Kind::Number: {
+            const DigitNumber number = calculation_.Result(fields);
+            return number ? number_.Write(number, out) : nullptr;
+        }
         case Kind::Joined:
             return WriteJoined(fields, out);
         case Kind::Chosen: {

@@ -10,7 +10,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/output/calculation.h"
+#include "engine/output/digit_writer.h"
+#include "engine/rules/calculation.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/plan.h"
 #include "engine/values/fixed_date.h"
@@ -81,7 +82,6 @@ class FieldProgram {
     Kind PlanText(const Source& source, const RuleNode& node);
     Kind PlanDate(const Source& source, const RuleNode& node);
     Kind PlanChoice(const Source& source, const RuleNode& node, size_t depth);
-    bool PlanNumber(const Source& source, const RuleNode& node, size_t depth);
     bool AddPieces(const Source& source, const RuleNode& node);
     bool PlanTest(const Source& source, const RuleNode& condition);
     Answer Ask(const std::string_view* fields) const;
@@ -102,6 +102,7 @@ class FieldProgram {
     uint32_t most_ = UINT32_MAX;  // bytes of a text
     const FixedDate *from_ = nullptr, *to_ = nullptr;
     Calculation calculation_;
+    DigitWriter number_;
     std::vector<Piece> pieces_;
     Test test_;
     std::vector<FieldProgram> branches_;  // when the test holds, and when not

@@ -45,6 +45,14 @@ std::string_view CutToBytes(const Charset& set, std::string_view text, size_t mo
     return keepsEnd ? text.substr(cut) : text.substr(0, cut);
 }
 
+/// A field without a sign keeps the magnitude of negative numbers; one with a sign takes large ones for negative.
+bool IsTurned(const NumberFormat& format, const Number& number, std::string_view field) {
+    const char highest = format.order == ByteOrder::Big ? field.front() : field.back();
+    const bool isNegative = number.form == Number::Form::Float ? number.real < 0 : number.decimal.IsNegative();
+    const bool isReadNegative = format.isSigned && (highest & 0x80) != 0;
+    return isNegative != isReadNegative && field.find_first_not_of('\0') != field.npos;
+}
+
 bool HasNullCharacter(const Charset& set, std::string_view text) {
     const size_t width = set.unit;
     if (width == 1) return text.find('\0') != std::string_view::npos;
@@ -100,6 +108,7 @@ FieldWriter::Field FieldWriter::MakeNumber(const OutputType& type, const NumberF
     }
     Field field{field_, IsRight(fit) ? ObjectFault::None : ObjectFault::WrongPresentation};
     field.isRounded = fit == NumberFit::Rounded;
+    if (format.form == NumberFormat::Form::Integer && IsRight(fit)) field.isTurned = IsTurned(format, number, field_);
     return field;
 }
 

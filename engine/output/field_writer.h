@@ -22,8 +22,9 @@ class FieldWriter {
         bool isLossy = false;    ///< the item's character set lacks some of the value's characters
         bool isCut = false;      ///< the item has no room for the whole value
         bool isRounded = false;  ///< ... nor for decimals that it may have
+        bool isTurned = false;   ///< the bytes of an integer are read with the other sign
 
-        bool IsWhole() const { return !isLossy && !isCut && !isRounded; }
+        bool IsWhole() const { return !isLossy && !isCut && !isRounded && !isTurned; }
     };
 
     FieldWriter(Run& run, LiteralsInForce& literals) : run_(run), literals_(literals) {}

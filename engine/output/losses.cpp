@@ -65,6 +65,10 @@ void Losses::Add(Run& run, uint32_t offset, const InputType& type, const Value& 
                                        : std::to_string(item.maxBytes) + " bytes";
     }
     if (field.isRounded) sentence += " is rounded to " + std::to_string(type.item->number.digits.maxAll) + " digits";
+    if (field.isTurned) {
+        const auto read = ReadItemNumber(run.texts, type.item->number, field.bytes, nullptr);
+        if (read) sentence += " is read as " + read->ToDecimal().ToText();
+    }
     if (std::ranges::find(first_, sentence, &Loss::text) == first_.end())
         first_.push_back({offset, std::move(sentence)});
 }

@@ -221,11 +221,12 @@ char* RowWriter::WriteValue(const RowItem& item, const Scope* called, Work& work
     return std::copy(bytes.begin(), bytes.end(), out);
 }
 
-/// The row of the fields, whatever the map is called with. Counts its items.
-bool RowWriter::WriteRow(Work& work, uint32_t& count) {
-    if (WriteInPlace(work, nullptr, count)) return true;
+/// The row of the fields, and of what the map is called with where its rules search. Counts its items.
+bool RowWriter::WriteRow(Work& work, const Scope* called, uint32_t& count) {
+    if (WriteInPlace(work, called, count)) return true;
     uint32_t items = 0;
-    if (!work.map.needsFieldsOnly || !MakeRow(work, {}, items) || items == 0) return false;
+    if (!(called || work.map.needsFieldsOnly) || !MakeRow(work, called ? *called : work.noCall, items) || items == 0)
+        return false;
     text_.Append(work.text);
     count += items;
     return true;
@@ -267,13 +268,13 @@ bool RowWriter::ReadOthers(Work& work, std::span<const RuleNode> operands, const
 
 uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most,
                               bool& isAhead) {
+    if (!map.hasPrograms && !map.needsFieldsOnly) return WriteMoreCalls(map, releases, frame, most, isAhead);
     const std::span<const RuleNode> operands = ArgumentsOf(frame);
     const auto isRead = [&](const RowArgument& argument) {
         return argument.kind != RowArgument::Kind::Other &&
                operands[&argument - map.arguments.data()].kind == NodeKind::Reference;
     };
-    if (text_.IsHolding() || !(map.hasPrograms || map.needsFieldsOnly) || operands.size() != map.arguments.size() ||
-        !std::ranges::all_of(map.arguments, isRead))
+    if (text_.IsHolding() || operands.size() != map.arguments.size() || !std::ranges::all_of(map.arguments, isRead))
         return 0;
     PageWalk walk(frame);
     if (!walk.IsUsable()) return 0;
@@ -316,8 +317,52 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFr
             break;
         }
         work.longestField = std::max<size_t>(longestOther, row.length);
-        if (!WriteRow(work, objects)) break;
+        if (!WriteRow(work, nullptr, objects)) break;
         isAhead = false;
+    }
+    run_.CountObjects(objects + count);
+    return count;
+}
+
+/// The same where rules of the map search: they see with what it is called. Only one argument moves, the others are
+/// whole cards.
+uint32_t RowWriter::WriteMoreCalls(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most,
+                                   bool& isAhead) {
+    const RuleNode& call = frame.CurrentRule().nodes[0];
+    if (text_.IsHolding() || call.kind != NodeKind::MapCall || call.operandCount != map.arguments.size()) return 0;
+    PageWalk walk(frame);
+    if (!walk.IsUsable()) return 0;
+    Scope called = frame.Called();
+    size_t moving = map.arguments.size();
+    for (size_t i = 0; i < map.arguments.size(); ++i) {
+        const RuleNode& operand = call.operands[i];
+        if (operand.kind != NodeKind::Reference || called.inputs[i].card != frame.At(operand).card) return 0;
+        if (operand.step == walk.Fastest()) {
+            if (moving != map.arguments.size()) return 0;
+            moving = i;
+        } else if (frame.StepOf(operand).relation != Relation::Card ||
+                   map.arguments[i].kind != RowArgument::Kind::Other) {
+            return 0;
+        }
+    }
+    if (moving == map.arguments.size()) return 0;
+
+    Work& work = WorkFor(map, releases);
+    work.hasAllFields = true;
+    const Place& place = frame.At(walk.Fastest());
+    CardBinding& binding = called.inputs[moving];
+    uint32_t count = 0, objects = 0;
+    for (; count < most && walk.Next(); ++count) {
+        isAhead = true;
+        binding.object = place.object;
+        binding.index = place.index;
+        binding.indexOfAll = place.indexOfAll;
+        const bool isRead = map.arguments[moving].kind == RowArgument::Kind::Other ||
+                            ReadSource(work, moving, *place.card, place.object);
+        work.longestField = work.LongestSource();
+        if (!isRead || !WriteRow(work, &called, objects)) break;
+        isAhead = false;
+        walk.LookAgain();  // rules may have looked at so many other pages that this one is elsewhere now
     }
     run_.CountObjects(objects + count);
     return count;

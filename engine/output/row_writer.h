@@ -45,7 +45,8 @@ class RowWriter {
     WrittenRow WriteItems(Work& work, const Scope* called, char* out);
     char* WriteValue(const RowItem& item, const Scope* called, Work& work, char* out);
     bool WriteInPlace(Work& work, const Scope* called, uint32_t& count);
-    bool WriteRow(Work& work, uint32_t& count);
+    bool WriteRow(Work& work, const Scope* called, uint32_t& count);
+    uint32_t WriteMoreCalls(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most, bool& isAhead);
     bool MakeRow(Work& work, const Scope& called, uint32_t& count);
     bool MakeField(const RowItem& item, const Scope& called, Work& work, bool& isThere);
     bool Evaluate(const RowItem& item, const Scope& called, Work& work, bool& isThere, std::string_view& bytes);

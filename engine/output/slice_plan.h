@@ -1,10 +1,12 @@
-// Which cards may be cut in slices: those where every record of the only input card gives its own part of the only
-// output card, and no rule looks further than one record. It says where records begin, so that a card can be cut
-// without reading it.
+// Which cards may be cut in slices: those where every record of an input card gives its own part of the only output
+// card, and no rule looks at another record of that card. It says where records begin, so that a card can be cut
+// without reading it; in a document they are elements of one name, inside others or not. Rules may look things up in
+// the map's other input cards: every slice sees those whole.
 
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -17,12 +19,22 @@ class SlicePlan {
   public:
     SlicePlan(const LoadedMap& map, const OutputPlan& output);
 
-    bool IsUsable() const { return !end_.empty(); }
-    /// Where the last record begins that lies in the data with another one before it; 0 when there is none.
+    bool IsUsable() const { return !end_.empty() || IsDocument(); }
+    /// The card that is cut, in the card table.
+    uint16_t Card() const { return card_; }
+    bool IsDocument() const { return !element_.empty(); }
+    /// The name of each record in a document.
+    const std::string& Element() const { return element_; }
+    /// Where the last record begins that lies in the data with another one before it; 0 when there is none. Not for
+    /// documents.
     size_t LastStart(std::string_view data) const;
 
   private:
+    void PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_t card);
+
+    uint16_t card_ = 0;
     std::string end_, begin_;  // of every record
+    std::string element_;
 };
 
 }  // namespace weft::engine

@@ -5,6 +5,7 @@
 #include "engine/rules/frame.h"
 #include "engine/rules/joined_text.h"
 #include "engine/rules/places.h"
+#include "engine/rules/row_sum.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/state.h"
 #include "engine/values/text_convert.h"
@@ -61,6 +62,9 @@ Value Count(Call& call) {
         ForEachMember(frame, source, node.series, countPlace);
     } else if (source.kind != NodeKind::Reference) {
         ForEachValue(call, countValue);
+    } else if (source.step == frame.OnlyRange(node.series) &&
+               ForEachObject(frame, source.step, node.series, countPlace)) {
+        return MakeWholeNumber(count);
     } else if (frame.BeginSeries(node.series)) {
         do {
             const Place& place = frame.At(source);
@@ -75,15 +79,15 @@ Value Count(Call& call) {
 }
 
 Value Sum(Call& call) {
-    Decimal sum;
-    bool any = false;
-    ForEachValue(call, [&](const Value& value) {
-        const std::optional<Decimal> number = DecimalOf(call.run, value);
-        if (!number) return;
-        sum = any ? Add(sum, *number) : *number;
-        any = true;
-    });
-    return any ? MakeNumber(std::move(sum)) : MakeWholeNumber(0);
+    WordSum sum;
+    if (call.Node().operands[0].isList) {
+        AddMembers(call.Frame(), call.Node(), sum);
+    } else if (!AddRows(call.Frame(), call.Node(), sum)) {
+        ForEachValue(call, [&](const Value& value) {
+            if (const std::optional<Decimal> number = DecimalOf(call.run, value)) sum.Add(*number);
+        });
+    }
+    return sum.IsEmpty() ? MakeWholeNumber(0) : MakeNumber(sum.Total());
 }
 
 /// The first of the members that none exceeds.

@@ -25,7 +25,7 @@ void SetData(ExitCall& exit, const Run& run, std::string_view data, size_t front
 /// A map that was called may have read the files that HANDLEIN handed to it.
 void ForgetFilePositions(Run& run) {
     run.handleInFile.ForgetPosition();
-    for (const std::unique_ptr<Card>& card : run.cards)
+    for (const std::shared_ptr<Card>& card : run.cards)
         if (card) card->data.File().ForgetPosition();
 }
 

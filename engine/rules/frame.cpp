@@ -306,6 +306,17 @@ bool RuleFrame::BeginSeries(uint16_t index) {
     return series.members.empty() || std::ranges::any_of(series.members, stands);
 }
 
+uint16_t RuleFrame::OnlyRange(uint16_t index) const {
+    const std::vector<RuleSeries::Member>& members = rule_->series[index].members;
+    const auto ranges = [this](const RuleSeries::Member& member) { return rule_->steps[member.step].Ranges(); };
+    const auto first = std::ranges::find_if(members, ranges);
+    return first != members.end() && first + 1 == members.end() ? first->step : RuleStep::kNone;
+}
+
+void RuleFrame::CountStep() {
+    state.CountStep();
+}
+
 void RuleFrame::BeginAround(uint16_t step, uint16_t index) {
     const RuleSeries& series = rule_->series[index];
     for (size_t i = 0; i < series.members.size();) {
@@ -326,6 +337,18 @@ void RuleFrame::Stand(uint16_t index, const Place& place, uint16_t seriesIndex) 
     const RuleSeries& series = rule_->series[seriesIndex];
     const auto member = std::ranges::find(series.members, index, &RuleSeries::Member::step);
     if (member != series.members.end()) ResolveMembers(series, member - series.members.begin() + 1, member->end);
+}
+
+void RuleFrame::StandFor(const RuleNode& reference, uint16_t step, const Place& place) {
+    places_[step] = place;
+    ResolveBelow(step, reference.step);
+}
+
+/// What lies between the two, and the last one.
+void RuleFrame::ResolveBelow(uint16_t step, uint16_t last) {
+    if (last <= step) return;  // steps stand behind those that they hang on
+    ResolveBelow(step, rule_->steps[last].parent);
+    Resolve(last);
 }
 
 // ---------------------------------------------------------------------------------------------------------- the walk

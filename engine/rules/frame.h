@@ -61,6 +61,8 @@ class RuleFrame {
     // Series. After BeginSeries its steps stand on the first combination; false when there is none. With functions that
     // select in its expression there is a combination for each of their members, too.
     bool BeginSeries(uint16_t series);
+    /// The only step of the series that goes through several objects, when nothing hangs on it; kNone without one.
+    uint16_t OnlyRange(uint16_t series) const;
     bool NextCombination(uint16_t series);
     /// Asked when the expression was evaluated: false when it is about members that such a function did not find.
     bool HasMember(uint16_t series) const {
@@ -71,6 +73,8 @@ class RuleFrame {
     void BeginAround(uint16_t step, uint16_t series);
     /// Puts a step on an object and those of the series that hang on it on theirs.
     void Stand(uint16_t step, const Place& place, uint16_t series);
+    /// The same when nobody asks for others of them than the one that `reference` names.
+    void StandFor(const RuleNode& reference, uint16_t step, const Place& place);
     /// Whether it has several combinations, or may have.
     bool IsSeries(uint16_t series) const {
         return !rule_->series[series].members.empty() || !rule_->series[series].selected.empty();
@@ -80,6 +84,8 @@ class RuleFrame {
     Place& Mover(uint16_t step) { return places_[step]; }
     /// Whether Next does nothing but go from object to object of cards that are complete.
     bool GoesThroughObjects() const { return !rule_->GivesEach() && !readsOpenCard_; }
+    /// For long ways over series.
+    void CountStep();
     const Rule& CurrentRule() const { return *rule_; }
     /// With what the map of the last MapCall was called.
     const Scope& Called() const { return called_; }
@@ -101,6 +107,7 @@ class RuleFrame {
 
     void ResolveCard(size_t step);
     void Resolve(uint16_t step);
+    void ResolveBelow(uint16_t step, uint16_t last);
     Place OpenAround(uint16_t step) const;
     bool IsTested(const RuleStep& step) const;
     void ResolveMembers(const RuleSeries& series, size_t begin, size_t end);

@@ -14,7 +14,7 @@ namespace weft::engine {
 namespace {
 
 /// Making an index costs about as much as one search.
-constexpr uint32_t kSearchesBefore = 2;
+constexpr uint32_t kSearchesBefore = 1;
 constexpr size_t kMostKeys = 1 << 24;
 
 uint32_t HashOfText(std::string_view text) {
@@ -53,6 +53,45 @@ std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
     return HashOfText(text.substr(0, text.find_last_not_of(' ') + 1));  // blanks at the end do not count
 }
 
+/// Whether keys of the type are equal to the value when they have its bytes.
+bool IsEqualByBytes(Run& run, const Value& value, TypeId type) {
+    const TypeForm& form = run.map.rules->FormOf(type);
+    if (value.kind != Value::Kind::Text || form.hasNoneText) return false;
+    if (value.type == type) return true;
+    const auto isIn = [&](const auto& isPlain) { return std::ranges::all_of(value.text, isPlain); };
+    if (!form.number)
+        return value.charset == form.charset || isIn([](char c) { return static_cast<uint8_t>(c) < 0x80; });
+    const char point = form.plainPoint;
+    return value.type != kNoType && point != 0 && run.map.rules->FormOf(value.type).plainPoint == point &&
+           isIn([point](char c) { return (c >= '0' && c <= '9') || c == point; });
+}
+
+/// Null when there are too many members.
+std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) {
+    const KeyedCondition& keyed = *call.keyed;
+    const bool asNumber = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type).number != nullptr;
+    std::vector<KeyTable::Key> keys;
+    std::vector<ObjectRef> objects;
+    const auto add = [&] {
+        const Arena::Scope scope(frame.run.arena);
+        const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), asNumber);
+        if (!hash || keys.size() > kMostKeys) return;
+        keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
+        for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
+    };
+    const uint16_t first = keyed.steps[0];
+    const bool isDone = keyed.steps.size() == 1 && ForEachObject(frame, first, call.series, [&](const Place& place) {
+                            frame.StandFor(*keyed.key, first, place);
+                            add();
+                        });
+    if (!isDone && frame.BeginSeries(call.series)) {
+        do add();
+        while (frame.NextCombination(call.series));
+    }
+    if (keys.size() > kMostKeys) return nullptr;
+    return std::make_shared<const KeyTable>(std::move(keys), std::move(objects), keyed.steps.size());
+}
+
 }  // namespace
 
 // ----------------------------------------------------------------------------------------------------------- the table
@@ -77,8 +116,9 @@ std::span<const KeyTable::Key> KeyTable::Find(uint32_t hash) const {
 
 // ---------------------------------------------------------------------------------------------------------- candidates
 
-Candidates::Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted)
-    : frame_(&frame), call_(&call), table_(std::move(table)), left_(table_->Find(wanted)) {}
+Candidates::Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted,
+                       std::string_view text)
+    : frame_(&frame), call_(&call), table_(std::move(table)), left_(table_->Find(wanted)), text_(text) {}
 
 bool Candidates::Next() {
     if (left_.empty()) return false;
@@ -88,10 +128,34 @@ bool Candidates::Next() {
     left_ = left_.subspan(1);
     size_t same = 0;
     while (!last_.empty() && same + 1 < steps.size() && objects[same] == last_[same]) ++same;
-    for (size_t i = same; i < steps.size(); ++i)
-        frame_->Stand(steps[i], {frame_->At(frame_->Step(steps[i]).parent).card, objects[i]}, call_->series);
     last_ = objects;
+    for (size_t i = same; i < steps.size(); ++i) {
+        const Place place{frame_->At(frame_->Step(steps[i]).parent).card, objects[i]};
+        isEqual_ = i + 1 == steps.size() && HasText(place);
+        if (isEqual_) {
+            frame_->StandFor(call_->operands[0], steps[i], place);
+        } else {
+            frame_->Stand(steps[i], place, call_->series);
+        }
+    }
     return true;
+}
+
+bool Candidates::Holds() {
+    if (isEqual_) return true;
+    const Arena::Scope scope(frame_->run.arena);
+    return frame_->Holds(call_->operands[1]);
+}
+
+/// Whether the row has just the key that is wanted.
+bool Candidates::HasText(const Place& place) {
+    if (text_.empty() || !place.object) return false;
+    const RowField& key = frame_->StepOf(*call_->keyed->key).field;
+    const Object row = place.card->objects.Get(place.object);
+    Flags<ObjectFlag> plain;
+    plain.Set(ObjectFlag::Row);
+    if (row.type != key.row || row.flags != plain) return false;
+    return key.form.Find(place.card->data.Look(row.start, row.length, frame_->state.row), key.number) == text_;
 }
 
 // ----------------------------------------------------------------------------------------------------------- the index
@@ -107,41 +171,34 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
     if (!whole.object || !frame.state.IsLasting(whole.card)) return std::nullopt;
 
     KeyIndex& index = frame.state.indexes[call.site];
-    if (index.card_ != whole.card || index.whole_ != whole.object) {
+    if (index.card != whole.card || index.whole_ != whole.object) {
         index = {};
-        index.card_ = whole.card;
+        index.card = whole.card;
         index.whole_ = whole.object;
     }
-    if (index.isTooLarge_ || ++index.searches_ <= kSearchesBefore) return std::nullopt;
+    const uint32_t searchesBefore = whole.card->isShared ? 0 : kSearchesBefore;
+    if (index.isTooLarge_ || ++index.searches_ <= searchesBefore) return std::nullopt;
 
-    std::optional<uint32_t> wanted;
-    {
-        const Arena::Scope scope(run.arena);
-        wanted = HashOf(run, frame.Evaluate(*keyed->wanted), form.number != nullptr);
-    }
+    const Arena::Scope scope(run.arena);
+    const Value value = frame.Evaluate(*keyed->wanted);
+    const std::optional<uint32_t> wanted = HashOf(run, value, form.number != nullptr);
     if (!wanted) return std::nullopt;
-    if (!index.table_) index.Make(frame, call);
+    if (!index.table_) index.MakeTable(frame, call);
     if (!index.table_) return std::nullopt;
-    return Candidates(frame, call, index.table_, *wanted);
+    const bool isText =
+        keyed->isAll && run.TakesFastWays() && IsEqualByBytes(run, value, frame.StepOf(*keyed->key).type);
+    return Candidates(frame, call, index.table_, *wanted, isText ? value.text : std::string_view());
 }
 
-void KeyIndex::Make(RuleFrame& frame, const RuleNode& call) {
-    const KeyedCondition& keyed = *call.keyed;
-    const bool asNumber = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type).number != nullptr;
-    std::vector<KeyTable::Key> keys;
-    std::vector<ObjectRef> objects;
-    if (frame.BeginSeries(call.series)) {
-        do {
-            const Arena::Scope scope(frame.run.arena);
-            const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), asNumber);
-            if (!hash) continue;
-            keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
-            for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
-            isTooLarge_ = keys.size() > kMostKeys;
-        } while (!isTooLarge_ && frame.NextCombination(call.series));
+void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {
+    const auto make = [&] { return TableOf(frame, call); };
+    if (card->isShared) {
+        const auto shared =
+            std::make_shared<const std::shared_ptr<const KeyTable>>(frame.state.tables->Take(call.site, whole_, make));
+        table_ = {shared, shared->get()};  // counts who uses it on this thread only, as all threads would wait there
     }
-    if (!isTooLarge_)
-        table_ = std::make_shared<const KeyTable>(std::move(keys), std::move(objects), keyed.steps.size());
+    if (!table_) table_ = make();
+    isTooLarge_ = !table_;
 }
 
 }  // namespace weft::engine

@@ -11,8 +11,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/rules/plan.h"
@@ -21,6 +25,7 @@
 namespace weft::engine {
 
 struct Card;
+struct Place;
 class RuleFrame;
 
 /// Members by the numbers for their keys. Nobody changes it once it is made.
@@ -46,20 +51,51 @@ class KeyTable {
     int shift_;                     // to these
 };
 
+/// Those for searches in cards that several threads look at: who needs one first makes it for all.
+class SharedTables {
+  public:
+    /// `whole`: where the members lie. Null when that is somewhere else than in the table of the same call.
+    template <class Make>
+    std::shared_ptr<const KeyTable> Take(uint32_t site, ObjectRef whole, const Make& make) {
+        const std::lock_guard guard(lock_);
+        const auto [place, isNew] = tables_.try_emplace(site, Table{whole, nullptr});
+        Table& table = place->second;
+        if (isNew) table.keys = make();
+        return table.whole == whole ? table.keys : nullptr;
+    }
+
+  private:
+    struct Table {
+        ObjectRef whole;
+        std::shared_ptr<const KeyTable> keys;
+    };
+
+    std::mutex lock_;
+    std::unordered_map<uint32_t, Table> tables_;  // by call site
+};
+
 /// The members for which the condition of a search may hold, one after the other.
 class Candidates {
   public:
-    Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted);
+    /// `text`: a key with these bytes is equal to what is wanted; empty when only the condition can tell.
+    Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted,
+               std::string_view text);
 
     /// Stands the series on the next one.
     bool Next();
+    /// Whether the condition holds for it.
+    bool Holds();
 
   private:
+    bool HasText(const Place& place);
+
     RuleFrame* frame_;
     const RuleNode* call_;
     std::shared_ptr<const KeyTable> table_;  // who looks at a member may search again, elsewhere
     std::span<const KeyTable::Key> left_;
     std::span<const ObjectRef> last_;
+    std::string text_;
+    bool isEqual_ = false;
 };
 
 class KeyIndex {
@@ -67,10 +103,11 @@ class KeyIndex {
     /// Null when all members have to be tried.
     static std::optional<Candidates> Find(RuleFrame& frame, const RuleNode& call);
 
-  private:
-    void Make(RuleFrame& frame, const RuleNode& call);
+    Card* card = nullptr;
 
-    Card* card_ = nullptr;
+  private:
+    void MakeTable(RuleFrame& frame, const RuleNode& call);
+
     ObjectRef whole_;  // the members lie in this object
     uint32_t searches_ = 0;
     bool isTooLarge_ = false;

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/workspace/card.h"
-
 namespace weft::engine {
 
 PageWalk::PageWalk(RuleFrame& frame) {

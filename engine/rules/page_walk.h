@@ -14,7 +14,7 @@
 
 #include "engine/rules/frame.h"
 #include "engine/rules/plan.h"
-#include "engine/workspace/objects.h"
+#include "engine/workspace/card.h"
 
 namespace weft::engine {
 
@@ -36,6 +36,8 @@ class PageWalk {
         fastest_->MoveTo(next);
         return true;
     }
+    /// Whenever somebody else has looked at objects.
+    void LookAgain() { entries_ = fastest_->place->card->objects.PageAround(fastest_->place->object); }
     /// Grows whenever other steps move, too.
     uint32_t GroupCount() const { return groups_; }
 

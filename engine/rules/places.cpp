@@ -74,6 +74,14 @@ Place PartSearch::First() {
 Place PartSearch::Next(const Place& part) {
     if (part.open || part.field != kNoType || step_.relation == Relation::Partition) return {};
     if (step_.relation == Relation::Comment) return CommentFrom(part.object, part.index);
+    if (whole_.object) {  // mostly the next one of its type in the page
+        const PageEntry* const page = objects_.PageAround(part.object);
+        const uint16_t next = page[part.object.Index()].next;
+        const ObjectRef ref = ObjectRef::At(part.object.Page(), next);
+        const bool isValid = (page[next].flags & static_cast<uint8_t>(ObjectFlag::Invalid)) == 0;
+        if (next != 0 && ref < whole_.object && isValid && IsOnLevel(page[next].level))
+            return {whole_.card, ref, 0, nullptr, part.index + 1, part.indexOfAll + 1};
+    }
     return ObjectFrom(After(part.object), part.index, part.indexOfAll);
 }
 
@@ -113,12 +121,12 @@ Place PartSearch::Picked() {
 bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field) {
     const Object row = whole.card->objects.Get(whole.object);
     if (!row.flags.Has(ObjectFlag::Row) || run.map.rows[row.type] != RowUse::Only) return false;
-    const InputGroup& group = *run.map.input->Type(row.type).group;
-    size_t number = 0;
-    while (number < group.components.size() && group.components[number].type->number != step.type) ++number;
-    if (number == group.components.size()) return false;
+    const RowField other =
+        row.type == step.field.row ? RowField() : RowField::Find(run.map.input->Type(row.type), step.type);
+    const RowField& part = other.row != kNoType ? other : step.field;
+    if (part.row != row.type) return false;
     const std::string_view data = whole.card->data.Look(row.start, row.length, RulesOf(run).row);
-    const std::optional<std::string_view> found = RowForm(group).Find(data, number);
+    const std::optional<std::string_view> found = part.form.Find(data, part.number);
     field = {};
     if (!found) return true;
     field = {whole.card, whole.object, 0, nullptr, 1, 1, step.type};

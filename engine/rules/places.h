@@ -76,6 +76,22 @@ class PartSearch {
     uint8_t level_;
 };
 
+/// Visits the objects of a step that is the only one of its series to go through several, while the steps stay where
+/// they are. False when the series has to be gone through as any other.
+template <class Visit>
+bool ForEachObject(RuleFrame& frame, uint16_t step, uint16_t series, const Visit& visit) {
+    if (!frame.run.TakesFastWays() || frame.component) return false;
+    frame.BeginAround(step, series);
+    const Place whole = frame.At(frame.Step(step).parent);
+    if (!whole.object) return false;
+    PartSearch search(whole, frame.Step(step));
+    for (Place place = search.First(); place.object; place = search.Next(place)) {
+        frame.CountStep();
+        visit(place);
+    }
+    return true;
+}
+
 /// The item of a row that a step names, when the row came without its items (engine/output/row_plan.h); false when it
 /// is no such row.
 bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field);

@@ -94,7 +94,7 @@ RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
 void RulePlan::AddRule(uint32_t id, const FunctionTable& functions) {
     if (id == 0 || Find(id)) return;
     if (byId_.size() <= id) byId_.resize(id + 1);
-    RuleCompiler compiler(map_, texts_, functions, literals_, sites_);
+    RuleCompiler compiler(map_, texts_, functions, forms_, literals_, sites_);
     byId_[id] = std::make_unique<const Rule>(compiler.Compile(id));
 }
 

@@ -19,6 +19,7 @@
 #include "engine/map/loaded_map.h"
 #include "engine/rules/functions.h"
 #include "engine/rules/value.h"
+#include "engine/types/row_form.h"
 #include "formats/rule_code.h"
 
 namespace weft::engine {
@@ -43,6 +44,7 @@ struct RuleStep {
     bool seesInvalid = false;  ///< the rule asks about errors, so invalid objects count
     bool repeats = false;      ///< there may be several in one whole
     uint16_t series = 0;
+    RowField field;  ///< of a part of a row
 
     bool Ranges() const { return repeats && pick == Pick::Every; }
 
@@ -95,12 +97,15 @@ struct RuleLiteral {
 };
 
 struct RuleNode;
+struct RowSum;
 
 /// The part of a search's condition by which members can be found (key_index.h).
 struct KeyedCondition {
     std::vector<uint16_t> steps;       ///< all that go through several objects, each inside the one before
     const RuleNode* key = nullptr;     ///< a reference that hangs on them
     const RuleNode* wanted = nullptr;  ///< depends on none of them
+    /// That both are equal is all of the condition, and nobody else asks for the key, which is a field of a row.
+    bool isAll = false;
 };
 
 struct RuleNode {
@@ -118,6 +123,7 @@ struct RuleNode {
     const RuleNode* next = nullptr;      ///< of an operator in a row such as a + b - c: the one behind it
     const RuleLiteral* literal = nullptr;
     const KeyedCondition* keyed = nullptr;
+    const RowSum* rowSum = nullptr;
     Function function = nullptr;
     Condition condition = nullptr;
 };
@@ -128,6 +134,7 @@ struct Rule {
     std::vector<RuleStep> steps;
     std::vector<RuleSeries> series;  ///< the first is the rule's own
     std::deque<KeyedCondition> keyed;
+    std::vector<std::shared_ptr<const RowSum>> rowSums;
     uint16_t selectionCount = 0;
     bool everyCombination = false;  ///< a component rule that must hold for each
 

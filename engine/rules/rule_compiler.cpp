@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "engine/rules/conditions.h"
+#include "engine/rules/row_sum.h"
 #include "engine/values/literal_text.h"
 
 namespace weft::engine {
@@ -134,6 +135,8 @@ Rule RuleCompiler::Compile(uint32_t id) {
     DealOutSteps();
     OrderSteps();
     FillSeries();
+    FindFields();
+    FindSums();
     FindKeys();
     return std::move(rule_);
 }
@@ -479,6 +482,21 @@ void RuleCompiler::FillSeries() {
     }
 }
 
+void RuleCompiler::FindFields() {
+    if (!map_.input) return;
+    for (RuleStep& step : rule_.steps)
+        if (step.relation == Relation::Component)
+            step.field = RowField::Find(map_.input->Type(rule_.steps[step.parent].type), step.type);
+}
+
+void RuleCompiler::FindSums() {
+    for (RuleNode& node : rule_.nodes) {
+        if (node.code != Opcode::Sum || node.operandCount != 1 || node.operands[0].isList) continue;
+        if (std::optional<RowSum> sum = PlanRowSum(rule_, node, forms_))
+            node.rowSum = rule_.rowSums.emplace_back(std::make_shared<const RowSum>(*std::move(sum))).get();
+    }
+}
+
 // ------------------------------------------------------------------------------------------------------------- keys
 
 /// Whether some part of the expression is like that.
@@ -539,9 +557,12 @@ void RuleCompiler::FindKeys() {
         // A map that the condition calls may come by the same search. What is wanted is asked for once more, so it must
         // not leave the engine; one that changes mostly tells more than one that is always the same.
         const RuleNode& condition = node.operands[1];
-        if (!CallsMaps(condition) &&
-            (FindKey(condition, NodeKind::Reference, keyed) || FindKey(condition, NodeKind::Literal, keyed)))
-            node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
+        if (CallsMaps(condition)) continue;
+        if (!FindKey(condition, NodeKind::Reference, keyed) && !FindKey(condition, NodeKind::Literal, keyed)) continue;
+        const RuleStep& key = rule_.steps[keyed.key->step];
+        keyed.isAll = condition.code == Opcode::EqOp && key.parent == keyed.steps.back() && key.field.row != kNoType &&
+                      key.pick == Pick::Every && std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;
+        node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
     }
 }
 

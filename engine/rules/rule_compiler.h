@@ -14,8 +14,8 @@ namespace weft::engine {
 class RuleCompiler {
   public:
     RuleCompiler(const LoadedMap& map, const TextState& texts, const FunctionTable& functions,
-                 std::deque<RuleLiteral>& literals, uint32_t& sites)
-        : map_(map), texts_(texts), functions_(functions), literals_(literals), sites_(sites) {}
+                 const ById<TypeId, TypeForm>& forms, std::deque<RuleLiteral>& literals, uint32_t& sites)
+        : map_(map), texts_(texts), functions_(functions), forms_(forms), literals_(literals), sites_(sites) {}
 
     /// An id in Pool::Rules.
     Rule Compile(uint32_t id);
@@ -69,6 +69,8 @@ class RuleCompiler {
     void DealOutSteps();
     void OrderSteps();
     void FillSeries();
+    void FindFields();
+    void FindSums();
     void FindKeys();
     bool FindKey(const RuleNode& condition, NodeKind kind, KeyedCondition& keyed) const;
     bool HangsOn(uint16_t step, uint16_t other) const;
@@ -76,6 +78,7 @@ class RuleCompiler {
     const LoadedMap& map_;
     const TextState& texts_;
     const FunctionTable& functions_;
+    const ById<TypeId, TypeForm>& forms_;
     std::deque<RuleLiteral>& literals_;
     uint32_t& sites_;
 

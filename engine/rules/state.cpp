@@ -17,10 +17,14 @@ DateRules RulesForDates(const Run& run, int currentYear) {
 }  // namespace
 
 RuleState::RuleState(Run& stateRun)
-    : run(stateRun), plan(*stateRun.map.rules), now(LocalNow()), dates(RulesForDates(stateRun, now.year)) {}
+    : run(stateRun),
+      plan(*stateRun.map.rules),
+      now(LocalNow()),
+      dates(RulesForDates(stateRun, now.year)),
+      tables(std::make_shared<SharedTables>()) {}
 
 RuleState::RuleState(Run& stateRun, const RuleState& like)
-    : run(stateRun), plan(like.plan), now(like.now), dates(like.dates) {}
+    : run(stateRun), plan(like.plan), now(like.now), dates(like.dates), tables(like.tables) {}
 
 std::unique_ptr<RuleFrame> RuleState::TakeFrame() {
     if (stock_.empty()) return std::make_unique<RuleFrame>(run, *this);

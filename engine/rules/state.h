@@ -69,10 +69,11 @@ class RuleState {
     bool IsLasting(const Card* card) const {
         return card && card->index < run.cards.size() && run.cards[card->index].get() == card;
     }
-    /// GETANDSET has changed data: what was found by their values may be wrong now.
+    /// Cards have other data now: what was found by their values may be wrong.
     void ForgetSearches() {
-        searches.clear();
-        indexes.clear();
+        const auto isOver = [](const auto& search) { return !search.second.card || !search.second.card->isShared; };
+        std::erase_if(searches, isOver);
+        std::erase_if(indexes, isOver);
         counts.clear();
     }
 
@@ -98,6 +99,7 @@ class RuleState {
     std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by call site and step
     std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next
     std::unordered_map<uint32_t, CountedPlace> counts;      ///< by call site
+    const std::shared_ptr<SharedTables> tables;             ///< of cards that several threads look at
 
     /// Texts that ONERROR gave to invalid objects, in UTF-8. An object may be gone since, and another one in its place.
     struct ErrorText {

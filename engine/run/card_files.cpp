@@ -86,7 +86,7 @@ RunCode OpenCard(Run& run, uint16_t index) {
 
 RunCode CloseCard(Run& run, uint16_t index) {
     if (!run.cards[index]) return kMapCompleted;
-    const std::unique_ptr<Card> card = std::move(run.cards[index]);
+    const std::shared_ptr<Card> card = std::move(run.cards[index]);
     if (card->data.File().Close()) return kMapCompleted;
     return card->source.adapter == CARD_ADAPTER_DATABASE ? kMapDatabaseError : kMapOpenOutputFailed;
 }

@@ -80,8 +80,8 @@ class Run {
 
     PagePool pages;
     /// By card index, the compiled map's own cards only: those of called maps have none, their objects lie in these.
-    /// Null until a card is opened.
-    std::vector<std::unique_ptr<Card>> cards;
+    /// Null until a card is opened. Runs for slices of a card share the others (engine/drive/slices.h).
+    std::vector<std::shared_ptr<Card>> cards;
     std::vector<CardSource> sources;  ///< what the cards are opened with
 
     EnvironmentFile handleInFile;  ///< opened by the HANDLEIN function; closed and removed when the run ends

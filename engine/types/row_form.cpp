@@ -1,5 +1,7 @@
 #include "engine/types/row_form.h"
 
+#include <algorithm>
+
 #include "engine/types/item_rules.h"
 
 namespace weft::engine {
@@ -14,6 +16,15 @@ bool RowForm::Has(const InputType& type) {
     if (!type.group || !type.group->isFlat || !type.partitions.empty()) return false;
     const std::optional<InputSyntax>& delimiter = type.group->delimiter;
     return !delimiter || (delimiter->item == kNoType && delimiter->literal.IsOneByte());
+}
+
+RowField RowField::Find(const InputType& row, TypeId type) {
+    if (!RowForm::Has(row)) return {};
+    const std::vector<InputComponent>& components = row.group->components;
+    const auto isPart = [type](const InputComponent& part) { return part.type->number == type; };
+    if (std::ranges::count_if(components, isPart) != 1) return {};
+    const auto found = std::ranges::find_if(components, isPart);
+    return {row.number, static_cast<uint16_t>(found - components.begin()), RowForm(*row.group)};
 }
 
 void RowForm::CutByWidth(std::string_view data, std::string_view* fields, size_t count) const {

@@ -61,4 +61,13 @@ class RowForm {
     char delimiter_ = 0;
 };
 
+/// What names a field of a row.
+struct RowField {
+    TypeId row{};  ///< the type of its rows; none when it is in no row
+    uint16_t number = 0;
+    RowForm form;
+
+    static RowField Find(const InputType& row, TypeId type);
+};
+
 }  // namespace weft::engine

@@ -106,6 +106,8 @@ struct Card {
     bool wantsDocument = false;  ///< for the builder: what has no data so far is to be a document all the same
     bool reused = false;         ///< the objects come from the work file of an earlier run
 
+    bool isShared = false;  ///< several threads look things up in it, and nobody changes it
+
     bool IsInput() const { return record.IsInput(); }
 
     uint32_t SizeOf(ObjectRef ref, const Object& object) {

@@ -55,6 +55,17 @@ void CardData::Lend(char* bytes, uint32_t size) {
     blocks_.clear();
 }
 
+bool CardData::LoadWhole(uint32_t most) {
+    const uint32_t size = Size();
+    if (size > most) return false;
+    auto all = std::make_unique<char[]>(size + kBehind);
+    if (file_.ReadAt(start_, all.get(), size) != size) return false;
+    ownWindow_ = std::move(all);
+    windowCapacity_ = size;
+    Lend(ownWindow_.get(), size);
+    return true;
+}
+
 uint32_t CardData::Size() {
     if (!endKnown_) {
         const uint64_t size = file_.Size();

@@ -32,6 +32,10 @@ class CardData {
     /// All data of an input card are these, with kBehind bytes behind them that may be read. They stay the caller's.
     void Lend(char* bytes, uint32_t size);
 
+    /// Reads all data of an input card into memory, where several threads may read them back. False when they are more
+    /// than `most`, or not to be had at once.
+    bool LoadWhole(uint32_t most);
+
     EnvironmentFile& File() { return file_; }
 
     // Reading ahead, for the validator. The view begins at `offset` and has at least `wanted` bytes unless the data end

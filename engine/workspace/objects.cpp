@@ -106,6 +106,7 @@ void CardObjects::Unlink(Page& page, uint16_t index) {
 }
 
 void CardObjects::DropAfter(ObjectRef last) {
+    isShared_ = false;
     if (pages_.empty() || last == Latest()) return;
     const size_t keptPages = last ? last.Page() + 1 : 0;
     const uint16_t end = keptPages <= current_ ? static_cast<uint16_t>(layout_.slots) : next_;
@@ -128,6 +129,13 @@ void CardObjects::DropAfter(ObjectRef last) {
         next_ = 1;
     }
     values_.DropAfter(last.value);
+}
+
+bool CardObjects::Share() {
+    if (!values_.AreInMemory() || std::ranges::find(pages_, nullptr) != pages_.end()) return false;
+    for (Page* page : pages_) page->looked = true;
+    isShared_ = true;
+    return true;
 }
 
 void CardObjects::StoreValue(ObjectRef ref) {
@@ -257,7 +265,7 @@ ObjectRef CardObjects::LastBefore(ObjectRef ref, TypeId type) {
     index = list.last < ref.Index() ? list.last : list.found != 0 ? list.found : list.first;
     while (entries[index].next != 0 && entries[index].next < ref.Index()) index = entries[index].next;
     while (index >= ref.Index()) index = entries[index].previous;
-    list.found = index;
+    if (!isShared_) list.found = index;
     return ObjectRef::At(ref.Page(), index);
 }
 

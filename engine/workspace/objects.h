@@ -105,6 +105,8 @@ class CardObjects {
     /// Forgets everything that was recorded after `last`, stored values too, as if it had never been there.
     void DropAfter(ObjectRef last);
     void Clear() { DropAfter({}); }
+    /// From now on several threads look at the objects, and nobody changes them. False when some are not in memory.
+    bool Share();
 
     /// The bytes of an object whose value is not what its data hold: without release characters, for example.
     void StoreValue(ObjectRef ref, std::string_view value) {
@@ -179,7 +181,7 @@ class CardObjects {
     Page& PageOf(uint32_t number) {
         Page* page = pages_[number];
         if (!page) return Load(number);
-        page->looked = true;
+        if (!page->looked) page->looked = true;  // others may look at the same time
         return *page;
     }
     Page& Load(uint32_t number);
@@ -210,6 +212,7 @@ class CardObjects {
     uint32_t current_ = 0;
     uint16_t next_ = 1;  // next free entry of the current page
 
+    bool isShared_ = false;
     bool isKept_ = false;  // then the work file has room for nothing but what Reuse wants
     StoredValues values_;
 };

@@ -47,6 +47,8 @@ class StoredValues {
     void Give(ObjectNumber object) { entries_.push_back({object, begin_, End()}); }
     void DropAfter(ObjectNumber last);
 
+    bool AreInMemory() const { return inFile_ == 0; }
+
     // Values of objects; empty for those that have none here.
     uint64_t SizeOf(ObjectNumber object) const;
     std::string_view Keep(ObjectNumber object, Arena& arena);

@@ -114,6 +114,7 @@ bool PlaceTypes(const Order& order, const MapDocument& document) {
         old.KeepWhatIsGone();
         if (!warnings.empty())
             std::fputs(WithoutNeedlessWarnings(warnings, tree, document.ReadTypes()).c_str(), stderr);
+        std::fputs(VainRestarts(tree, document.ReadTypes()).c_str(), stderr);
     }
     return true;
 }

@@ -14,10 +14,7 @@ std::string NameOf(TypeTreeHandle tree, uint16_t type) {
 }
 
 /// Those types, and all that their data consist of.
-std::set<std::string> WithTheirParts(const std::string& treePath, const std::set<std::string>& types) {
-    std::set<std::string> names;
-    const TypeTreeHandle tree = OpenTypeDB(treePath.c_str(), kTreeRead);
-    if (tree == 0) return names;
+std::set<uint16_t> WithTheirParts(TypeTreeHandle tree, const std::set<std::string>& types) {
     std::set<uint16_t> known;
     std::vector<uint16_t> open;
     const auto add = [&](uint16_t type) {
@@ -28,15 +25,31 @@ std::set<std::string> WithTheirParts(const std::string& treePath, const std::set
     while (!open.empty()) {
         const uint16_t type = open.back();
         open.pop_back();
-        names.insert(NameOf(tree, type));
         for (uint16_t part = GetFirstSubType(tree, type); part != 0; part = GetNextSiblingType(tree, part)) add(part);
         for (uint16_t i = 0; i < GetComponentCount(tree, type); ++i) {
             StructComponentEx component{};
             if (GetComponentEx(tree, type, i, &component)) add(component.hType);
         }
     }
-    CloseTypeDB(tree);
-    return names;
+    return known;
+}
+
+bool IsBare(TypeTreeHandle tree, uint16_t type) {
+    StructControlChar first{}, last{};
+    return !GetControl(tree, type, kControlInitiator, &first) && !GetControl(tree, type, kControlTerminator, &last);
+}
+
+/// Neither a character around or between its fields nor an identifier tells where such a record begins.
+bool IsAnywhere(TypeTreeHandle tree, uint16_t record) {
+    StructTypeInfo info{};
+    if (!GetTypeInfo(tree, record, &info) || info.wGroupFormat == kFormatDelimited || !IsBare(tree, record))
+        return false;
+    const uint16_t count = GetComponentCount(tree, record);
+    for (uint16_t i = 0; i < count; ++i) {
+        StructComponentEx field{};
+        if (!GetComponentEx(tree, record, i, &field) || field.bIDFlag || !IsBare(tree, field.hType)) return false;
+    }
+    return count != 0;
 }
 
 /// "HostFile Shop" of a warning about what a reader cannot tell in its data; empty for other messages.
@@ -55,7 +68,11 @@ std::string GroupToRead(const std::string& line) {
 std::string WithoutNeedlessWarnings(const std::string& messages, const std::string& treePath,
                                     const std::set<std::string>& read) {
     constexpr const char* kSummary = "The analysis of the type tree has warnings.";
-    const std::set<std::string> names = WithTheirParts(treePath, read);
+    std::set<std::string> names;
+    if (const TypeTreeHandle tree = OpenTypeDB(treePath.c_str(), kTreeRead)) {
+        for (const uint16_t type : WithTheirParts(tree, read)) names.insert(NameOf(tree, type));
+        CloseTypeDB(tree);
+    }
     std::istringstream lines(messages);
     std::string rest, line;
     bool hasMore = false;
@@ -66,4 +83,23 @@ std::string WithoutNeedlessWarnings(const std::string& messages, const std::stri
         rest += line + "\n";
     }
     return hasMore ? rest : "";
+}
+
+std::string VainRestarts(const std::string& treePath, const std::set<std::string>& read) {
+    std::string warnings;
+    const TypeTreeHandle tree = OpenTypeDB(treePath.c_str(), kTreeRead);
+    if (tree == 0) return warnings;
+    for (const uint16_t group : WithTheirParts(tree, read)) {
+        for (uint16_t i = 0; i < GetComponentCount(tree, group); ++i) {
+            StructComponentEx component{};
+            if (!GetComponentEx(tree, group, i, &component) || !component.bRecover) continue;
+            if (!IsAnywhere(tree, component.hType)) continue;
+            warnings += "warning: " + treePath + ": '" + NameOf(tree, group) + "' restarts at '" +
+                        NameOf(tree, component.hType) +
+                        "', which has no identifier\n"
+                        "    Behind two stray bytes all records would be read in the wrong places: see types.md, 9.\n";
+        }
+    }
+    CloseTypeDB(tree);
+    return warnings;
 }

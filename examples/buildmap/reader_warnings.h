@@ -9,3 +9,6 @@
 /// `read`: the types of the maps' input cards in this tree, as in "Order Sales". Empty when nothing is left to say.
 std::string WithoutNeedlessWarnings(const std::string& messages, const std::string& treePath,
                                     const std::set<std::string>& read);
+
+/// Warns of records of fixed size that are looked for again after wrong data, though nothing tells where one begins.
+std::string VainRestarts(const std::string& treePath, const std::set<std::string>& read);

@@ -56,7 +56,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-IE1", "@A", "-R0"},
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
-         "  input card 1 line 1: Order is not followed by its terminator: the data end there\n"},
+         "  input card 1 byte 1: Order is not followed by its terminator: the data end there\n"},
         {{"Main", "-R0", "-IF1K'a=b.bak'"}, 0, ""},
         {{"Main", "-R0", "-OE1"},
          0,
@@ -292,7 +292,7 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
     Write("Source.txt", "LIN+1'QTY+5'LIN+2'FTX+new'QTY+7'");
     EXPECT_EQ(Lumos({"Quotes", "-R0"}).output,
               start +
-                  "The input is valid, but unknown data follow it (21):\n  Source.txt line 1: "
+                  "The input is valid, but unknown data follow it (21):\n  Source.txt byte 13: "
                   "'LIN+2'FTX+new'QTY+7'' fits nowhere, as QTY is missing before 'FTX+new'QTY+7''; it is not read, "
                   "nor what follows\n");
 }

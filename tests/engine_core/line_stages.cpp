@@ -41,7 +41,7 @@ bool Debugger::Locate(DebugPosition&) {
 bool WantsSlices(const Run&) {
     return false;
 }
-std::optional<CardCodes> BuildInSlices(Run&, const Stages&, Card&) {
+std::optional<CardCodes> BuildInSlices(Run&, const Stages&) {
     return std::nullopt;
 }
 

@@ -193,8 +193,8 @@ void Tree::Run(TypeId root, std::string_view data, RunSettings settings, Look&& 
     weft::test::MemoryEnvironment files;
     files["in"] = data;
     LoadedMap map(CompiledMap(builder.Build()));
-    map.rules = PlanRules(map);
     map.input = PlanInput(map);
+    map.rules = PlanRules(map);
     map.sources[0].resource = "in";
     map.hook = hook;
     map.callback = callback;

@@ -101,6 +101,11 @@ TEST(Examples, ReadyFormatsReadAndWriteTheirSamples) {
     EXPECT_EQ(example.Run({WEFT_LUMO, "CopyHost", "-R0"}), Outcome());
     EXPECT_EQ(example.Read("copy.dat").substr(6, 2), "\xF1\x40");
 
+    example.Replace("host.qts", "Born,[<Range>1,1],ON", "Born,[<Range>1,1]");
+    EXPECT_NE(example.Run({WEFT_BUILDMAP, "host.qts", "host.xml", "CopyHost", "."})
+                  .output.find("'File Host' restarts at 'Record Host', which has no identifier"),
+              std::string::npos);
+
     constexpr struct {
         std::string_view data, copy;
     } kForms[] = {

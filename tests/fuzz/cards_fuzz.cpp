@@ -107,8 +107,8 @@ TEST(Fuzz, DamagedTrees) {
         try {
             LoadedMap map(CompiledMap({data.begin(), data.end()}));
             if (map.sources.empty()) return;
-            map.rules = PlanRules(map);
             map.input = PlanInput(map);
+            map.rules = PlanRules(map);
             map.callback = stopSoon;
             for (const std::string_view text :
                  {kNested, std::string_view("Ann  ,1,,3,20240131\n#x\nBob,5\nAnn  Bob  ;")}) {

@@ -1,6 +1,7 @@
 """Random maps of several shapes, each with data for its cards. Whatever comes out of a seed stays the same."""
 
 from dataclasses import dataclass
+from xml.sax.saxutils import escape
 
 from trees import ODD_VALUES, TREE, Date, Map, Number, Text, delimited, group, item, source, syntax, tree, xml
 
@@ -125,7 +126,7 @@ PARTS = {
     "Price": Number("cents", 9),
     "Note": Text(0, 15),
 }
-ROW = {"O0": Text(0, 20), "O1": Text(1, 20), "O2": Number("cents", 15), "O3": Date("DD/MM/CCYY")}
+ROW = {"O0": Text(0, 20), "O1": Text(1, None), "O2": Number("cents", 15), "O3": Date("DD/MM/CCYY")}
 
 
 def row_types(r):
@@ -149,6 +150,8 @@ def row_rules(r, sources):
             "number": [a, f"{a} * {b}", f"{a} + {b}"],
             "date": [a],
         }[of.kind]
+        if name == "O1":
+            forms.append("PACKAGE(LineIn)")
         rules.append((f"{name}:RowOut", r.choice(forms)))
     return rules
 
@@ -286,7 +289,10 @@ def documents(r, count):
         by_number = f"&#{ord(text[0])};{text[1:]}" if text and text[0] != "&" else text
         return r.choice([in_section, by_number, f"<!-- <Basket> -->{text}", f"{text}<!---->"])
 
+    prefix, declaration = r.choice([("", ""), ("", ""), ("x:", ' xmlns:x="urn:x"')])
+
     def element(name, inside, attributes=""):
+        name = prefix + name
         if not inside and r.random() < 0.5:
             return f"<{name}{attributes}/>"
         return f"<{name}{attributes}>{inside}</{name}{' ' if is_unusual() else ''}>"
@@ -306,14 +312,14 @@ def documents(r, count):
         inside = "".join(between() + one for one in [text("Head", head)] + [text("Line", line) for _ in range(lines)])
         whole = element("Basket", inside + between(), attributes)
         if r.random() < odd / 10:
-            whole = r.choice([whole[:len(whole) // 2], whole + "</Basket>", "<Other/>" + whole, whole + "text",
+            whole = r.choice([whole[:len(whole) // 2], whole + f"</{prefix}Basket>", "<Other/>" + whole, whole + "text",
                               "<Basket>" + whole])
         return between() + whole
 
     document = element("Baskets", "".join(basket() for _ in range(count)) + between(),
-                       r.choice(["", "", ' xmlns:x="urn:x"', "\n"]))
+                       declaration + r.choice(["", "\n"]))
     if wrapper:
-        document = element("Shop", between() + document + between())
+        document = element("Shop", between() + document + between(), declaration)
     before = r.choice(["", "", '<?xml version="1.0"?>\n', "<!-- <Baskets> -->", "\ufeff"])
     document = before + document + r.choice(["", "\n", "<!-- end -->"])
     way = "Baskets:Shop:FileIn" if wrapper else "Baskets:FileIn"
@@ -324,32 +330,40 @@ def documents(r, count):
 
 
 def lookups(r, count):
-    """Records that look for others in a second card, and totals for each key."""
+    """Records or elements of a document that look for others in a second card, and totals for each key."""
+    is_document = r.random() < 0.3
     odd = r.choice([0, 0, 0.001, 0.02])
     keys = ["".join(r.choices("abcXYZ019", k=r.randint(1, 5))) for _ in range(r.choice([1, 5, 40]))]
     price = Number(r.choice(["cents", "decimal", "signed cents", "whole"]), 9)
-    fields = {"Key": Text(0, 8), "Price": price, "Note": Text(0, 15)}
+    fields = {"Buyer": Text(0, 8), "Price": price, "Note": Text(0, 15)}
+
+    def element(name):
+        return xml("ELEMENT", name) if is_document else ""
+
     types = tree(
-        *(item(name, of) for name, of in fields.items()),
+        *(item(name, of, element=element(name)) for name, of in fields.items()),
+        item("Key", Text(0, 8)),
         item("Name", Text(1, 20)),
         item("Total", Number("signed cents", 15)),
-        group("Order", [(name, r.choice(["1,1", "0,1"])) for name in fields], delimited("|"), LINE),
+        group("Order", [(name, r.choice(["1,1", "0,1"])) for name in fields],
+              *([] if is_document else [delimited("|"), LINE]), element=element("Order")),
         group("Client", [("Key", "1,1"), ("Name", r.choice(["1,1", "0,1"]))], delimited("|"), LINE),
         group("Row", [("Key", "0,1"), ("Name", "0,1"), ("Total", "0,1")], delimited(","), LINE),
-        *(group(f"{name}s", [(name, "0,S")]) for name in ("Order", "Client", "Row")),
+        group("Orders", [("Order", "0,S")], element=element("Orders")),
+        *(group(f"{name}s", [(name, "0,S")]) for name in ("Client", "Row")),
     )
     client = "Client:ClientsIn"
     if r.random() < 0.5:
         each, inputs = "Order:OrdersIn, ClientsIn", [("OneIn", "Order"), ("ClientsIn", "Clients")]
-        named = f"Key:{client} = Key:OneIn"
+        named = f"Key:{client} = Buyer:OneIn"
         rules = [
-            ("Key:RowOut", "Key:OneIn"),
+            ("Key:RowOut", "Buyer:OneIn"),
             ("Name:RowOut", r.choice([f"LOOKUP(Name:{client}, {named})", f"EXTRACT(Name:{client}, {named})"])),
             ("Total:RowOut", r.choice(["Price:OneIn", f"COUNT(EXTRACT({client}, {named}))"])),
         ]
     else:
         each, inputs = "Client:ClientsIn, OrdersIn", [("OneIn", "Client"), ("OrdersIn", "Orders")]
-        own = "Key:Order:OrdersIn = Key:OneIn"
+        own = "Buyer:Order:OrdersIn = Key:OneIn"
         amount = "Price:Order:OrdersIn"
         rules = [
             ("Key:RowOut", "Key:OneIn"),
@@ -366,7 +380,16 @@ def lookups(r, count):
     def key():
         return r.choice(ODD_VALUES + ["none"]) if r.random() < odd else r.choice(keys)
 
-    orders = "".join(f"{key()}|{value(r, price, odd)}|{value(r, fields['Note'], odd)}\n" for _ in range(count))
+    def order():
+        values = [key(), value(r, price, odd), value(r, fields["Note"], odd)]
+        if not is_document:
+            return "|".join(values) + "\n"
+        inside = "".join(f"<{name}>{escape(one)}</{name}>" for name, one in zip(fields, values))
+        return f"<Order>{inside}</Order>\n"
+
+    orders = "".join(order() for _ in range(count))
+    if is_document:
+        orders = f"<Orders>{orders}</Orders>"
     clients = "".join(f"{one}|{Text(1, 20).value(r)}\n" for one in keys + r.choices(keys, k=r.choice([0, 0, 3])))
     return Case(types, maps, {"in.txt": orders, "clients.txt": clients})
 

@@ -1,17 +1,16 @@
 // Sums, differences and products of a row's fields and whole numbers, with machine words. What is not as usual (a sign,
-// too many digits, a result that has to be rounded) is left to the rule itself: see field_program.h.
+// too many digits) is left to the rule itself: see engine/output/field_program.h.
 //
-//     Calculation total(target);            // Quantity * (Price + 1)
-//     total.AddField(quantity, form);
-//     total.AddField(price, form);
-//     total.AddNumber(1);
-//     total.Apply(Calculation::Operation::Add);
-//     total.Apply(Calculation::Operation::Multiply);
+//     Calculation total;                        // Quantity * (Price + 1)
+//     if (total.Plan(expression, fieldOf)) ...
+//     DigitNumber number = total.Result(fields);
 
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -19,8 +18,6 @@
 #include "engine/values/word_digits.h"
 
 namespace weft::engine {
-
-struct OutputType;
 
 /// A number of digits, with a point between them or none.
 struct DigitNumber {
@@ -69,48 +66,43 @@ class DigitForm {
     uint8_t least_ = 1;     // bytes of such a text
 };
 
+/// A whole number that a rule names, from 0 on.
+std::optional<uint64_t> WholeLiteral(const RuleNode& node);
+
 class Calculation {
   public:
-    enum class Operation : uint8_t { Begin, Add, Subtract, Multiply };
+    struct Field {
+        uint16_t number = 0;
+        DigitForm form;
+    };
+    /// The field that a reference names; without a usable form when there is none.
+    using FieldOf = std::function<Field(const RuleNode& reference)>;
 
-    Calculation() = default;
-    explicit Calculation(const OutputType& target);
-
-    /// Whether it can write what the target's type wants.
-    bool IsUsable() const { return maxDigits_ != 0; }
-
-    // In the order of the operands, of which an operation takes the last two.
-    void AddField(uint16_t field, const DigitForm& form) {
-        steps_.push_back({Operation::Begin, Operand::Field, field, form});
-    }
-    void AddNumber(uint64_t number) { steps_.push_back({Operation::Begin, Operand::Number, 0, {}, number}); }
-    void Apply(Operation operation);
-    /// Whether it only writes a field in another form.
+    /// False for an expression with anything else in it.
+    bool Plan(const RuleNode& expression, const FieldOf& fieldOf) { return Add(expression, fieldOf, 1); }
+    /// Whether it gives a field as it is.
     bool IsCopy() const { return steps_.size() == 1 && steps_[0].operand == Operand::Field; }
 
-    /// The end of what was written; null when the rule has to be asked.
-    char* Write(const std::string_view* fields, char* out) const;
+    /// None when the rule has to be asked. 64 bytes behind a field may be read.
+    DigitNumber Result(const std::string_view* fields) const;
 
     static constexpr size_t kDeepest = 8;  ///< values that wait for their operation
 
   private:
+    enum class Operation : uint8_t { Begin, Add, Subtract, Multiply };
     enum class Operand : uint8_t { Field, Number, Waiting };
     struct Step {
         Operation operation;
         Operand operand;
-        uint16_t field = 0;
-        DigitForm form;
+        Field field;
         uint64_t number = 0;
     };
 
+    bool Add(const RuleNode& node, const FieldOf& fieldOf, size_t depth);
+    void Apply(Operation operation);
     static DigitNumber Combine(Operation operation, DigitNumber a, DigitNumber b);
-    char* WriteShort(uint64_t value, int scale, int digits, char* out) const;
-    char* WriteLong(uint64_t value, int scale, int digits, char* out) const;
 
-    char point_ = 0;
-    bool needsPoint_ = false;
-    uint8_t minFraction_ = 0, maxFraction_ = 0, maxDigits_ = 0, maxWhole_ = 0;
-    std::vector<Step> steps_;
+    std::vector<Step> steps_;  // in the order of the operands, of which an operation takes the last two
 };
 
 }  // namespace weft::engine

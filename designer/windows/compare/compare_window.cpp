@@ -58,6 +58,11 @@ void Highlight(QPlainTextEdit& text, const QList<Passage>& passages) {
         marks.append(mark);
     }
     text.setExtraSelections(marks);
+    if (passages.isEmpty()) return;
+    QTextCursor first = text.textCursor();
+    first.setPosition(passages.front().start);
+    text.setTextCursor(first);
+    text.ensureCursorVisible();
 }
 
 }  // namespace
@@ -175,12 +180,15 @@ QWidget* CompareWindow::MakeLists() {
 
 QWidget* CompareWindow::MakeLine() {
     auto* const whole = new QWidget;
-    auto* const line = new QHBoxLayout(whole);
-    line->setContentsMargins({});
+    auto* const lines = new QVBoxLayout(whole);
+    lines->setContentsMargins({});
     line_ = new QLabel;
     line_->setObjectName("difference");
     line_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-    line->addWidget(line_, 1);
+    lines->addWidget(line_);
+    auto* const line = new QHBoxLayout;
+    lines->addLayout(line);
+    line->addStretch();
     const auto add = [&](const QString& text, const QString& toolTip, const char* name, auto pressed) {
         auto* const button = new QPushButton(text);
         button->setObjectName(QLatin1String(name));
@@ -290,8 +298,13 @@ void CompareWindow::Choose(Half& half, const QModelIndex& index, bool alone) {
     focus_.Move({});
     Half& other = &half == &halves_[0] ? halves_[1] : halves_[0];
     half.place = half.tree->PlaceAt(index);
-    const bool areAlike = half.place && other.place && half.place->side.has_value() == other.place->side.has_value();
-    if (!alone || !areAlike) {
+    if (alone && other.view->Selected().isValid()) {
+        other.place = other.tree->PlaceAt(other.view->Selected());
+        const bool areAlike =
+            half.place && other.place && half.place->side.has_value() == other.place->side.has_value();
+        // The person may be on the way to something that is: the other side stays where it is.
+        if (!areAlike) half.place = other.place = std::nullopt;
+    } else {
         const QModelIndex partner = half.place ? other.tree->IndexOf(*half.place) : QModelIndex();
         other.place = partner.isValid() ? half.place : std::nullopt;
         other.view->Select(partner);

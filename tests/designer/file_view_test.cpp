@@ -16,6 +16,7 @@
 #include "designer/kit/file_view/text_rows.h"
 #include "designer/kit/rule_edit.h"
 #include "designer/model/debug/result_files.h"
+#include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
@@ -351,8 +352,9 @@ TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
     CMapEditDoc& source = *window_.Focus().Shown();
     ASSERT_TRUE(StoreRule(source, source.Source().Find("MakeInvoice"), "Tier:InvoiceOut", "=Colour:OrderIn"));
     ShowMap("MakeInvoices");
-    Do("map.results");
-    Page("Build");
+    DesignerOptions options;
+    options.results[int(ResultWindow::BuildErrors)].font = "DejaVu Serif, 14";
+    ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions(options));
     QTimer person;
     QObject::connect(&person, &QTimer::timeout, &window_, [] {
         if (auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) box->accept();
@@ -360,7 +362,9 @@ TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
     person.start(10);
     Do("map.build");
     auto* const findings = window_.findChild<QTreeWidget*>("findings");
-    ASSERT_TRUE(findings && findings->isVisible());
+    ASSERT_TRUE(findings && findings->isVisible()) << "an error opens the results";
+    EXPECT_EQ(findings->font().pointSize(), 14);
+    ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions({}));
     ASSERT_GT(findings->topLevelItemCount(), 0);
     QTreeWidgetItem* const first = findings->topLevelItem(0);
     EXPECT_EQ(first->text(1), "MakeInvoice");

@@ -131,7 +131,9 @@ QWidget* MakePage(const ResultPageKey& key, MapFocus& focus, CMapEditDoc& doc, M
     // What the last build of this session has found, else the file that an earlier one has left.
     const BuildReport* const last = key.kind == PageKind::Build ? LastBuild(doc, map) : nullptr;
     if (!last) return new ResultPage(FileOf(row, doc, map));
-    return new BuildPage(focus, doc, *last);
+    auto* const findings = new BuildPage(focus, doc, *last);
+    FollowLook(findings, row.look);
+    return findings;
 }
 #undef T
 

@@ -309,7 +309,7 @@ void ShowEntry(MapFocus& focus, QWidget* parent, const MapPlace& place, MapList 
 void RefreshResultsOfBuild(MapFocus& focus, QWidget* parent, const MapPlace& built) {
     if (ResultsWnd* const window = Window(parent)) window->RefreshBuild();
     const BuildReport* const last = built.source ? LastBuild(*built.source, built.Map()) : nullptr;
-    if (!last || !WantsResults()) return;
+    if (!last) return;
     const bool onErrorsOnly = CMapEditWorkSpace::GetItsInstance().Options().showsResultsOnErrorsOnly;
     if (onErrorsOnly && last->end != BuildReport::End::Failed) return;
     Show(focus, parent, built);

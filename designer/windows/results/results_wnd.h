@@ -59,7 +59,7 @@ class ResultsWnd : public QMdiSubWindow {
 std::span<const Command> ResultCommands();
 /// Brings a list of the map before the person, at the last entry of this object.
 void ShowEntry(MapFocus&, QWidget* parent, const MapPlace&, MapList);
-/// A build has ended: its findings are listed, and shown if the person wants to see results.
+/// A build has ended: its findings are listed, and shown when it has failed or whenever the options ask for it.
 void RefreshResultsOfBuild(MapFocus&, QWidget* parent, const MapPlace& built);
 /// If the person wants that; not while something is being typed.
 void ShowResultsAfterRun(MapFocus&, QWidget* parent, const MapPlace& ran);

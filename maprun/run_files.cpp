@@ -16,6 +16,7 @@
 #include "maprun/adapters/application_card.h"
 #include "maprun/audit_log.h"
 #include "maprun/card_backup.h"
+#include "maprun/exits/exit_hook.h"
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
 #include "maprun/run_names.h"
@@ -571,6 +572,7 @@ void RunFiles::FillSlots() {
     slots_.losses = [](void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count) {
         Of(user).NoteLosses(card, {first, shown}, count);
     };
+    slots_.documentHook = CallExit;
     slots_.callFailed = [](void* user) {
         MapRun* const map = Of(user).map_;
         if (!map || map->failedCall.what.empty()) return;

@@ -331,13 +331,11 @@ void RecordGrid::keyPressEvent(QKeyEvent* event) {
 }
 
 void RecordGrid::contextMenuEvent(QContextMenuEvent* event) {
-    const auto* const commands = window()->findChild<Commands*>();
-    if (!commands) return;
-    QMenu menu(this);
-    commands->Fill(menu, {"edit.cut", "edit.copy", "edit.paste", "", "edit.insert", "edit.delete", "", "edit.find",
-                          "edit.replace"});
     const bool isKey = event->reason() == QContextMenuEvent::Keyboard;
-    menu.exec(isKey ? viewport()->mapToGlobal(visualRect(currentIndex()).bottomLeft()) : event->globalPos());
+    const QPoint below = viewport()->mapToGlobal(visualRect(currentIndex()).bottomLeft());
+    Commands::ShowMenu(*this, isKey ? below : event->globalPos(),
+                       {"edit.cut", "edit.copy", "edit.paste", "", "edit.insert", "edit.delete", "", "edit.find",
+                        "edit.replace", "", "map.resultsPage", "", "file.print"});
 }
 
 bool RecordGrid::FindNext(const FindRequest& asked) {

@@ -13,32 +13,25 @@
 #include "designer/kit/theme.h"
 #include "designer/model/base/long_work.h"
 #include "designer/model/debug/breakpoints.h"
+#include "designer/model/debug/result_files.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/debugger/appliance_dialog.h"
 #include "designer/windows/debugger/breakpoints_wnd.h"
 #include "designer/windows/debugger/debugger_wnd.h"
 #include "designer/windows/debugger/remote_debug_dialog.h"
+#include "designer/windows/results/card_data_dialog.h"
 #include "designer/windows/results/results_wnd.h"
-#include "designer/windows/results/torn_off_page.h"
 
 namespace weft::designer {
 namespace {
 
 constexpr int kDebuggerHeight = 220, kPatience = 1500, kShownResult = 5000;  ///< pixels, milliseconds
 
-const RunControl* holding = nullptr;
+RunControl* holding = nullptr;
 
 QString NamesOf(const CMapEditDoc& source, const QList<MapNumber>& maps) {
     return maps.size() == 1 ? source.Source().Name(maps.front()) : RunControl::tr("%n maps", nullptr, int(maps.size()));
-}
-
-/// Windows with data of these maps, which the run makes anew. The results window stays.
-void CloseCardData(const QWidget& window, const CMapEditDoc& source, const QList<MapNumber>& maps) {
-    for (TornOffPage* const page : window.findChildren<TornOffPage*>()) {
-        const bool isOfRun = std::ranges::any_of(maps, [&](MapNumber map) { return page->IsOf(&source, map); });
-        if (isOfRun && page->Key().kind == PageKind::CardData) page->close();
-    }
 }
 
 }  // namespace
@@ -66,7 +59,10 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
     connect(debugger_, &DebuggerWnd::Released, this, &RunControl::Release);
     connect(debugger_, &DebuggerWnd::Stopped, this, &RunControl::Stop);
     connect(debugger_, &DebuggerWnd::Chosen, this, [this](const DebuggedRule& rule) {
-        if (source_) focus_.Ask(PlaceOf(rule));
+        if (!source_) return;
+        if (rule.here == MapNumber::None)
+            return Say(window_, tr("%1 is called in another map source only.").arg(rule.map), "information");
+        focus_.Ask(PlaceOf(rule));
     });
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* source) {
         if (!run_ || source != source_) return;
@@ -76,9 +72,11 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
     });
     patience_.setSingleShot(true);
     patience_.setInterval(kPatience);
-    connect(&patience_, &QTimer::timeout, this, [this] {
-        if (run_) Say(window_, tr("%1 still waits for its data. It ends when they come.").arg(what_), "information");
-    });
+    connect(&patience_, &QTimer::timeout, this, &RunControl::LeaveBehind);
+}
+
+RunControl::~RunControl() {
+    if (holding == this) holding = nullptr;
 }
 
 RunControl& RunControl::Of(const QWidget* window) {
@@ -114,37 +112,47 @@ bool RunControl::eventFilter(QObject* watched, QEvent* event) {
 
 // --- From the command to the run
 
+bool RunControl::MayBegin() {
+    if (holding) {
+        holding->Release(DebugStep::Go);
+        return false;
+    }
+    if (run_) Say(window_, tr("%1 is still running.").arg(what_), "warning");
+    return !run_;
+}
+
 void RunControl::Run(CMapEditDoc& source, const QList<MapNumber>& maps) {
-    if (run_ && holding == this) return Release(DebugStep::Go);
-    if (run_) return Say(window_, tr("%1 is still running.").arg(what_), "warning");
     // It asks nothing: what another program has written meanwhile stays until the person saves.
     const bool canBeSaved = source.HasFile() && !source.IsReadOnly() && !source.IsFileNewer();
     if (CMapEditWorkSpace::GetItsInstance().Options().savesBeforeRun && source.IsChanged() && canBeSaved &&
         !Tell(window_, source.Save()))
         return;
+    // All are looked at before the first one runs.
     QList<MapNumber> here;
+    QList<std::pair<MapNumber, ApplianceCall>> calls;
     for (const MapNumber map : maps) {
-        if (source.Source().Runtime(map) == MapRuntime::Engine)
+        if (source.Source().Runtime(map) == MapRuntime::Engine) {
             here.append(map);
-        else if (!RunOnAppliance(source, map))
-            return;
+            continue;
+        }
+        ApplianceCall call;
+        if (!Tell(window_, PlanApplianceRun(source, map, &call))) return;
+        calls.append({map, call});
     }
-    if (here.isEmpty()) return;
     RunPlan plan;
     QStringList doubts;
     if (!Tell(window_, PlanRun(source, here, NextKind(source), &plan, &doubts))) return;
     const QString question = doubts.join('\n') + "\n\n" + tr("Run what was built last?");
     if (!doubts.isEmpty() && !Confirm(window_, question, tr("Run"))) return;
+    for (const auto& [map, call] : calls) {
+        RemoveApplianceLogs(source, map);
+        ApplianceDialog(source.Source().Name(map), call, window_).exec();
+    }
+    if (here.isEmpty()) return;
+    // The run makes their data anew.
     CloseCardData(*window_, source, here);
+    for (const MapNumber map : here) NoteRun(source, map);
     Begin(source, plan, NamesOf(source, here));
-}
-
-bool RunControl::RunOnAppliance(CMapEditDoc& source, MapNumber map) {
-    ApplianceCall call;
-    if (!Tell(window_, PlanApplianceRun(source, map, &call))) return false;
-    RemoveApplianceLogs(source, map);
-    ApplianceDialog(source.Source().Name(map), call, window_).exec();
-    return true;
 }
 
 void RunControl::DebugRemotely(CMapEditDoc& source) {
@@ -215,22 +223,17 @@ void RunControl::ShowHeld(const std::vector<BPStackEntry>& stack, bool isBreakpo
         const auto rule = std::ranges::find_if(rules, [&](const DebuggedRule& known) {
             return known.number == held.number && known.outputCard == held.outputCard && known.map == held.map;
         });
-        const MapNumber number = source_->Source().Find(rule->map);
-        HeldPlace::Of(*source_).Set(number, rule->object);
+        HeldPlace::Of(*source_).Set(rule->here, rule->object);
         Say(window_, tr("%1 is held at %2 of %3.").arg(what_, rule->object, rule->map), "held");
         if (focus_.Typed().IsAny() || QApplication::activeModalWidget()) return;
-        const bool isShown = focus_.Shown() == source_ && source_->CurrentMap() == number;
+        const bool isShown = focus_.Shown() == source_ && source_->CurrentMap() == rule->here;
         if (isShown) focus_.Ask(PlaceOf(*rule));
         debugger_->findChild<QTreeWidget*>("heldValues")->setFocus();
     });
 }
 
 MapPlace RunControl::PlaceOf(const DebuggedRule& rule) const {
-    return {.source = source_,
-            .maps = {source_->Source().Find(rule.map)},
-            .side = Side::Output,
-            .cards = {rule.card},
-            .object = rule.object};
+    return {.source = source_, .maps = {rule.here}, .side = Side::Output, .cards = {rule.card}, .object = rule.object};
 }
 
 void RunControl::SetHeld(bool isHeld) {
@@ -252,6 +255,15 @@ void RunControl::Stop() {
     debugger_->ShowRunning(tr("%1 is being stopped").arg(what_));
     run_->Stop();
     patience_.start();
+}
+
+/// A run that waits in a call of its own hears nobody.
+void RunControl::LeaveBehind() {
+    if (!run_) return;
+    delete run_;
+    place_ = {};  // it has no results
+    End();
+    Say(window_, tr("%1 still waits for its data. It ends when they come, and writes nothing.").arg(what_), "stop");
 }
 
 void RunControl::Ask(const QString& question, bool otherwise) {

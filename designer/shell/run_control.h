@@ -22,11 +22,13 @@ class RunControl : public QObject {
   public:
     /// Makes the docks of the debugger; `beside` is the one whose place they share.
     RunControl(MapFocus&, QMainWindow* window, QDockWidget* beside);
+    ~RunControl() override;
     static RunControl& Of(const QWidget* window);
     /// In any window of the program.
     static bool IsHeld();
 
-    /// While a run is held it goes on instead.
+    /// False when there is a run already: one that is held goes on, in whichever window.
+    bool MayBegin();
     void Run(CMapEditDoc&, const QList<MapNumber>& maps);
     /// Go, into, over, out and stop, for a menu.
     QList<QAction*> Steps() const;
@@ -38,10 +40,10 @@ class RunControl : public QObject {
 
   private:
     QDockWidget* MakeDock(const QString& title, QWidget* content, const char* name, QDockWidget* beside);
-    bool RunOnAppliance(CMapEditDoc&, MapNumber);
     void Begin(CMapEditDoc&, const RunPlan&, const QString& what);
     void Release(DebugStep);
     void Stop();
+    void LeaveBehind();
     void ShowHeld(const std::vector<BPStackEntry>& stack, bool isBreakpoint, int map);
     void Ask(const QString& question, bool otherwise);
     void Note(const RunEndReport&);

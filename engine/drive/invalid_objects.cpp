@@ -104,7 +104,8 @@ size_t DropRests(Run& run, Card& card, std::deque<Invalid>& first) {
 
 /// The first ones of the card, and how many there are.
 size_t FindInvalid(Run& run, Card& card, std::deque<Invalid>& first) {
-    const size_t mostShown = MostInvalidTold(run.environment.Slots()), mostLooked = 4 * mostShown;
+    constexpr size_t kEnough = 10'000;  // to count without what is wrong only because of others
+    const size_t mostShown = MostInvalidTold(run.environment.Slots()), mostLooked = std::max(4 * mostShown, kEnough);
     size_t count = 0;
     // They are met from the last to the first: wholes before parts.
     for (ObjectRef ref = card.objects.Latest(); ref; ref = card.objects.Before(ref)) {
@@ -320,7 +321,8 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
     const std::string name(misfit.type == 0 ? "" : run.map.file.TypeName(misfit.type));
     if (!isDamaged && misfit.isMissing && misfit.start > at) {
         reason = ", as " + name + " is missing " + BeforeWhat(run, card, misfit.start);
-    } else if (!isDamaged && misfit.type != 0 && misfit.start >= line.start && misfit.start <= line.End()) {
+    } else if (!isDamaged && misfit.type != 0 && !misfit.isMissing && misfit.start >= line.start &&
+               misfit.start <= line.End()) {
         reason =
             ", as " + name + " " + Quoted(run, card, misfit.start, misfit.length, misfit.type) + " has the wrong size";
     }

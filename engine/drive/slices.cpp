@@ -8,10 +8,13 @@
 #include <vector>
 
 #include "engine/base/ordered_work.h"
+#include "engine/drive/document_frame.h"
 #include "engine/drive/invalid_objects.h"
+#include "engine/exits/services.h"
 #include "engine/input/validator.h"
 #include "engine/output/output_plan.h"
 #include "engine/rules/state.h"
+#include "formats/adapters.h"
 
 namespace weft::engine {
 namespace {
@@ -75,6 +78,7 @@ class PartBytes {
 struct Slice {
     uint64_t start = 0;
     uint32_t size = 0;
+    uint32_t whole = 0;  // ... with what frames a document
     bool isLast = false;
     PartBytes bytes;      // where only the caller's thread can read them
     bool isRead = false;  // whole
@@ -102,6 +106,7 @@ class SliceRun {
         : stages_(stages), run_(whole.map, slots_, settings) {
         slots_.user = this;
         slots_.mostInvalidObjects = whole.environment.Slots().mostInvalidObjects;
+        slots_.documentHook = whole.environment.Slots().documentHook;
         slots_.invalidObjects = [](void* user, int32_t, const NotedObject* first, uint32_t shown, uint32_t count) {
             SliceRun& self = *static_cast<SliceRun*>(user);
             const auto kind = self.run_.status.bInput ? Slice::kOfInput : Slice::kOfOutput;
@@ -114,6 +119,10 @@ class SliceRun {
         for (size_t i = 0; i < whole.cards.size(); ++i)
             if (whole.cards[i] && whole.cards[i]->isShared) run_.cards[i] = whole.cards[i];
         run_.rules = std::make_shared<RuleState>(run_, rules);
+        if (run_.map.output->Slices().IsDocument()) ServicesOf(run_).Table()->dwMap = whole.services->Table()->dwMap;
+    }
+    ~SliceRun() {
+        if (run_.services) run_.services->NotifyExits(slots_.documentHook, nullptr);
     }
     SliceRun(const SliceRun&) = delete;
     SliceRun& operator=(const SliceRun&) = delete;
@@ -143,15 +152,15 @@ class SliceRun {
   private:
     Slice::Ending Build(Slice& slice, char* bytes) {
         Card& input = Begin(run_.map.output->Slices().Card());
-        std::memset(bytes + slice.size, 0, CardData::kBehind);
-        input.data.Lend(bytes, slice.size);
+        std::memset(bytes + slice.whole, 0, CardData::kBehind);
+        input.data.Lend(bytes, slice.whole);
         slice.codes.input = stages_.validateInput(run_, input);
         const Slice::Ending ending = EndingOf(input);
         if (ending == Slice::Ending::Open) return ending;
         input.data.ForgetEnd();
         Told(input, slice.codes.input);
         if (input.data.WasEndMet() && !slice.isLast) return Slice::Ending::Open;  // the texts would not be the same
-        slice.consumed = input.consumed;
+        slice.consumed = input.consumed - (slice.whole - slice.size);
         Card& output = Begin(run_.map.file.Maps()[0].firstOutput);
         output.data.BeginBurst(0);
         slice.codes.output = Told(output, stages_.buildOutput(run_, output));
@@ -184,7 +193,9 @@ class SliceRun {
     Slice::Ending EndingOf(Card& card) const {
         using enum Slice::Ending;
         if (RunCodeSeverity(slice_->codes.input) >= Severity::Error || card.consumed == 0) return Open;
-        const bool isAllRead = card.consumed == slice_->size;
+        const bool isAllRead = card.consumed == slice_->whole;
+        if (run_.map.output->Slices().IsDocument())
+            return isAllRead && slice_->codes.input == kMapCompleted ? Record : Open;
         if (slice_->isLast) return isAllRead ? Record : Card;
         if (!isAllRead) return card.data.WasEndMet() ? Open : Card;
         if (slice_->codes.input == kMapCompleted) return Record;
@@ -304,8 +315,9 @@ class SliceSize {
 /// Says where the next slice lies: from one record's beginning to another's.
 class SliceCutter {
   public:
-    SliceCutter(const SlicePlan& plan, EnvironmentFile& file, uint32_t size, SliceSize slices)
-        : plan_(plan), file_(file), size_(size), slices_(slices) {}
+    SliceCutter(const SlicePlan& plan, const DocumentFrame& frame, EnvironmentFile& file, uint32_t size,
+                SliceSize slices)
+        : plan_(plan), frame_(frame), file_(file), size_(size), slices_(slices), next_(frame.before.size()) {}
 
     bool IsDone() const { return next_ == size_; }
     /// False at the card's end, and when no record begins for too long: a card without any must not fill the memory.
@@ -337,16 +349,18 @@ class SliceCutter {
             text_.resize(end - from);
             if (file_.ReadAt(from, text_.data(), static_cast<uint32_t>(text_.size())) != int64_t(text_.size()))
                 return 0;
-            if (const size_t at = plan_.LastStart(text_)) return from + at;
+            if (const size_t at = plan_.IsDocument() ? frame_.LastStart(text_) : plan_.LastStart(text_))
+                return from + at;
             if (from == start) return 0;
         }
     }
 
     const SlicePlan& plan_;
+    const DocumentFrame& frame_;
     EnvironmentFile& file_;
     const uint64_t size_;
     const SliceSize slices_;
-    uint64_t next_ = 0;
+    uint64_t next_;
     std::string text_;
 };
 
@@ -395,12 +409,34 @@ class SliceSum {
     Remarks remarks_;
 };
 
+/// Only where nothing but its own text has a say in the document. One with faults is read again as a whole: with a
+/// single thread that would take too long.
+bool MayCutDocument(const Run& run) {
+    const uint16_t card = run.map.output->Slices().Card();
+    const TypeRecord& type = run.map.file.Types()[run.map.file.Cards()[card].type];
+    const CardSource& source = run.sources[card];
+    return run.threads > 1 && run.services && run.environment.Slots().documentHook && source.metadataLocation.empty() &&
+           run.map.file.Text(Pool::Texts, type.typeString).empty() &&
+           !AdptTestCondition(source.adapter, AdapterAbility::TellsParts);
+}
+
+/// Null when the document cannot be cut. Other cards need none.
+std::optional<DocumentFrame> FrameOf(const Run& run, EnvironmentFile& file) {
+    constexpr size_t kFarthest = 64 * 1024;
+    const SlicePlan& plan = run.map.output->Slices();
+    if (!plan.IsDocument()) return DocumentFrame{};
+    std::string data(kFarthest, '\0');
+    data.resize(static_cast<size_t>(std::max<int64_t>(file.ReadAt(0, data.data(), kFarthest), 0)));
+    return FindFrame(data, plan.Element());
+}
+
 }  // namespace
 
 bool WantsSlices(const Run& run) {
     const MapRecord& map = run.map.file.Maps()[0];
-    if (!run.map.output->Slices().IsUsable() || !run.PassesRows() || run.settings.trace.summary ||
-        run.settings.stopOnError != 0 || run.sources[map.firstOutput].appendsToTarget)
+    const SlicePlan& plan = run.map.output->Slices();
+    if (!plan.IsUsable() || !run.PassesRows() || run.settings.trace.summary || run.settings.stopOnError != 0 ||
+        run.sources[map.firstOutput].appendsToTarget || (plan.IsDocument() && !MayCutDocument(run)))
         return false;
     for (uint16_t card = map.firstInput; card < map.firstInput + map.inputCount; ++card) {
         const CardSource& source = run.sources[card];
@@ -412,29 +448,40 @@ bool WantsSlices(const Run& run) {
 std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
     Card& input = *run.cards[run.map.output->Slices().Card()];
     const uint32_t size = input.data.Size();
+    EnvironmentFile& file = input.data.File();
     SearchedCards searched(run, stages);
     const SliceSize slices(size, size + searched.Size(), run.threads);
-    if (!slices.IsWorthIt() || !searched.Read()) return std::nullopt;
+    const std::optional<DocumentFrame> frame = slices.IsWorthIt() ? FrameOf(run, file) : std::nullopt;
+    if (!frame || !searched.Read()) return std::nullopt;
+    const bool isDocument = run.map.output->Slices().IsDocument();
+    if (isDocument) ServicesOf(run).NoteXmlExit(false);  // what its parts leave with the map goes with it
     Card& output = run.Open(run.map.file.Maps()[0].firstOutput);
     RunSettings settings = run.settings;
     settings.workPrefix.clear();
     settings.isPart = true;
     const std::shared_ptr<RuleState> rules = run.rules ? run.rules : std::make_shared<RuleState>(run);
-    EnvironmentFile& file = input.data.File();
-    SliceCutter cutter(run.map.output->Slices(), file, size, slices);
+    SliceCutter cutter(run.map.output->Slices(), *frame, file, size, slices);
     char first = 0;
     const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too
 
     SliceRuns runs;
+    /// Answers where the slice's own bytes go.
+    const auto putFrame = [&](Slice& slice, PartBytes& bytes) {
+        const std::string_view before = frame->before, behind = slice.isLast ? std::string_view() : frame->behind;
+        slice.whole = static_cast<uint32_t>(before.size() + slice.size + behind.size());
+        char* const own = std::ranges::copy(before, bytes.Room(slice.whole)).out;
+        std::ranges::copy(behind, own + slice.size);
+        return own;
+    };
     const auto work = [&](Slice& slice) {
         auto part = runs.Take([&] { return std::make_unique<SliceRun>(run, settings, *rules, stages); });
-        char* const bytes = (readsAside ? part->bytes : slice.bytes).Room(slice.size);
-        if (readsAside) slice.isRead = file.ReadAside(slice.start, bytes, slice.size) == slice.size;
+        PartBytes& bytes = readsAside ? part->bytes : slice.bytes;
+        if (readsAside) slice.isRead = file.ReadAside(slice.start, putFrame(slice, bytes), slice.size) == slice.size;
         slice.ending = Slice::Ending::Open;
-        if (!slice.isRead || part->Do(slice, bytes)) runs.GiveBack(std::move(part));
+        if (!slice.isRead || part->Do(slice, bytes.Room(slice.whole))) runs.GiveBack(std::move(part));
     };
     const auto read = [&](Slice& slice) {
-        slice.isRead = file.ReadAt(slice.start, slice.bytes.Room(slice.size), slice.size) == slice.size;
+        slice.isRead = file.ReadAt(slice.start, putFrame(slice, slice.bytes), slice.size) == slice.size;
     };
 
     SliceSum sum(run, input, output);
@@ -456,7 +503,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
             }
             const bool isOpen = slice.ending == Slice::Ending::Open;
             open = isOpen ? slice.size : 0;
-            if (isOpen) return open < slices.MostTogether();
+            if (isOpen) return !isDocument && open < slices.MostTogether();
             sum.Add(slice);
             return slice.ending == Slice::Ending::Record;
         });

@@ -47,7 +47,10 @@ bool ExitCall::Send(const char* command, const char* dataName) {
     {
         std::optional<Services::Session> session;
         if (card_) session.emplace(run_, *card_, objects_);
-        worked = run_.map.hook(run_.environment.Slots().user, type_, command, dataName, &parameters_) != 0;
+        const MapEnvironment& slots = run_.environment.Slots();
+        const bool isAside = run_.settings.isPart;
+        const auto hook = isAside ? slots.documentHook : run_.map.hook;
+        worked = hook(isAside ? nullptr : slots.user, type_, command, dataName, &parameters_) != 0;
     }
     answer_ = Block::Adopt(parameters_.lpDataFromApp);
     run_.Rethrow();

@@ -137,8 +137,9 @@ class OutsideObjects final : public ObjectReceiver {
         if (depth_ == 0) return !found_ && IsOf(type, &root_) ? 0 : kNone;
         Object& around = Top();
         const size_t count = around.counts.size();
-        for (size_t n = 0; n < count; ++n) {
-            const size_t i = (around.lastComponent + n) % count;
+        for (size_t n = 0, next = around.lastComponent; n < count; ++n) {
+            const size_t i = next;
+            next = i + 1 == count ? 0 : i + 1;
             const InputComponent& component = around.type->group->components[i];
             if (!IsOf(type, component.type)) continue;
             if (component.maximum == 0 || around.counts[i] < component.maximum) return around.lastComponent = i;

@@ -70,34 +70,37 @@ bool IsLocal(const RuleNode& node) {
     return info && node.kind != NodeKind::TooDeep && info->reach != Reach::Run && info->reach != Reach::Clock;
 }
 
+/// The types from the card's own to its records, without the first.
+using Way = std::vector<uint16_t>;
+
 /// Whether the rule of the card's objects goes from record to record of an input card, and names nothing else in it.
 /// What it names in other cards stays the same meanwhile.
-bool StaysInRecord(const Rule& rule, uint16_t input, uint16_t record) {
+bool StaysInRecord(const Rule& rule, uint16_t input, const Way& way) {
+    constexpr size_t kInOther = SIZE_MAX;           // in another card
+    std::vector<size_t> levels(rule.steps.size());  // how far the step is on the way; inside a record it is at its end
     size_t records = 0;
-    const auto isCut = [&](uint16_t step) {
-        return rule.steps[step].relation == Relation::Card && rule.steps[step].position == input;
-    };
-    std::vector<bool> isOther(rule.steps.size());  // in another card
-    for (uint16_t i = 0; i < rule.steps.size(); ++i) {
+    for (size_t i = 0; i < rule.steps.size(); ++i) {
         const RuleStep& step = rule.steps[i];
-        isOther[i] = step.relation == Relation::Card ? !isCut(i) : isOther[step.parent];
         if (step.relation == Relation::Card) {
             if (!step.isInput) return false;
-        } else if (isOther[i]) {
-            if (step.series == 0 && step.Ranges()) return false;
-        } else if (isCut(step.parent)) {
-            if (step.type != record || step.relation != Relation::Component || step.pick != Pick::Every ||
-                step.series != 0)
-                return false;
-            ++records;
+            levels[i] = step.position == input ? 0 : kInOther;
+            continue;
         }
+        const size_t around = levels[step.parent];
+        levels[i] = around == kInOther ? kInOther : std::min(around + 1, way.size());
+        if (around == kInOther && step.series == 0 && step.Ranges()) return false;
+        if (around >= way.size()) continue;
+        if (step.type != way[around] || step.relation != Relation::Component || step.pick != Pick::Every ||
+            step.series != 0)
+            return false;
+        if (levels[i] == way.size()) ++records;
     }
     return records == 1 && !rule.GivesEach() && std::ranges::none_of(rule.nodes, [&](const RuleNode& node) {
-               return node.kind == NodeKind::Reference && isCut(node.step);
+               return node.kind == NodeKind::Reference && levels[node.step] < way.size();
            });
 }
 
-bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t input, uint16_t record) {
+bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t input, const Way& way, bool isDocument) {
     const std::vector<MapRecord>& maps = map.file.Maps();
     for (const ComponentRecord& component : map.file.Components())
         if (component.rule != 0) return false;
@@ -105,7 +108,8 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t inpu
         const auto number = static_cast<uint16_t>(i);
         const InputType& type = map.input->Type(number);
         // What a syntax item teaches about literals holds for the next record, too.
-        if (output.IsRecorded(number) || type.outside || type.hasExit || type.IsSyntaxItem()) return false;
+        if (output.IsRecorded(number) || type.IsSyntaxItem()) return false;
+        if (!isDocument && (type.outside || type.hasExit)) return false;
     }
 
     const OutputPart& root = output.Card(maps[0].firstOutput);
@@ -120,16 +124,37 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t inpu
         part.optional != OutputPart::kUnlimited || part.keepsPlaces)
         return false;
     const Rule* rule = map.rules->Find(part.rule);
-    if (!rule || !StaysInRecord(*rule, input, record)) return false;
+    if (!rule || !StaysInRecord(*rule, input, way)) return false;
 
     bool isLocal = true;
     for (const MapRecord& called : maps)
-        for (uint16_t card = called.firstOutput; card < called.firstOutput + called.outputCount; ++card)
+        for (uint16_t card = called.firstOutput; card < called.firstOutput + called.outputCount; ++card) {
+            isLocal = isLocal && !map.input->Type(map.file.Cards()[card].type).hasExit;
             ForEachRule(output.Card(card), [&](const OutputPart& object) {
                 const Rule* each = map.rules->Find(object.rule);
-                isLocal = isLocal && each && std::ranges::all_of(each->nodes, IsLocal);
+                isLocal = isLocal && each && std::ranges::all_of(each->nodes, IsLocal) &&
+                          (object.type == 0 || !map.input->Type(object.type).hasExit);
             });
+        }
     return isLocal;
+}
+
+/// Through the last parts of the document's outer elements to the first one that there may be any number of. Empty when
+/// there is none.
+Way WayToElements(const LoadedMap& map, const InputType& document) {
+    constexpr size_t kDeepest = 16;
+    Way way;
+    for (const InputType* type = &document; way.size() < kDeepest;) {
+        const bool isPlain = type->outside && !type->whole && IsSequence(*type);
+        const bool isSpecial =
+            map.file.Types()[type->number].xmlFlags != 0;  // such as one with texts between its parts
+        const InputComponent* last = isPlain && !isSpecial ? &type->group->components.back() : nullptr;
+        if (!last || !last->type || last->maximum > 1 || last->minimum > 1) break;
+        way.push_back(last->type->number);
+        if (last->maximum == 0) return way;
+        type = last->type;
+    }
+    return {};
 }
 
 }  // namespace
@@ -144,7 +169,16 @@ SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
 
 void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_t number) {
     const InputType& card = map.input->Type(map.file.Cards()[number].type);
-    if (!IsSequence(card) || card.outside || card.initiator || card.terminator || card.release ||
+    const auto input = static_cast<uint16_t>(number - map.file.Maps()[0].firstInput);
+    card_ = number;
+    if (card.outside) {
+        const Way way = WayToElements(map, card);
+        if (way.empty() || !HasLocalRules(map, output, input, way, true)) return;
+        const TypeRecord& record = map.file.Types()[way.back()];
+        if (record.IsXmlElement() && !record.IsOfSchema()) element_ = map.file.Text(Pool::XmlNames, record.xmlNames);
+        return;
+    }
+    if (!IsSequence(card) || card.initiator || card.terminator || card.release ||
         !card.group->Is(InputGroup::Format::Plain) || card.group->components.size() != 1)
         return;
     const InputComponent& component = card.group->components[0];
@@ -154,8 +188,7 @@ void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_
                         record.group->Is(InputGroup::Format::Delimited) && FixedText(record.terminator).size() == 1;
     const std::string begin = BeginOf(record), end = EndOf(record);
     if (end.empty() || (!isFlat && (begin.empty() || !BeginsAlone(record, begin)))) return;
-    if (!HasLocalRules(map, output, number - map.file.Maps()[0].firstInput, record.number)) return;
-    card_ = number;
+    if (!HasLocalRules(map, output, input, {record.number}, false)) return;
     begin_ = begin;
     end_ = end;
 }

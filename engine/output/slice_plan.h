@@ -1,6 +1,7 @@
 // Which cards may be cut in slices: those where every record of an input card gives its own part of the only output
 // card, and no rule looks at another record of that card. It says where records begin, so that a card can be cut
-// without reading it. Rules may look things up in the map's other input cards: every slice sees those whole.
+// without reading it; in a document they are elements of one name, inside others or not. Rules may look things up in
+// the map's other input cards: every slice sees those whole.
 
 #pragma once
 
@@ -18,10 +19,14 @@ class SlicePlan {
   public:
     SlicePlan(const LoadedMap& map, const OutputPlan& output);
 
-    bool IsUsable() const { return !end_.empty(); }
+    bool IsUsable() const { return !end_.empty() || IsDocument(); }
     /// The card that is cut, in the card table.
     uint16_t Card() const { return card_; }
-    /// Where the last record begins that lies in the data with another one before it; 0 when there is none.
+    bool IsDocument() const { return !element_.empty(); }
+    /// The name of each record in a document.
+    const std::string& Element() const { return element_; }
+    /// Where the last record begins that lies in the data with another one before it; 0 when there is none. Not for
+    /// documents.
     size_t LastStart(std::string_view data) const;
 
   private:
@@ -29,6 +34,7 @@ class SlicePlan {
 
     uint16_t card_ = 0;
     std::string end_, begin_;  // of every record
+    std::string element_;
 };
 
 }  // namespace weft::engine

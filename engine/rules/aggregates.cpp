@@ -80,7 +80,9 @@ Value Count(Call& call) {
 
 Value Sum(Call& call) {
     WordSum sum;
-    if (!AddRows(call.Frame(), call.Node(), sum)) {
+    if (call.Node().operands[0].isList) {
+        AddMembers(call.Frame(), call.Node(), sum);
+    } else if (!AddRows(call.Frame(), call.Node(), sum)) {
         ForEachValue(call, [&](const Value& value) {
             if (const std::optional<Decimal> number = DecimalOf(call.run, value)) sum.Add(*number);
         });

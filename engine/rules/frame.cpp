@@ -339,6 +339,18 @@ void RuleFrame::Stand(uint16_t index, const Place& place, uint16_t seriesIndex) 
     if (member != series.members.end()) ResolveMembers(series, member - series.members.begin() + 1, member->end);
 }
 
+void RuleFrame::StandFor(const RuleNode& reference, uint16_t step, const Place& place) {
+    places_[step] = place;
+    ResolveBelow(step, reference.step);
+}
+
+/// What lies between the two, and the last one.
+void RuleFrame::ResolveBelow(uint16_t step, uint16_t last) {
+    if (last <= step) return;  // steps stand behind those that they hang on
+    ResolveBelow(step, rule_->steps[last].parent);
+    Resolve(last);
+}
+
 // ---------------------------------------------------------------------------------------------------------- the walk
 
 bool RuleFrame::Next() {

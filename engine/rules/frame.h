@@ -73,6 +73,8 @@ class RuleFrame {
     void BeginAround(uint16_t step, uint16_t series);
     /// Puts a step on an object and those of the series that hang on it on theirs.
     void Stand(uint16_t step, const Place& place, uint16_t series);
+    /// The same when nobody asks for others of them than the one that `reference` names.
+    void StandFor(const RuleNode& reference, uint16_t step, const Place& place);
     /// Whether it has several combinations, or may have.
     bool IsSeries(uint16_t series) const {
         return !rule_->series[series].members.empty() || !rule_->series[series].selected.empty();
@@ -105,6 +107,7 @@ class RuleFrame {
 
     void ResolveCard(size_t step);
     void Resolve(uint16_t step);
+    void ResolveBelow(uint16_t step, uint16_t last);
     Place OpenAround(uint16_t step) const;
     bool IsTested(const RuleStep& step) const;
     void ResolveMembers(const RuleSeries& series, size_t begin, size_t end);

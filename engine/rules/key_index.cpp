@@ -30,14 +30,15 @@ bool IsExact(const Charset& set) {
 /// Whether equal values of the type can be told by a number for each.
 bool HasHashes(Run& run, const TypeForm& form) {
     if (form.number) return form.number->form != NumberFormat::Form::Float;
-    return !form.date && !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
+    if (form.date) return form.date->format.fixed.HasFullDate();
+    return !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
 }
 
-/// The same number for all values that compare equal to a key of this kind. Null for what only a comparison can tell.
-std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
+/// The same number for all values that compare equal to a key of this form. Null for what only a comparison can tell.
+std::optional<uint32_t> HashOf(Run& run, const Value& value, const TypeForm& key) {
     const bool isNothing = value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty());
     if (isNothing) return HashOfText({});
-    if (asNumber) {
+    if (key.number) {
         std::optional<Number> number = NumberOf(run, value);
         if (!number || number->form == Number::Form::Float || number->decimal.IsOverflow()) return std::nullopt;
         number->decimal.Trim();
@@ -47,28 +48,56 @@ std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
         digits[count + 1] = static_cast<char>(number->decimal.IsNegative());
         return HashOfText({digits, static_cast<size_t>(count) + 2});
     }
+    if (key.date) {
+        const std::optional<DateTime> date = value.IsDate() ? DateOf(run, value) : std::nullopt;
+        if (!date || !date->HasAnyDate()) return std::nullopt;
+        constexpr uint32_t kMonths = 16, kDays = 32;  // the times of a day may differ
+        const uint32_t day = (static_cast<uint32_t>(date->year) * kMonths + date->month) * kDays + date->day;
+        return HashOfText({reinterpret_cast<const char*>(&day), sizeof day});
+    }
     const bool isText = value.kind == Value::Kind::Text && !value.IsNumeric() && !value.IsDate();
     if (!isText || !IsExact(run.texts.Set(value.charset))) return std::nullopt;
     const std::string_view text = TextOf(run, value, kCharsetUtf8);
     return HashOfText(text.substr(0, text.find_last_not_of(' ') + 1));  // blanks at the end do not count
 }
 
+/// Whether keys of the type are equal to the value when they have its bytes.
+bool IsEqualByBytes(Run& run, const Value& value, uint16_t type) {
+    const TypeForm& form = run.map.rules->FormOf(type);
+    if (value.kind != Value::Kind::Text || form.hasNoneText) return false;
+    if (value.type == type) return true;
+    if (form.date) return false;
+    const auto isIn = [&](const auto& isPlain) { return std::ranges::all_of(value.text, isPlain); };
+    if (!form.number)
+        return value.charset == form.charset || isIn([](char c) { return static_cast<uint8_t>(c) < 0x80; });
+    const char point = form.plainPoint;
+    return value.type != 0 && point != 0 && run.map.rules->FormOf(value.type).plainPoint == point &&
+           isIn([point](char c) { return (c >= '0' && c <= '9') || c == point; });
+}
+
 /// Null when there are too many members.
 std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) {
     const KeyedCondition& keyed = *call.keyed;
-    const bool asNumber = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type).number != nullptr;
+    const TypeForm& form = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type);
     std::vector<KeyTable::Key> keys;
     std::vector<ObjectRef> objects;
-    if (frame.BeginSeries(call.series)) {
-        do {
-            const Arena::Scope scope(frame.run.arena);
-            const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), asNumber);
-            if (!hash) continue;
-            if (keys.size() == kMostKeys) return nullptr;
-            keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
-            for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
-        } while (frame.NextCombination(call.series));
+    const auto add = [&] {
+        const Arena::Scope scope(frame.run.arena);
+        const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), form);
+        if (!hash || keys.size() > kMostKeys) return;
+        keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
+        for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
+    };
+    const uint16_t first = keyed.steps[0];
+    const bool isDone = keyed.steps.size() == 1 && ForEachObject(frame, first, call.series, [&](const Place& place) {
+                            frame.StandFor(*keyed.key, first, place);
+                            add();
+                        });
+    if (!isDone && frame.BeginSeries(call.series)) {
+        do add();
+        while (frame.NextCombination(call.series));
     }
+    if (keys.size() > kMostKeys) return nullptr;
     return std::make_shared<const KeyTable>(std::move(keys), std::move(objects), keyed.steps.size());
 }
 
@@ -96,8 +125,9 @@ std::span<const KeyTable::Key> KeyTable::Find(uint32_t hash) const {
 
 // ---------------------------------------------------------------------------------------------------------- candidates
 
-Candidates::Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted)
-    : frame_(&frame), call_(&call), table_(std::move(table)), left_(table_->Find(wanted)) {}
+Candidates::Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted,
+                       std::string_view text)
+    : frame_(&frame), call_(&call), table_(std::move(table)), left_(table_->Find(wanted)), text_(text) {}
 
 bool Candidates::Next() {
     if (left_.empty()) return false;
@@ -107,10 +137,34 @@ bool Candidates::Next() {
     left_ = left_.subspan(1);
     size_t same = 0;
     while (!last_.empty() && same + 1 < steps.size() && objects[same] == last_[same]) ++same;
-    for (size_t i = same; i < steps.size(); ++i)
-        frame_->Stand(steps[i], {frame_->At(frame_->Step(steps[i]).parent).card, objects[i]}, call_->series);
     last_ = objects;
+    for (size_t i = same; i < steps.size(); ++i) {
+        const Place place{frame_->At(frame_->Step(steps[i]).parent).card, objects[i]};
+        isEqual_ = i + 1 == steps.size() && HasText(place);
+        if (isEqual_) {
+            frame_->StandFor(call_->operands[0], steps[i], place);
+        } else {
+            frame_->Stand(steps[i], place, call_->series);
+        }
+    }
     return true;
+}
+
+bool Candidates::Holds() {
+    if (isEqual_) return true;
+    const Arena::Scope scope(frame_->run.arena);
+    return frame_->Holds(call_->operands[1]);
+}
+
+/// Whether the row has just the key that is wanted.
+bool Candidates::HasText(const Place& place) {
+    if (text_.empty() || !place.object) return false;
+    const RowField& key = frame_->StepOf(*call_->keyed->key).field;
+    const Object row = place.card->objects.Get(place.object);
+    Flags<ObjectFlag> plain;
+    plain.Set(ObjectFlag::Row);
+    if (row.type != key.row || row.flags != plain) return false;
+    return key.form.Find(place.card->data.Look(row.start, row.length, frame_->state.row), key.number) == text_;
 }
 
 // ----------------------------------------------------------------------------------------------------------- the index
@@ -134,15 +188,15 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
     const uint32_t searchesBefore = whole.card->isShared ? 0 : kSearchesBefore;
     if (index.isTooLarge_ || ++index.searches_ <= searchesBefore) return std::nullopt;
 
-    std::optional<uint32_t> wanted;
-    {
-        const Arena::Scope scope(run.arena);
-        wanted = HashOf(run, frame.Evaluate(*keyed->wanted), form.number != nullptr);
-    }
+    const Arena::Scope scope(run.arena);
+    const Value value = frame.Evaluate(*keyed->wanted);
+    const std::optional<uint32_t> wanted = HashOf(run, value, form);
     if (!wanted) return std::nullopt;
     if (!index.table_) index.MakeTable(frame, call);
     if (!index.table_) return std::nullopt;
-    return Candidates(frame, call, index.table_, *wanted);
+    const bool isText =
+        keyed->isAll && run.TakesFastWays() && IsEqualByBytes(run, value, frame.StepOf(*keyed->key).type);
+    return Candidates(frame, call, index.table_, *wanted, isText ? value.text : std::string_view());
 }
 
 void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {

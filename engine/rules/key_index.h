@@ -14,6 +14,8 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <string>
+#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -23,6 +25,7 @@
 namespace weft::engine {
 
 struct Card;
+struct Place;
 class RuleFrame;
 
 /// Members by the numbers for their keys. Nobody changes it once it is made.
@@ -74,17 +77,25 @@ class SharedTables {
 /// The members for which the condition of a search may hold, one after the other.
 class Candidates {
   public:
-    Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted);
+    /// `text`: a key with these bytes is equal to what is wanted; empty when only the condition can tell.
+    Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted,
+               std::string_view text);
 
     /// Stands the series on the next one.
     bool Next();
+    /// Whether the condition holds for it.
+    bool Holds();
 
   private:
+    bool HasText(const Place& place);
+
     RuleFrame* frame_;
     const RuleNode* call_;
     std::shared_ptr<const KeyTable> table_;  // who looks at a member may search again, elsewhere
     std::span<const KeyTable::Key> left_;
     std::span<const ObjectRef> last_;
+    std::string text_;
+    bool isEqual_ = false;
 };
 
 class KeyIndex {

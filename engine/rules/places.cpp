@@ -74,6 +74,14 @@ Place PartSearch::First() {
 Place PartSearch::Next(const Place& part) {
     if (part.open || part.field != 0 || step_.relation == Relation::Partition) return {};
     if (step_.relation == Relation::Comment) return CommentFrom(part.object, part.index);
+    if (whole_.object) {  // mostly the next one of its type in the page
+        const PageEntry* const page = objects_.PageAround(part.object);
+        const uint16_t next = page[part.object.Index()].next;
+        const ObjectRef ref = ObjectRef::At(part.object.Page(), next);
+        const bool isValid = (page[next].flags & static_cast<uint8_t>(ObjectFlag::Invalid)) == 0;
+        if (next != 0 && ref < whole_.object && isValid && IsOnLevel(page[next].level))
+            return {whole_.card, ref, 0, nullptr, part.index + 1, part.indexOfAll + 1};
+    }
     return ObjectFrom(After(part.object), part.index, part.indexOfAll);
 }
 

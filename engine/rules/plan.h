@@ -104,6 +104,8 @@ struct KeyedCondition {
     std::vector<uint16_t> steps;       ///< all that go through several objects, each inside the one before
     const RuleNode* key = nullptr;     ///< a reference that hangs on them
     const RuleNode* wanted = nullptr;  ///< depends on none of them
+    /// That both are equal is all of the condition, and nobody else asks for the key, which is a field of a row.
+    bool isAll = false;
 };
 
 struct RuleNode {

@@ -62,4 +62,23 @@ bool AddRows(RuleFrame& frame, const RuleNode& call, WordSum& sum) {
     });
 }
 
+void AddMembers(RuleFrame& frame, const RuleNode& call, WordSum& sum) {
+    const bool takesFields = frame.run.TakesFastWays();
+    uint16_t type = 0;
+    DigitForm form;
+    ForEachMember(frame, call.operands[0], call.series, [&](const Place& place) {
+        if (takesFields && place.field != 0) {
+            if (type != place.field) form = DigitForm(frame.run.map.rules->FormOf(place.field));
+            type = place.field;
+            const std::string_view text = place.card->data.Look(place.start, place.length, frame.state.row);
+            const DigitNumber number = form.IsUsable() ? form.Read(text) : kNoNumber;
+            if (number && sum.Add(number)) return true;
+        }
+        const Arena::Scope scope(frame.run.arena);
+        const std::optional<Decimal> number = DecimalOf(frame.run, ReadPlace(frame.run, place));
+        if (number) sum.Add(*number);
+        return true;
+    });
+}
+
 }  // namespace weft::engine

@@ -52,4 +52,7 @@ class WordSum {
 /// Adds all rows up. False when the series has to be gone through as any other.
 bool AddRows(RuleFrame& frame, const RuleNode& call, WordSum& sum);
 
+/// Adds up what a function selects.
+void AddMembers(RuleFrame& frame, const RuleNode& call, WordSum& sum);
+
 }  // namespace weft::engine

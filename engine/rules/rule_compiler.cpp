@@ -559,9 +559,12 @@ void RuleCompiler::FindKeys() {
         // A map that the condition calls may come by the same search. What is wanted is asked for once more, so it must
         // not leave the engine; one that changes mostly tells more than one that is always the same.
         const RuleNode& condition = node.operands[1];
-        if (!CallsMaps(condition) &&
-            (FindKey(condition, NodeKind::Reference, keyed) || FindKey(condition, NodeKind::Literal, keyed)))
-            node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
+        if (CallsMaps(condition)) continue;
+        if (!FindKey(condition, NodeKind::Reference, keyed) && !FindKey(condition, NodeKind::Literal, keyed)) continue;
+        const RuleStep& key = rule_.steps[keyed.key->step];
+        keyed.isAll = condition.code == Opcode::EqOp && key.parent == keyed.steps.back() && key.field.row != 0 &&
+                      key.pick == Pick::Every && std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;
+        node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
     }
 }
 

@@ -117,7 +117,7 @@ bool ForEachFound(RuleFrame& frame, const RuleNode& call, uint16_t series, const
         ObjectRef last;  // members with the same object follow each other
         while (candidates->Next()) {
             const Place& place = frame.At(source);
-            if (!place.object || place.object == last || !HoldsHere(frame, condition)) continue;
+            if (!place.object || place.object == last || !candidates->Holds()) continue;
             last = place.object;
             if (!visit(place)) return false;
         }
@@ -272,7 +272,8 @@ bool Selection::Search(RuleFrame& frame) {
     const RuleNode& source = node_->operands[0];
     do {
         const Place& place = frame.At(source);
-        if (place.object && HoldsHere(frame, node_->operands[1]) && met_.Add(place.object)) return true;
+        const bool holds = place.object && (candidates_ ? candidates_->Holds() : HoldsHere(frame, node_->operands[1]));
+        if (holds && met_.Add(place.object)) return true;
     } while (NextCandidate(frame));
     atEnd_ = true;
     return false;

@@ -2,9 +2,9 @@
  *
  * The engine opens no file and loads no library. Each of its entry points takes a MapEnvironment, a table of functions
  * that all get the caller's own word first, and that are called on the caller's thread only, even while the engine has
- * others at work; only readAside is called on those as well. The engine keeps pointers to the records of this header as
- * long as a map is loaded or an instance lives; it never frees them. One environment serves one run at a time, as the
- * engine writes serviceTable at each run's start.
+ * others at work; only readAside and documentHook are called on those as well. The engine keeps pointers to the records
+ * of this header as long as a map is loaded or an instance lives; it never frees them. One environment serves one run
+ * at a time, as the engine writes serviceTable at each run's start.
  */
 #pragma once
 
@@ -93,6 +93,10 @@ typedef struct MapEnvironment {
     void (*callFailed)(void* user);
     /* How many invalid objects of a card are told; 0: a handful. */
     uint32_t mostInvalidObjects;
+    /* Optional. Answers EXIT_CALL_XML as the ExitHook does, on any thread and with null for `user`, for documents that
+     * name no schema. */
+    int32_t (*documentHook)(void* user, uint16_t callType, const char* command, const char* dataName,
+                            EXITPARAM* parameters);
 } MapEnvironment;
 
 /* Called while a map runs, with a text to show or null. An answer of 0 asks the engine to stop (run code 1). */

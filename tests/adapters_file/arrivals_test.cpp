@@ -236,6 +236,7 @@ TEST_F(FileArrivals, PausingAWatchHoldsBackItsFilesOnly) {
     EXPECT_EQ(Switch(PauseFileTriggers, 77), -12);
     Drop("a1");
     Drop("b1");
+    Arrivals::The().Until("a1");
     EXPECT_EQ(Arrivals::The().Until("b1"), (std::vector<std::string>{"a1 [a1] 2/0", "b1 [b1] 2/0"}));
     Arrivals::The().Clear();
     EXPECT_EQ(Switch(ContinueFileTriggers, 1), 0);

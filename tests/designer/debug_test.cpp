@@ -1,4 +1,6 @@
 // Runs that are held: where each step leads, which values are shown, and how a person finds a wrong one.
+#include <sys/stat.h>
+
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDockWidget>
@@ -9,6 +11,8 @@
 #include <QMessageBox>
 #include <QSignalSpy>
 #include <QSpinBox>
+#include <QStatusBar>
+#include <QToolButton>
 #include <QTreeWidget>
 #include <filesystem>
 
@@ -19,12 +23,14 @@
 #include "designer/model/debug/rule_rows.h"
 #include "designer/model/debug/run_plan.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/model/source/cards.h"
 #include "designer/model/source/carried.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/object_name.h"
+#include "designer/shell/run_control.h"
 #include "designer/windows/dialogs/platform_dialog.h"
 #include "maprun/maprun.h"
 #include "tests/designer/orders.h"
@@ -117,22 +123,54 @@ TEST_F(Debugging, LeavesACalledMap) {
                                                 "Invoice:InvoicesOut = A2,MILLER,2024-03-31,119.88,BULK(33)");
 }
 
+/// There it may have the number that the calling map has here.
+TEST_F(Debugging, HoldsInMapsOfOtherSources) {
+    const QString library = folder_.filePath("library.qms");
+    QString why;
+    const auto other = CMapEditDoc::Create(library);
+    ASSERT_TRUE(AddMaps(*other, {*PackMap(source_->Source(), Map("MakeInvoice"), &why)}, Namesakes::Rename));
+    ASSERT_TRUE(other->SaveAs(library));
+    ASSERT_EQ(other->Source().Find("MakeInvoice"), Map("MakeInvoices"));
+    ASSERT_TRUE(DeleteMaps(*source_, {Map("MakeInvoice")}));
+    ASSERT_TRUE(ReferToMap(*source_, "MakeInvoice", library));
+    Build();
+    Stop("MakeInvoice", "Tier:InvoiceOut", 2);
+    EXPECT_EQ(Walk({DebugStep::Over, DebugStep::Go}),
+              kInvoice + "Tier:InvoiceOut\n" + kInvoice + "Tier:InvoiceOut = BULK(4)");
+}
+
 TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
     Stop("MakeInvoice", "DueDate:InvoiceOut", 2);
     EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
 
-    // The list of rules still has the numbers from before.
-    ASSERT_TRUE(StoreRule(*source_, Map("MakeInvoice"), "OrderId:InvoiceOut", {}));
-    ASSERT_TRUE(StoreRule(*source_, Map("MakeInvoice"), "OrderId:InvoiceOut", "=OrderId:OrderIn"));
-    RunPlan plan;
-    QStringList doubts;
-    ASSERT_TRUE(PlanRun(*source_, {Map("MakeInvoices")}, RunKind::Debug, &plan, &doubts));
-    EXPECT_EQ(doubts, QStringList({"MakeInvoice was changed since MakeInvoices was built."}));
-    const std::unique_ptr<MapRun> run = MapRun::Start(plan);
-    QSignalSpy held(run.get(), &MapRun::Held), misfits(run.get(), &MapRun::Misfit), ended(run.get(), &MapRun::Ended);
-    ASSERT_TRUE(ended.wait(kPatience));
-    EXPECT_EQ(held.size(), 0);
-    EXPECT_EQ(misfits.size(), 1);
+    // What was built last has other numbers and names than the source by now.
+    const MapNumber map = Map("MakeInvoice");
+    ASSERT_TRUE(StoreRule(*source_, map, "OrderId:InvoiceOut", {}));
+    ASSERT_TRUE(StoreRule(*source_, map, "OrderId:InvoiceOut", "=OrderId:OrderIn"));
+    ASSERT_TRUE(RenameMap(*source_, map, "OneInvoice", RulesFollow::Yes));
+    CCard card = *source_->Source().Card(map, Side::Output, "InvoiceOut");
+    card.name = "Bill";
+    ASSERT_TRUE(ChangeCard(*source_, map, Side::Output, "InvoiceOut", card));
+    const auto run = [&] {
+        RunPlan plan;
+        QStringList doubts;
+        EXPECT_TRUE(PlanRun(*source_, {Map("MakeInvoices")}, RunKind::Debug, &plan, &doubts));
+        EXPECT_EQ(doubts.size(), 1);
+        const std::unique_ptr<MapRun> run = MapRun::Start(plan);
+        QSignalSpy misfits(run.get(), &MapRun::Misfit), ended(run.get(), &MapRun::Ended);
+        QStringList told;
+        QObject::connect(run.get(), &MapRun::Held, run.get(), [&](const std::vector<BPStackEntry>& stack) {
+            told.append(Text(plan.rules[0], stack));
+            run->Release(DebugStep::Go);
+        });
+        EXPECT_TRUE(ended.wait(kPatience));
+        return told.join('\n').toStdString() + (misfits.isEmpty() ? "" : "changed");
+    };
+    EXPECT_EQ(run(), kInvoice + "DueDate:Bill");
+    ASSERT_TRUE(StoreRule(*source_, map, "DueDate:Bill", "=CURRENTDATE()"));
+    EXPECT_EQ(run(), "changed");
+    for (int edits = 0; edits < 3; ++edits) source_->Undo();
+    EXPECT_EQ(run(), kInvoice + "DueDate:InvoiceOut");
 
     // A build for another machine leaves the map that runs here as it was.
     UnwatchedWork work;
@@ -153,9 +191,20 @@ TEST_F(Debugging, BreakpointsKeepTheirPlaceAndFollowNames) {
     EXPECT_EQ(source_->State().breakpoints[0].object, "Tier:InvoiceOut");
     EXPECT_EQ(source_->State().breakpoints[0].hit, 3);
     ASSERT_TRUE(RenameMap(*source_, Map("MakeInvoice"), "OneInvoice", RulesFollow::Yes));
-    EXPECT_EQ(StopsOf(*source_)[0].map, "OneInvoice");
+    EXPECT_EQ(StopsOf(*source_)[0].mapName, "OneInvoice");
     source_->Undo();
-    EXPECT_EQ(StopsOf(*source_)[0].map, "MakeInvoice");
+    EXPECT_EQ(StopsOf(*source_)[0].mapName, "MakeInvoice");
+    const QList<Breakpoint> before = source_->State().breakpoints;
+    ASSERT_TRUE(RenameObjects(*source_, Map("MakeInvoice"), "exchange",
+                              {{"Tier:InvoiceOut", "Total:InvoiceOut"}, {"Total:InvoiceOut", "Tier:InvoiceOut"}}));
+    EXPECT_EQ(StopsOf(*source_)[0].object, "Total:InvoiceOut");
+    EXPECT_EQ(StopsOf(*source_)[1].object, "Tier:InvoiceOut");
+    source_->Undo();
+    EXPECT_EQ(source_->State().breakpoints, before);
+    ASSERT_TRUE(RenameObjects(*source_, Map("MakeInvoice"), "remove", {{"Tier:InvoiceOut", {}}}));
+    EXPECT_EQ(StopsOf(*source_).size(), 1);
+    source_->Undo();
+    EXPECT_EQ(source_->State().breakpoints, before);
     ASSERT_TRUE(StoreRule(*source_, Map("MakeInvoice"), "Tier:InvoiceOut", {}));
     EXPECT_EQ(WhyNoStop(*source_, source_->State().breakpoints[0]), "This object has no rule.");
     RemoveBreakpoints(*source_, {0});
@@ -238,6 +287,11 @@ TEST(DebuggedCases, HaveARowForEachValue) {
             continue;
         const std::optional<DebuggedRules> rules = ReadDebuggedRules(*source, source->Source().Find(map));
         ASSERT_TRUE(rules) << name;
+        const QString listed =
+            QString::fromStdString(ReadTextFile(folder.filePath("plain/" + map + ".qdg").toStdString()).value());
+        const auto hasText = [](const QString& line) { return line.section(',', 2, 2) != "0"; };
+        const QStringList lines = listed.split('\n', Qt::SkipEmptyParts);
+        EXPECT_EQ(rules->size(), std::ranges::count_if(lines, hasText)) << name;
 
         HeldRun* run = nullptr;
         HeldRun held({.held =
@@ -350,12 +404,58 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     Press(Qt::Key_F5, Qt::ShiftModifier);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window_.findChild<QTreeWidget*>("heldRules")->isVisible(); }, kPatience));
 
-    // Closing the debugger ends what is held in it.
+    // The key lets it go on wherever the person is.
     View("navigator").setFocus();
     Press(Qt::Key_F5);
     ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
+    const MapPlace place = window_.Focus().Place();
+    window_.Focus().Move({});
+    Press(Qt::Key_F5);
+    EXPECT_FALSE(RunControl::IsHeld());
+    ASSERT_TRUE(QTest::qWaitFor(RunControl::IsHeld, kPatience));
+    window_.Focus().Move(place);
+
+    // Closing the debugger ends what is held in it.
     window_.findChild<QDockWidget*>("debuggerDock")->close();
     EXPECT_TRUE(MapRun::WaitForEnd(std::chrono::milliseconds(kPatience)));
+}
+
+/// A pipe that nobody writes to cannot be left from outside.
+TEST_F(DebuggingPerson, LeavesARunBehindThatHearsNobody) {
+    const QString orders = folder_.filePath("orders.txt"), kept = folder_.filePath("kept.txt");
+    ASSERT_TRUE(QFile::rename(orders, kept));
+    ASSERT_EQ(mkfifo(orders.toUtf8(), 0600), 0);
+    const auto said = [&] {
+        const auto* const line = window_.statusBar()->findChild<QWidget*>("said");
+        const QList<QLabel*> labels = line->findChildren<QLabel*>();
+        return labels.isEmpty() ? QString() : labels.back()->text();
+    };
+    ShowMap("MakeInvoices");
+    auto* const stop = window_.findChild<QToolButton*>("stopRun");
+    // One that is stopped before it opens the pipe ends like any other.
+    constexpr int kTries = 20, kStep = 100;
+    for (int tries = 1; tries <= kTries && !said().contains("still waits"); ++tries) {
+        Do("map.run");
+        Do("map.run");
+        EXPECT_EQ(said(), "MakeInvoices is still running.");
+        QTest::qWait(tries * kStep);
+        stop->click();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return stop->isHidden(); }, kPatience));
+    }
+    ASSERT_TRUE(said().contains("still waits")) << said().toStdString();
+
+    const QString pipe = folder_.filePath("pipe");
+    ASSERT_TRUE(QFile::rename(orders, pipe) && QFile::rename(kept, orders));
+    Do("map.run");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return said().contains("successfully"); }, kPatience));
+    const std::string invoices = Output();
+    EXPECT_NE(invoices, "");
+    QFile writer(pipe);
+    ASSERT_TRUE(writer.open(QFile::WriteOnly));
+    writer.write("late");
+    writer.close();
+    EXPECT_TRUE(MapRun::WaitForEnd(std::chrono::milliseconds(kPatience)));
+    EXPECT_EQ(Output(), invoices);
 }
 
 TEST_F(DebuggingPerson, KeepsBreakpointsInAList) {

@@ -2,7 +2,9 @@
 #include <QAbstractItemModelTester>
 #include <QCheckBox>
 #include <QClipboard>
+#include <QComboBox>
 #include <QDir>
+#include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
 #include <QScrollBar>
@@ -229,6 +231,15 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     ASSERT_FALSE(WriteFileSafely(folder_.filePath("invoices.txt").toStdString(), "other"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
 
+    // The person chooses how.
+    auto* const page = invoices->parentWidget();
+    auto* const as = page->findChild<QComboBox*>("shownAs");
+    for (const auto& [choice, view] : {std::pair{Qt::Key_End, "weft::designer::CHexEditView"},
+                                       std::pair{Qt::Key_Home, "weft::designer::CTextFileView"}}) {
+        QTest::keyClick(as, choice);
+        EXPECT_STREQ(page->findChild<FileView*>("result")->metaObject()->className(), view);
+    }
+
     // The XML log comes with the first run that writes one. That of a run that was stopped is no whole document.
     auto* const tabs = window_.findChild<QTabWidget*>("results");
     const int count = tabs->count();
@@ -271,6 +282,9 @@ TEST_F(FileViewTest, ReadsXmlAsFarAsItIsLookedAt) {
     XmlTree nested(Write(deep));
     nested.ReadMore(1'000'000);
     EXPECT_TRUE(nested.Error().contains("deep"));
+    XmlTree endless(Write("<a>" + std::string(40'000'000, 'x') + "</a>"));
+    endless.ReadMore(1000);
+    EXPECT_TRUE(endless.Error().contains("too long"));
 }
 
 TEST_F(ResultsTest, TearPagesOffAndTakeThemBack) {
@@ -298,16 +312,9 @@ TEST_F(ResultsTest, TearPagesOffAndTakeThemBack) {
     ASSERT_TRUE(orders);
     EXPECT_EQ(orders->model()->index(0, 0).data().toString(), "orders");
 
-    // It stays with its map.
     auto* const own = window_.findChild<QMdiSubWindow*>("tornOffPage");
     ASSERT_TRUE(own && own->isVisible());
-    const QString title = own->windowTitle();
-    EXPECT_EQ(title, "Remarks - MakeInvoices - MakeInvoices.qms");
-    ShowMap("MakeInvoice");
-    EXPECT_NE(tab("Remarks"), -1);
-    EXPECT_EQ(own->windowTitle(), title);
-    ShowMap("MakeInvoices");
-    EXPECT_EQ(tab("Remarks"), -1);
+    EXPECT_EQ(own->windowTitle(), "Remarks - MakeInvoices - MakeInvoices.qms");
     own->close();
     EXPECT_EQ(tab("Remarks"), remarks);
     EXPECT_EQ(tabs->count(), count);
@@ -318,6 +325,49 @@ TEST_F(ResultsTest, TearPagesOffAndTakeThemBack) {
     ASSERT_TRUE(DeleteMaps(source, {source.CurrentMap()}));
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_FALSE(window_.findChild<QMdiSubWindow*>("tornOffPage"));
+    EXPECT_FALSE(window_.findChild<QTabWidget*>("results"));
+}
+
+TEST_F(ResultsTest, HaveAWindowForEachMap) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    QApplication::processEvents();
+    const auto windows = [&] {
+        QStringList titles;
+        for (const QMdiSubWindow* const window : window_.findChildren<QMdiSubWindow*>("results"))
+            if (window->isVisible()) titles.append(window->windowTitle().section(' ', 1, 1));
+        return titles.join(' ').toStdString();
+    };
+    ShowMap("MakeInvoices");
+    Do("map.results");
+    auto* const first = window_.findChild<QMdiSubWindow*>("results");
+    // It stays with its map, and in sight beside the next one.
+    ShowMap("MakeInvoice");
+    EXPECT_EQ(windows(), "MakeInvoices");
+    Do("map.results");
+    EXPECT_EQ(windows(), "MakeInvoices MakeInvoice");
+    EXPECT_NE(window_.findChildren<QMdiSubWindow*>("results").back()->pos(), first->pos());
+
+    // Whoever works in it works on its map.
+    const auto place = [&] { return window_.Focus().Place().source->Source().Name(window_.Focus().Place().Map()); };
+    EXPECT_EQ(place(), "MakeInvoice");
+    first->mdiArea()->setActiveSubWindow(first);
+    EXPECT_EQ(place(), "MakeInvoices");
+
+    // Each comes back to its place, which is kept with the source.
+    const QRect there(40, 50, 500, 200);
+    first->setGeometry(there);
+    first->close();
+    Do("file.save");
+    window_.Focus().Sources().Close(window_.Focus().Shown());
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_EQ(windows(), "");
+    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    QApplication::processEvents();
+    ShowMap("MakeInvoices");
+    Do("map.results");
+    EXPECT_EQ(window_.findChild<QMdiSubWindow*>("results")->geometry(), there);
 }
 
 TEST_F(ResultsTest, ShowChosenCardsInWindowsOfTheirOwn) {
@@ -335,13 +385,18 @@ TEST_F(ResultsTest, ShowChosenCardsInWindowsOfTheirOwn) {
             QTest::keyClick(cards, Qt::Key_Return);
         });
     };
-    const auto windows = [&] { return window_.findChildren<QMdiSubWindow*>("tornOffPage").size(); };
+    const auto windows = [&] { return window_.findChildren<QMdiSubWindow*>("tornOffPage"); };
     choose("S");
     Do("map.cardData");
-    EXPECT_EQ(windows(), 2);
+    ASSERT_EQ(windows().size(), 2);
+    EXPECT_EQ(windows().front()->windowTitle(), "Input #1 OrdersIn   -   " + folder_.filePath("orders.txt"));
+    EXPECT_NE(windows().front()->pos(), windows().back()->pos());
     choose("");
     Do("map.cardData");
-    EXPECT_EQ(windows(), 2) << "they come to the front";
+    EXPECT_EQ(windows().size(), 2) << "they come to the front";
+    Do("map.closeCardData");
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_TRUE(windows().isEmpty());
 }
 
 TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
@@ -352,9 +407,6 @@ TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
     CMapEditDoc& source = *window_.Focus().Shown();
     ASSERT_TRUE(StoreRule(source, source.Source().Find("MakeInvoice"), "Tier:InvoiceOut", "=Colour:OrderIn"));
     ShowMap("MakeInvoices");
-    DesignerOptions options;
-    options.results[int(ResultWindow::BuildErrors)].font = "DejaVu Serif, 14";
-    ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions(options));
     QTimer person;
     QObject::connect(&person, &QTimer::timeout, &window_, [] {
         if (auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) box->accept();
@@ -362,13 +414,20 @@ TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
     person.start(10);
     Do("map.build");
     auto* const findings = window_.findChild<QTreeWidget*>("findings");
-    ASSERT_TRUE(findings && findings->isVisible()) << "an error opens the results";
-    EXPECT_EQ(findings->font().pointSize(), 14);
-    ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions({}));
+    ASSERT_TRUE(findings && findings->isVisible());
+    DesignerOptions options;
+    options.results[int(ResultWindow::BuildErrors)].font = "DejaVu Serif, 14";
+    for (const int size : {14, QApplication::font().pointSize()}) {
+        ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions(options));
+        EXPECT_EQ(findings->font().pointSize(), size);
+        options = {};
+    }
     ASSERT_GT(findings->topLevelItemCount(), 0);
     QTreeWidgetItem* const first = findings->topLevelItem(0);
     EXPECT_EQ(first->text(1), "MakeInvoice");
-    Q_EMIT findings->itemActivated(first, 0);
+    window_.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
+    Press(Qt::Key_Return);
     EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut");
     EXPECT_EQ(window_.findChild<RuleEdit*>("rule")->textCursor().selectedText(), "Colour");
     EXPECT_EQ(source.Source().Name(source.CurrentMap()), "MakeInvoice");
@@ -386,14 +445,11 @@ TEST_F(ResultsTest, ComeAfterARunWhenThePersonWantsThem) {
     auto* const wish = window_.findChild<QCheckBox*>("resultsAfterRuns");
     wish->setChecked(true);
     results->parentWidget()->close();
-    EXPECT_FALSE(results->isVisible());
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(window_.findChild<QTabWidget*>("results"));
     Do("map.run");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return results->isVisible(); }, 20'000));
-    wish->setChecked(false);
-
-    // Without a source there is nothing to show.
-    window_.Focus().Sources().Close(window_.Focus().Shown());
-    EXPECT_EQ(results->count(), 0);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return window_.findChild<QTabWidget*>("results"); }, 20'000));
+    window_.findChild<QCheckBox*>("resultsAfterRuns")->setChecked(false);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "engine/drive/document_frame.h"
 #include "engine/entry/handles.h"
 #include "engine/exits/services.h"
 #include "engine/run/card_files.h"
@@ -37,6 +38,34 @@ TEST(Settings, SplitPagesBetweenObjectsAndData) {
         EXPECT_EQ(RunSettings(settings).objectPages, objects) << pages;
         EXPECT_EQ(RunSettings(settings).dataBlocks, data) << pages;
     }
+}
+
+TEST(DocumentFrames, StandAroundRecordsOfOneName) {
+    const auto frame = [](std::string_view document) {
+        const std::optional<DocumentFrame> found = FindFrame(document, "order");
+        return found ? found->before + " ... " + found->behind : "none";
+    };
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"<orders><order/></orders>", "<orders> ... </orders>"},
+        {"<?xml version='1.0'?><!-- <order> --><a:shop name='>'><a:orderId/><x>1</x><a:orders\n>\n<a:order id='1'>",
+         "<?xml version='1.0'?><!-- <order> --><a:shop name='>'><a:orderId/><x>1</x><a:orders\n>\n ... "
+         "</a:orders></a:shop>"},
+        {"<!DOCTYPE orders [<!ENTITY a 'b'>]><orders><order/></orders>", "none"},
+        {"<orders xsi:noNamespaceSchemaLocation='orders.xsd'><order/></orders>", "none"},
+        {"<orders><![CDATA[<order/>]]></orders>", "none"},
+        {"<orders/>", "none"},
+        {"</orders><order/>", "none"},
+        {"<orders name='", "none"},
+        {"", "none"},
+    };
+    for (const auto& [document, expected] : cases) EXPECT_EQ(frame(document), expected) << document;
+
+    const DocumentFrame orders{.record = "<order"};
+    const std::pair<std::string_view, size_t> starts[] = {{"<order/><order/>", 8},
+                                                          {"<order a='1'><orderId/>", 0},
+                                                          {"<order>1</order>\n<order\n><orderId>", 17},
+                                                          {"<order", 0}};
+    for (const auto& [data, start] : starts) EXPECT_EQ(orders.LastStart(data), start) << data;
 }
 
 class ServicesTest : public testing::Test {

@@ -1,6 +1,7 @@
 """Random maps of several shapes, each with data for its cards. Whatever comes out of a seed stays the same."""
 
 from dataclasses import dataclass
+from xml.sax.saxutils import escape
 
 from trees import ODD_VALUES, TREE, Date, Map, Number, Text, delimited, group, item, source, syntax, tree, xml
 
@@ -125,7 +126,7 @@ PARTS = {
     "Price": Number("cents", 9),
     "Note": Text(0, 15),
 }
-ROW = {"O0": Text(0, 20), "O1": Text(1, 20), "O2": Number("cents", 15), "O3": Date("DD/MM/CCYY")}
+ROW = {"O0": Text(0, 20), "O1": Text(1, None), "O2": Number("cents", 15), "O3": Date("DD/MM/CCYY")}
 
 
 def row_types(r):
@@ -149,6 +150,8 @@ def row_rules(r, sources):
             "number": [a, f"{a} * {b}", f"{a} + {b}"],
             "date": [a],
         }[of.kind]
+        if name == "O1":
+            forms.append("PACKAGE(LineIn)")
         rules.append((f"{name}:RowOut", r.choice(forms)))
     return rules
 
@@ -286,7 +289,10 @@ def documents(r, count):
         by_number = f"&#{ord(text[0])};{text[1:]}" if text and text[0] != "&" else text
         return r.choice([in_section, by_number, f"<!-- <Basket> -->{text}", f"{text}<!---->"])
 
+    prefix, declaration = r.choice([("", ""), ("", ""), ("x:", ' xmlns:x="urn:x"')])
+
     def element(name, inside, attributes=""):
+        name = prefix + name
         if not inside and r.random() < 0.5:
             return f"<{name}{attributes}/>"
         return f"<{name}{attributes}>{inside}</{name}{' ' if is_unusual() else ''}>"
@@ -306,14 +312,14 @@ def documents(r, count):
         inside = "".join(between() + one for one in [text("Head", head)] + [text("Line", line) for _ in range(lines)])
         whole = element("Basket", inside + between(), attributes)
         if r.random() < odd / 10:
-            whole = r.choice([whole[:len(whole) // 2], whole + "</Basket>", "<Other/>" + whole, whole + "text",
+            whole = r.choice([whole[:len(whole) // 2], whole + f"</{prefix}Basket>", "<Other/>" + whole, whole + "text",
                               "<Basket>" + whole])
         return between() + whole
 
     document = element("Baskets", "".join(basket() for _ in range(count)) + between(),
-                       r.choice(["", "", ' xmlns:x="urn:x"', "\n"]))
+                       declaration + r.choice(["", "\n"]))
     if wrapper:
-        document = element("Shop", between() + document + between())
+        document = element("Shop", between() + document + between(), declaration)
     before = r.choice(["", "", '<?xml version="1.0"?>\n', "<!-- <Baskets> -->", "\ufeff"])
     document = before + document + r.choice(["", "\n", "<!-- end -->"])
     way = "Baskets:Shop:FileIn" if wrapper else "Baskets:FileIn"
@@ -324,32 +330,40 @@ def documents(r, count):
 
 
 def lookups(r, count):
-    """Records that look for others in a second card, and totals for each key."""
+    """Records or elements of a document that look for others in a second card, and totals for each key."""
+    is_document = r.random() < 0.3
     odd = r.choice([0, 0, 0.001, 0.02])
     keys = ["".join(r.choices("abcXYZ019", k=r.randint(1, 5))) for _ in range(r.choice([1, 5, 40]))]
     price = Number(r.choice(["cents", "decimal", "signed cents", "whole"]), 9)
-    fields = {"Key": Text(0, 8), "Price": price, "Note": Text(0, 15)}
+    fields = {"Buyer": Text(0, 8), "Price": price, "Note": Text(0, 15)}
+
+    def element(name):
+        return xml("ELEMENT", name) if is_document else ""
+
     types = tree(
-        *(item(name, of) for name, of in fields.items()),
+        *(item(name, of, element=element(name)) for name, of in fields.items()),
+        item("Key", Text(0, 8)),
         item("Name", Text(1, 20)),
         item("Total", Number("signed cents", 15)),
-        group("Order", [(name, r.choice(["1,1", "0,1"])) for name in fields], delimited("|"), LINE),
+        group("Order", [(name, r.choice(["1,1", "0,1"])) for name in fields],
+              *([] if is_document else [delimited("|"), LINE]), element=element("Order")),
         group("Client", [("Key", "1,1"), ("Name", r.choice(["1,1", "0,1"]))], delimited("|"), LINE),
         group("Row", [("Key", "0,1"), ("Name", "0,1"), ("Total", "0,1")], delimited(","), LINE),
-        *(group(f"{name}s", [(name, "0,S")]) for name in ("Order", "Client", "Row")),
+        group("Orders", [("Order", "0,S")], element=element("Orders")),
+        *(group(f"{name}s", [(name, "0,S")]) for name in ("Client", "Row")),
     )
     client = "Client:ClientsIn"
     if r.random() < 0.5:
         each, inputs = "Order:OrdersIn, ClientsIn", [("OneIn", "Order"), ("ClientsIn", "Clients")]
-        named = f"Key:{client} = Key:OneIn"
+        named = f"Key:{client} = Buyer:OneIn"
         rules = [
-            ("Key:RowOut", "Key:OneIn"),
+            ("Key:RowOut", "Buyer:OneIn"),
             ("Name:RowOut", r.choice([f"LOOKUP(Name:{client}, {named})", f"EXTRACT(Name:{client}, {named})"])),
             ("Total:RowOut", r.choice(["Price:OneIn", f"COUNT(EXTRACT({client}, {named}))"])),
         ]
     else:
         each, inputs = "Client:ClientsIn, OrdersIn", [("OneIn", "Client"), ("OrdersIn", "Orders")]
-        own = "Key:Order:OrdersIn = Key:OneIn"
+        own = "Buyer:Order:OrdersIn = Key:OneIn"
         amount = "Price:Order:OrdersIn"
         rules = [
             ("Key:RowOut", "Key:OneIn"),
@@ -366,9 +380,103 @@ def lookups(r, count):
     def key():
         return r.choice(ODD_VALUES + ["none"]) if r.random() < odd else r.choice(keys)
 
-    orders = "".join(f"{key()}|{value(r, price, odd)}|{value(r, fields['Note'], odd)}\n" for _ in range(count))
+    def order():
+        values = [key(), value(r, price, odd), value(r, fields["Note"], odd)]
+        if not is_document:
+            return "|".join(values) + "\n"
+        inside = "".join(f"<{name}>{escape(one)}</{name}>" for name, one in zip(fields, values))
+        return f"<Order>{inside}</Order>\n"
+
+    orders = "".join(order() for _ in range(count))
+    if is_document:
+        orders = f"<Orders>{orders}</Orders>"
     clients = "".join(f"{one}|{Text(1, 20).value(r)}\n" for one in keys + r.choices(keys, k=r.choice([0, 0, 3])))
     return Case(types, maps, {"in.txt": orders, "clients.txt": clients})
 
 
-SHAPES = {"records": records, "baskets": baskets, "documents": documents, "lookups": lookups}
+# ------------------------------------------------------------------------------------------------------------ searches
+
+
+def search_forms(r, row, head):
+    """Whatever may be asked about the rows that have a wanted key. `head`: of the group around them, if there is one."""
+    wanted, other = "Key:WantedIn", f"Other:{row}"
+    keys = [f"Key:{row} = {wanted}", f"{wanted} = Key:{row}", f"Key:{row} = {wanted} & {other} > 500",
+            f"{other} > 500 & Key:{row} = {wanted}", f"{other} = Other:WantedIn"]
+    texts = [f"Note:{row}", row]
+    if head:
+        keys += [f"Key:{head} = {wanted}", f"Key:{head} = {wanted} & {other} > 500"]
+        texts.append(f"Note:{head}")
+    key, text, amount = r.choice(keys), r.choice(texts), r.choice([f"Amount:{row}", other])
+    found = f"EXTRACT({amount}, {key})"
+    return [
+        *(f"NUMBERTOTEXT({one})" for one in (
+            f"SUM({found})", f"SUM({found})", f"SUM({found} * 2)", f"MAX({found})", f"COUNT({found})",
+            f"COUNT(EXTRACT({row}, {key}))", f"LOOKUP({amount}, {key})",
+            f"SUM({amount})", f"SUM({amount} * {other})", f"SUM({amount} + {other})", f"SUM({amount} - {other})",
+            f"MIN({amount})", f"COUNT({row})", f"COUNT({amount})")),
+        f"LOOKUP({text}, {key})",
+        *(f"SERIESTOTEXT({one})" for one in (
+            f"EXTRACT({text}, {key})", f"SORTUP(EXTRACT({text}, {key}))", f"UNIQUE(EXTRACT({text}, {key}))")),
+    ]
+
+
+def searches(r, count):
+    """For each wanted key, what rows of another card tell, which may lie in groups inside groups."""
+    key = r.choice([Text(0, 9), Text(0, 9, "UTF8"), Number("signed", 6), Number("decimal", 8),
+                    Date(r.choice(Date.PATTERNS))])
+    amount = Number(r.choice(["whole", "signed", "signed cents", "decimal"]), r.choice([6, 9, 15]))
+    odd, fault, least = r.choice([0, 0, 0.01, 0.05]), r.choice([0, 0, 0.01, 0.1]), r.choice([0, 1])
+    parts = {"Key": key, "Amount": amount, "Other": Number("whole", 5), "Note": Text(0, 20)}
+    in_orders, in_body = r.random() < 0.5, r.random() < 0.5
+    begin = "R|" if in_orders or r.random() < 0.5 else ""
+    inner = "Order" if in_orders else "Row"
+
+    def line_type(name, names, mark=""):
+        return group(name, [(one, f"{0 if one == 'Note' else least},1") for one in names], delimited("|"),
+                     syntax(mark, "\n"))
+
+    types = tree(
+        *(item(name, of) for name, of in parts.items()),
+        item("Line", Text(0, None), LINE),
+        line_type("Row", parts, begin),
+        line_type("Head", ["Key", "Note"], "H|"),
+        line_type("Wanted", ["Key", "Other"]),
+        group("Order", [("Head", "1,1"), ("Row", r.choice(["0,S", "1,S"]))]),
+        group("Body", [(inner, "0,S")]),
+        group("File", [("Body", "1,1") if in_body else (inner, "0,S")]),
+        group("WantedFile", [("Wanted", "0,S")]),
+        group("Lines", [("Line", "0,S")]),
+    )
+    around = ":".join(["Order"] * in_orders + ["Body"] * in_body + ["GivenIn"])
+    forms = search_forms(r, f"Row:{around}", f"Head:{around}" if in_orders else "")
+    rule = " + \"/\" + ".join(f'EITHER({one}, "none")' for one in r.choices(forms, k=2))
+    arguments = [("Wanted:WantsIn", "WantedIn", "Wanted"), ("FileIn", "GivenIn", "File")]
+    cards = [("WantsIn", "WantedFile"), ("FileIn", "File")]
+    if r.random() < 0.3:
+        arguments.reverse()
+        cards.reverse()
+    maps = [
+        Map("Main", cards, ("LinesOut", "Lines"), [("Line:LinesOut", f"Each({', '.join(a for a, _, _ in arguments)})")],
+            {"WantsIn": "in.txt", "FileIn": "given.txt", "LinesOut": "out.txt"}),
+        Map("Each", [(card, of) for _, card, of in arguments], ("LineOut", "Line"), [("LineOut", rule)]),
+    ]
+
+    keys = [key.value(r) for _ in range(r.choice([2, 5, 30]))]
+
+    def line(mark, names):
+        values = ["" if least == 0 and r.random() < 0.1 else
+                  r.choice(keys) if name == "Key" else value(r, parts[name], odd) for name in names]
+        text = mark + "|".join(values)
+        return (damaged(r, text, "|") if r.random() < fault else text) + "\n"
+
+    def rows(number):
+        return "".join(line(begin, parts) for _ in range(number))
+
+    given = ("".join(line("H|", ["Key", "Note"]) + rows(r.randint(0, 6)) for _ in range(count // 4))
+             if in_orders else rows(count))
+    wants = "".join(line("", ["Key", "Other"]) for _ in range(r.choice([1, 8, 100])))
+    return Case(types, maps, {"in.txt": wants, "given.txt": given})
+
+
+SHAPES = {"records": records, "baskets": baskets, "documents": documents, "lookups": lookups,
+          "searches": searches}

@@ -11,11 +11,10 @@ bool IsAttribute(NameId name) {
 
 }  // namespace
 
-const Match& Matcher::Find(Wanted wanted) {
+const Match& Matcher::Find(const Wanted& wanted) {
     match_.parts.clear();
-    if (FindOpen(wanted) || !rules_.comparesNameSpaces || !wanted.nameSpace.empty()) return match_;
-    wanted.isExact = false;
-    FindOpen(wanted);
+    if (!FindOpen(wanted) && rules_.comparesNameSpaces && wanted.nameSpace.empty())
+        FindOpen({wanted.name, wanted.nameSpace, false});
     return match_;
 }
 

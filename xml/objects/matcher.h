@@ -76,7 +76,7 @@ class Matcher {
     const OpenNodes& Open() const { return open_; }
 
     /// The view is valid until the next call.
-    const Match& Find(Wanted wanted);
+    const Match& Find(const Wanted& wanted);
     /// What is known of the part that was found, and the node that holds it.
     const TypePart& PartOf(const Match& match) const { return Holds(match).parts[match.parts.back()]; }
     const TypeNode& Holds(const Match& match) const;

@@ -18,7 +18,7 @@ class States {
     template <class MakeMap, class MakeRun>
     std::shared_ptr<RunState> Of(const ServiceTable& services, MakeMap&& makeMap, MakeRun&& makeRun) {
         const std::lock_guard lock(lock_);
-        std::shared_ptr<RunState>& run = runs_[services.instance];
+        std::shared_ptr<RunState>& run = runs_[&services];
         if (run) return run;
         std::shared_ptr<MapState>& map = maps_[services.dwMap];
         if (!map) map = makeMap();
@@ -27,12 +27,12 @@ class States {
     /// Null when nothing was kept.
     std::shared_ptr<RunState> Find(const ServiceTable& services) {
         const std::lock_guard lock(lock_);
-        const auto found = runs_.find(services.instance);
+        const auto found = runs_.find(&services);
         return found == runs_.end() ? nullptr : found->second;
     }
     std::shared_ptr<RunState> TakeRun(const ServiceTable& services) {
         const std::lock_guard lock(lock_);
-        const auto found = runs_.extract(services.instance);
+        const auto found = runs_.extract(&services);
         return found ? found.mapped() : nullptr;
     }
     void ForgetMap(uintptr_t map) {
@@ -43,7 +43,7 @@ class States {
   private:
     std::mutex lock_;
     std::unordered_map<uintptr_t, std::shared_ptr<MapState>> maps_;
-    std::unordered_map<const InstanceContext*, std::shared_ptr<RunState>> runs_;
+    std::unordered_map<const ServiceTable*, std::shared_ptr<RunState>> runs_;
 };
 
 }  // namespace weft::xml

@@ -83,8 +83,8 @@ QString WhyNoStop(const CMapEditDoc& doc, const Breakpoint& breakpoint) {
 QList<DebugStop> StopsOf(const CMapEditDoc& doc) {
     QList<DebugStop> stops;
     for (const Breakpoint& at : doc.State().breakpoints)
-        stops.append({.map = doc.Source().Name(at.map),
-                      .card = at.card,
+        stops.append({.map = at.map,
+                      .mapName = doc.Source().Name(at.map),
                       .object = PlainObject(at.object),
                       .hit = std::max(0, at.hit)});
     return stops;

@@ -5,21 +5,27 @@
 #include <QList>
 #include <QString>
 
+#include "designer/model/source/map_records.h"
+
 namespace weft::designer {
 
 struct DebuggedRule {
-    QString map, card, object;
+    QString map;           ///< as the engine calls it
+    QString card, object;  ///< as the map source calls them now
     QString text;
-    QByteArray parsed;               ///< its code as the parser gives it
-    int outputCard = 0, number = 0;  ///< as the engine counts them, from 1
-    int mapNumber = 0;               ///< in the map source
+    QByteArray parsed;                 ///< its code as the parser gives it
+    QByteArray parsedNow;              ///< of the rule that the object has in the map source by now
+    int outputCard = 0, number = 0;    ///< as the engine counts them, from 1
+    int mapNumber = 0;                 ///< in the source where the map lives
+    MapNumber here = MapNumber::None;  ///< in the one that is debugged; None: only maps of other sources call it
     bool operator==(const DebuggedRule&) const = default;
 };
 using DebuggedRules = QList<DebuggedRule>;  ///< of one map that runs and of all that it calls
 
-/// A rule where a run is held, by names, as breakpoints have them.
+/// A rule where a run is held.
 struct DebugStop {
-    QString map, card, object;
+    MapNumber map = MapNumber::None;
+    QString mapName, object;
     int hit = 0;  ///< held at this hit only; 0: at each
     bool operator==(const DebugStop&) const = default;
 };

@@ -60,14 +60,13 @@ bool HeldRun::IsBreakpoint(const BPStackEntry& begun) {
     DebugStop stop;
     {
         const std::lock_guard held(lock_);
-        const auto found = std::ranges::find_if(breakpoints_, [&](const DebugStop& at) {
-            return at.object == rule.object && at.card == rule.card && at.map == rule.map;
-        });
+        const auto found = std::ranges::find_if(
+            breakpoints_, [&](const DebugStop& at) { return at.map == rule.here && at.object == rule.object; });
         if (found == breakpoints_.end()) return false;
         stop = *found;
     }
     if (!known->fits) {
-        known->fits = RowsOf(rule.parsed, begun.code).has_value();
+        known->fits = RowsOf(rule.parsedNow, begun.code).has_value();
         if (!*known->fits) hearer_.misfit(stop);
     }
     if (!*known->fits) return false;

@@ -216,11 +216,12 @@ void SendBreakpoints(JavaFrame& java, jobject peer, const RunPlan& plan) {
     for (int at = 0; at < plan.breakpoints.size(); ++at) {
         const DebugStop& stop = plan.breakpoints[at];
         const auto rule = std::ranges::find_if(
-            rules, [&](const DebuggedRule& known) { return known.map == stop.map && known.object == stop.object; });
+            rules, [&](const DebuggedRule& known) { return known.here == stop.map && known.object == stop.object; });
         const bool isKnown = rule != rules.end();
-        java.Call(peer, "addBreakPoint", "(Ljava/lang/String;IIIIIIII)V", stop.map.toStdString(),
-                  jint(isKnown ? rule->mapNumber : 0), jint(isKnown ? rule->outputCard : 0), jint(at), jint(0),
-                  jint(isKnown ? rule->number : -1), jint(stop.hit > 0), jint(stop.hit), jint(0));
+        java.Call(peer, "addBreakPoint", "(Ljava/lang/String;IIIIIIII)V",
+                  (isKnown ? rule->map : stop.mapName).toStdString(), jint(isKnown ? rule->mapNumber : 0),
+                  jint(isKnown ? rule->outputCard : 0), jint(at), jint(0), jint(isKnown ? rule->number : -1),
+                  jint(stop.hit > 0), jint(stop.hit), jint(0));
     }
 }
 

@@ -1,6 +1,7 @@
 #include "designer/model/debug/result_files.h"
 
 #include <QCoreApplication>
+#include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
 #include <vector>
@@ -33,7 +34,7 @@ struct CompiledMap {
 };
 
 std::optional<CompiledMap> ReadCompiled(const CMapEditDoc& doc, MapNumber map) {
-    const std::string path = BesideSource(doc, map, ".qmc").toStdString();
+    const std::string path = CompiledMapOf(doc, map).toStdString();
     if (!FileExists(path)) return {};
     CARDINFO* cards = nullptr;
     EXEOPTS options{};
@@ -61,7 +62,7 @@ QString PathOfLog(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
     const bool isTrace = file == ResultFile::Trace;
     if (doc.Source().Runtime(map) != MapRuntime::Engine) return BesideSource(doc, map, isTrace ? ".qtr" : ".log");
     std::vector<char> path(MAP_PATH_SIZE);
-    const QByteArray compiled = BesideSource(doc, map, ".qmc").toUtf8();
+    const QByteArray compiled = CompiledMapOf(doc, map).toUtf8();
     const int32_t log = isTrace ? MAP_LOG_TRACE : MAP_LOG_AUDIT;
     return GetMapLogPath(compiled, log, path.data(), uint32_t(path.size())) ? QString::fromUtf8(path.data())
                                                                             : QString();
@@ -101,6 +102,30 @@ QString PathOf(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
             return BesideSource(doc, map, "_log.xml");
     }
     return {};
+}
+
+QString CompiledMapOf(const CMapEditDoc& doc, MapNumber map) {
+    return BesideSource(doc, map, ".qmc");
+}
+
+namespace {
+
+QByteArray BeginOfRun(MapNumber map) {
+    return "run of map " + QByteArray::number(int(map));
+}
+
+}  // namespace
+
+void NoteRun(CMapEditDoc& doc, MapNumber map) {
+    doc.setProperty(BeginOfRun(map), QDateTime::currentMSecsSinceEpoch());
+}
+
+QString WhyOld(const CMapEditDoc& doc, MapNumber map, qint64 modified) {
+    constexpr qint64 kMillisecond = 1'000'000, kGrain = 20 * kMillisecond;  // of the times of files
+    if (modified + kGrain < doc.property(BeginOfRun(map)).toLongLong() * kMillisecond)
+        return Tr(T("older than the last run"));
+    const std::optional<FileInfo> compiled = GetFileInfo(CompiledMapOf(doc, map).toStdString());
+    return compiled && modified < compiled->modified ? Tr(T("older than the last build")) : QString();
 }
 
 Outcome FindCardData(const CMapEditDoc& doc, MapNumber map, Side side, const QString& card, QString* path) {

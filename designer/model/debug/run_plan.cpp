@@ -5,11 +5,9 @@
 #include <QFileInfo>
 #include <QHash>
 
-#include "designer/model/base/stored_paths.h"
 #include "designer/model/debug/breakpoints.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
-#include "designer/model/source/map_calls.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/object_name.h"
 #include "designer/model/text/rule_text.h"
@@ -46,25 +44,12 @@ std::optional<QList<ListedRule>> ReadList(const QString& path) {
     return rules;
 }
 
-/// The list has the numbers that maps have in their own sources. A number that two of the called maps share belongs to
-/// the one that is called first, as that is listed first.
-QHash<int, MapNumber> NumbersInList(const CMapEditDoc& doc, MapNumber map) {
-    const StoredSource& source = doc.Source();
-    QHash<int, MapNumber> numbers;
-    QList<MapNumber> references;
-    for (const MapNumber reached : doc.Calls().Reach(map)) {
-        if (source.Reference(reached))
-            references.append(reached);
-        else
-            numbers.insert(int(reached), reached);
-    }
-    for (const MapNumber reached : references) {
-        QString why;
-        const auto other = StoredSource::Open(FullPath(source.Path(), *source.Reference(reached)), &why);
-        const int number = other ? int(other->Find(source.Name(reached))) : 0;
-        if (number != 0 && !numbers.contains(number)) numbers.insert(number, reached);
-    }
-    return numbers;
+/// The texts that the objects of a map have by now.
+QHash<QString, QString> TextsNow(const CMapEditDoc& doc, MapNumber map) {
+    QHash<QString, QString> texts;
+    if (map == MapNumber::None) return texts;
+    for (const RuleRecord& rule : doc.Source().Rules(map)) texts.insert(PlainObject(rule.object), rule.text);
+    return texts;
 }
 
 }  // namespace
@@ -85,25 +70,31 @@ RunKind NextKind(const CMapEditDoc& doc) {
 std::optional<DebuggedRules> ReadDebuggedRules(const CMapEditDoc& doc, MapNumber map) {
     const auto listed = ReadList(BesideSource(doc, map, ".qdg"));
     if (!listed) return {};
-    const StoredSource& source = doc.Source();
-    const QHash<int, MapNumber> numbers = NumbersInList(doc, map);
-    QHash<MapNumber, QList<RuleRecord>> texts;
-    for (const MapNumber known : numbers) texts.insert(known, source.Rules(known));
     DebuggedRules rules;
-    for (const ListedRule& line : *listed) {
-        const MapNumber known = numbers.value(line.map, MapNumber::None);
-        const QList<RuleRecord>& stored = texts[known];
-        // What the compiler has added has no text.
-        if (line.ruleInSource < 1 || line.ruleInSource > stored.size()) continue;
-        const RuleRecord& rule = stored[line.ruleInSource - 1];
-        rules.append({.map = source.Name(known),
-                      .card = CardOf(rule.object),
-                      .object = PlainObject(rule.object),
-                      .text = rule.text,
-                      .parsed = RuleScan::Of(rule.text).code,
-                      .outputCard = line.outputCard,
-                      .number = line.number,
-                      .mapNumber = int(known)});
+    auto line = listed->begin();
+    for (const BuiltMap& built : MapsOfBuild(doc, map)) {
+        const QHash<QString, QString> now = TextsNow(doc, built.here);
+        // Maps of several sources may have the same number. Where another one begins, its rules count from 1 again.
+        std::pair place(0, 0);
+        for (; line != listed->end() && line->map == built.number; ++line) {
+            if (std::pair(line->outputCard, line->number) <= place) break;
+            place = {line->outputCard, line->number};
+            // What the compiler has added has no text.
+            if (line->ruleInSource < 1 || line->ruleInSource > built.rules.size()) continue;
+            const RuleRecord& rule = built.rules[line->ruleInSource - 1];
+            const QString object = PlainObject(rule.object), text = now.value(object);
+            const QByteArray parsed = RuleScan::Of(rule.text).code;
+            rules.append({.map = built.name,
+                          .card = CardOf(rule.object),
+                          .object = object,
+                          .text = rule.text,
+                          .parsed = parsed,
+                          .parsedNow = text == rule.text ? parsed : RuleScan::Of(text).code,
+                          .outputCard = line->outputCard,
+                          .number = line->number,
+                          .mapNumber = built.number,
+                          .here = built.here});
+        }
     }
     return rules;
 }

@@ -220,12 +220,23 @@ QByteArray WriteState(const SourceState& state, const StoredSource& source) {
     return bytes;
 }
 
-void Follow(SourceState& state, const SourceChanges& changes) {
+LostBreakpoints Follow(SourceState& state, const SourceChanges& changes) {
+    LostBreakpoints lost;
+    QList<Breakpoint> breakpoints;
+    for (int at = 0; at < state.breakpoints.size(); ++at) {
+        Breakpoint breakpoint = state.breakpoints[at];
+        breakpoint.object = NowCalled(breakpoint.object, breakpoint.map, changes);
+        if (breakpoint.object.isEmpty()) {
+            lost.append({at, state.breakpoints[at]});
+            continue;
+        }
+        breakpoint.card = CardOf(breakpoint.object);
+        breakpoints.append(breakpoint);
+    }
+    state.breakpoints = breakpoints;
     for (const SourceChange& change : changes) {
-        const auto isHere = [&](const Breakpoint& at) { return at.map == change.map; };
         switch (change.what) {
             case SourceChange::What::MapRemoved:
-                state.breakpoints.removeIf(isHere);
                 state.results.remove(change.map);
                 state.resultWindows.remove(change.map);
                 break;
@@ -236,16 +247,7 @@ void Follow(SourceState& state, const SourceChanges& changes) {
                 if (shown != state.results.end() && !shown->contains(added)) shown->append(added);
                 break;
             }
-            case SourceChange::What::CardRemoved:
-                if (change.side == Side::Output)
-                    state.breakpoints.removeIf([&](auto& at) { return isHere(at) && at.card == change.name; });
-                break;
             case SourceChange::What::CardMoved:
-                for (Breakpoint& at : state.breakpoints) {
-                    if (!isHere(at) || at.card != change.oldName || change.oldSide != Side::Output) continue;
-                    at.card = change.name;
-                    at.object = WithCard(at.object, change.name);
-                }
                 if (state.results.contains(change.map))
                     for (ShownResult& result : state.results[change.map])
                         if (result.side == change.oldSide && result.card == change.oldName.left(kCardUnits))
@@ -255,6 +257,7 @@ void Follow(SourceState& state, const SourceChanges& changes) {
                 break;
         }
     }
+    return lost;
 }
 
 }  // namespace weft::designer

@@ -65,14 +65,13 @@ void BreakpointsWnd::Fill() {
     const int current = Current();
     clear();
     if (!source_) return;
-    const QList<DebugStop> stops = StopsOf(*source_);
     for (const Breakpoint& at : source_->State().breakpoints) {
         const QString always = tr("always"), atHit = tr("at hit %1").arg(at.hit);
         auto* const row = new QTreeWidgetItem(
             this, {at.object, at.card, source_->Source().Name(at.map), at.hit > 0 ? atHit : always});
         QString why = WhyNoStop(*source_, at);
         const bool isMisfit = std::ranges::any_of(misfits_, [&](const DebugStop& misfit) {
-            return misfit.object == PlainObject(at.object) && misfit.map == row->text(Map);
+            return misfit.map == at.map && misfit.object == PlainObject(at.object);
         });
         if (why.isEmpty() && isMisfit) why = tr("Changed since the build.");
         row->setIcon(Object, Icon(why.isEmpty() ? "breakpoint" : "warning"));

@@ -2,8 +2,10 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QContextMenuEvent>
 #include <QHeaderView>
 
+#include "designer/kit/command.h"
 #include "designer/kit/page_printer.h"
 #include "designer/kit/theme.h"
 #include "designer/model/settings/workspace.h"
@@ -38,12 +40,10 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
     }
     if (topLevelItemCount() == 0)
         new QTreeWidgetItem(this, {tr("None"), {}, {}, tr("The last build has found nothing to mend.")});
+    setCurrentItem(topLevelItem(0));
     connect(this, &QTreeWidget::itemActivated, this, [this, &focus](QTreeWidgetItem* row) {
         const MapPlace place = PlaceOf(*row);
-        if (!place.source) return;
-        isLeading_ = true;
-        focus.Ask(place, words_.value(indexOfTopLevelItem(row)));
-        isLeading_ = false;
+        if (place.source) focus.Ask(place, words_.value(indexOfTopLevelItem(row)));
     });
 }
 
@@ -64,6 +64,10 @@ void BuildPage::Do(EditCommand command) {
             return printer.Print(*model());
         });
     }
+}
+
+void BuildPage::contextMenuEvent(QContextMenuEvent* event) {
+    Commands::ShowMenu(*this, event->globalPos(), {"edit.copy", "", "map.resultsPage", "", "file.print"});
 }
 
 /// Nowhere when the map is gone.

@@ -13,18 +13,18 @@ class BuildPage : public QTreeWidget, public EditTarget {
     Q_OBJECT
   public:
     BuildPage(MapFocus&, CMapEditDoc&, const BuildReport&);
-    /// A finding leads to its rule now, which may lie in a called map.
-    bool IsLeading() const { return isLeading_; }
 
     bool Offers(EditCommand) const override;
     void Do(EditCommand) override;
+
+  protected:
+    void contextMenuEvent(QContextMenuEvent*) override;
 
   private:
     MapPlace PlaceOf(const QTreeWidgetItem&) const;
 
     QPointer<CMapEditDoc> source_;
     QList<Passage> words_;  ///< what is wrong in the rule, by row
-    bool isLeading_ = false;
 };
 
 }  // namespace weft::designer

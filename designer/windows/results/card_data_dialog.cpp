@@ -62,4 +62,16 @@ void ShowCardData(MapFocus& focus, QWidget* parent) {
             TornOffPage::Show(focus, *area, *place.source, map.key(), {PageKind::CardData, card.side, card.card});
 }
 
+int CloseCardData(const QWidget& parent, const CMapEditDoc& source, const QList<MapNumber>& maps) {
+    const WorkArea* const area = WorkArea::Of(&parent);
+    int count = 0;
+    for (TornOffPage* const page : area ? area->findChildren<TornOffPage*>() : QList<TornOffPage*>()) {
+        const bool isOfMaps = std::ranges::any_of(maps, [&](MapNumber map) { return page->IsOf(&source, map); });
+        if (!isOfMaps || page->Key().kind != PageKind::CardData || page->isHidden()) continue;
+        page->close();
+        ++count;
+    }
+    return count;
+}
+
 }  // namespace weft::designer

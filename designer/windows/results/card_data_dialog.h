@@ -9,5 +9,7 @@ namespace weft::designer {
 
 /// Of the maps that are selected. With Shift held, the cards of the last time come without a question.
 void ShowCardData(MapFocus&, QWidget* parent);
+/// Those windows of these maps; how many there were.
+int CloseCardData(const QWidget& parent, const CMapEditDoc&, const QList<MapNumber>&);
 
 }  // namespace weft::designer

@@ -1,12 +1,14 @@
 #include "designer/windows/results/result_page.h"
 
 #include <QComboBox>
+#include <QContextMenuEvent>
 #include <QDateTime>
 #include <QFileInfo>
 #include <QLabel>
 #include <QLocale>
 #include <QVBoxLayout>
 
+#include "designer/kit/command.h"
 #include "designer/kit/file_view/hex_edit_view.h"
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/looks.h"
@@ -77,7 +79,7 @@ void ResultPage::SetShowsBytes(bool isSo) {
 }
 
 void ResultPage::MakeView(As as) {
-    as_->setCurrentIndex(int(as));
+    made_ = as;
     delete file_;
     delete xml_;
     file_ = nullptr;
@@ -106,9 +108,7 @@ ResultPage::Seen ResultPage::Look() const {
     now.modified = file->modified;
     now.size = file->size;
     now.number = file->number;
-    const std::optional<FileInfo> compiled =
-        result_.compiledMap.isEmpty() ? std::nullopt : GetFileInfo(result_.compiledMap.toStdString());
-    now.isOld = compiled && file->modified < compiled->modified;
+    if (result_.whyOld) now.whyOld = result_.whyOld(file->modified);
     return now;
 }
 
@@ -142,7 +142,8 @@ QString ResultPage::Show(const std::shared_ptr<const FileBytes>& file) {
     QString whyNoXml;
     if (file) {
         const As as = chosen_ ? *chosen_ : IsXml(file, &whyNoXml) ? As::Xml : As::Text;
-        if (As(as_->currentIndex()) != as) MakeView(as);
+        if (made_ != as) MakeView(as);
+        as_->setCurrentIndex(int(as));
     }
     if (file_) file_->SetFile(file);
     if (xml_) xml_->SetFile(file);
@@ -155,7 +156,7 @@ QString ResultPage::HeadOf(const Seen& now, const QString& whyNoXml) const {
     const QString time =
         locale.toString(QDateTime::fromMSecsSinceEpoch(now.modified / kNanoseconds), "yyyy-MM-dd HH:mm:ss");
     QStringList parts{now.path, time, locale.formattedDataSize(qint64(now.size))};
-    if (now.isOld) parts.append(tr("older than the last build"));
+    if (!now.whyOld.isEmpty()) parts.append(now.whyOld);
     if (!whyNoXml.isEmpty()) parts.append(whyNoXml);
     return parts.join("    ");
 }
@@ -177,6 +178,12 @@ void ResultPage::hideEvent(QHideEvent* event) {
 
 void ResultPage::timerEvent(QTimerEvent*) {
     Refresh();
+}
+
+void ResultPage::contextMenuEvent(QContextMenuEvent* event) {
+    Commands::ShowMenu(
+        *this, event->globalPos(),
+        {"edit.copy", "edit.selectAll", "", "edit.find", "edit.findNext", "", "map.resultsPage", "", "file.print"});
 }
 
 }  // namespace weft::designer

@@ -24,7 +24,9 @@ struct Result {
     TextLook (*look)(const DesignerOptions&);
     std::function<Outcome(QString* path)> find;
     bool isData = false;  ///< of a card
-    QString compiledMap;  ///< of files that a run writes: they are old when this is newer. Empty: no such file
+    /// Of files that a run writes: why this one, with its time, is not of the last run; empty: it is. Null: no such
+    /// file
+    std::function<QString(qint64 modified)> whyOld = {};
 };
 
 class ResultPage : public QWidget {
@@ -39,14 +41,14 @@ class ResultPage : public QWidget {
     void showEvent(QShowEvent*) override;
     void hideEvent(QHideEvent*) override;
     void timerEvent(QTimerEvent*) override;
+    void contextMenuEvent(QContextMenuEvent*) override;
 
   private:
     /// Tells whether a file is another one, or has another content.
     struct Seen {
-        QString path, whyNot;
+        QString path, whyNot, whyOld;
         qint64 modified = 0;  ///< nanoseconds since 1970
         quint64 size = 0, number = 0;
-        bool isOld = false;
         bool operator==(const Seen&) const = default;
     };
     enum class As { Text, Xml, Bytes };
@@ -60,6 +62,7 @@ class ResultPage : public QWidget {
     Result result_;
     std::optional<Seen> seen_;
     std::optional<As> chosen_;  ///< by the person; else as the file is
+    As made_ = As::Text;        ///< the view that is there
     QBasicTimer looking_;
     QLabel *place_, *whyNot_;
     QComboBox* as_;

@@ -8,6 +8,7 @@
 #include "designer/kit/theme.h"
 #include "designer/model/debug/result_files.h"
 #include "designer/model/source/map_builder.h"
+#include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/results/build_page.h"
 #include "designer/windows/results/result_page.h"
@@ -72,26 +73,24 @@ const PageRow& RowOf(PageKind kind) {
     return *std::ranges::find(kPages, kind, &PageRow::kind);
 }
 
-QString CompiledMap(const CMapEditDoc& doc, MapNumber map) {
-    return QFileInfo(doc.Source().Path()).path() + '/' + doc.Source().Name(map) + ".qmc";
-}
-
 Result DataOf(const ResultPageKey& key, const CMapEditDoc& doc, MapNumber map) {
-    return {.look = [](const DesignerOptions& options) { return options.cardData; },
-            .find = [=, &doc](QString* path) { return FindCardData(doc, map, *key.side, key.card, path); },
-            .isData = true,
-            .compiledMap = key.side == Side::Input ? QString() : CompiledMap(doc, map)};
+    Result data{.look = [](const DesignerOptions& options) { return options.cardData; },
+                .find = [=, &doc](QString* path) { return FindCardData(doc, map, *key.side, key.card, path); },
+                .isData = true};
+    if (key.side == Side::Output) data.whyOld = [=, &doc](qint64 modified) { return WhyOld(doc, map, modified); };
+    return data;
 }
 
 Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
     const auto find = [&row, &doc, map](QString* path) {
         *path = PathOf(doc, map, *row.file);
         if (FileExists(path->toStdString())) return Done();
-        return Refused(QFileInfo::exists(CompiledMap(doc, map)) ? Tr(path->isEmpty() ? row.whyNever : row.whyMissing)
-                                                                : Tr(T("This map is not built yet.")));
+        return Refused(QFileInfo::exists(CompiledMapOf(doc, map)) ? Tr(path->isEmpty() ? row.whyNever : row.whyMissing)
+                                                                  : Tr(T("This map is not built yet.")));
     };
-    const bool isOfRun = row.kind != PageKind::Build;
-    return {.look = row.look, .find = find, .compiledMap = isOfRun ? CompiledMap(doc, map) : QString()};
+    Result file{.look = row.look, .find = find};
+    if (row.kind != PageKind::Build) file.whyOld = [=, &doc](qint64 modified) { return WhyOld(doc, map, modified); };
+    return file;
 }
 
 }  // namespace
@@ -99,8 +98,11 @@ Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
 QList<ResultPageKey> PagesOf(const CMapEditDoc& doc, MapNumber map) {
     if (doc.Source().Name(map).isEmpty()) return {};
     QList<ResultPageKey> pages;
-    for (const Side side : {Side::Input, Side::Output})
-        for (const QString& card : doc.Source().CardNames(map, side)) pages.append({PageKind::CardData, side, card});
+    // Maps that are only called get their data from others.
+    if (IsExecutable(doc.Source(), map))
+        for (const Side side : {Side::Input, Side::Output})
+            for (const QString& card : doc.Source().CardNames(map, side))
+                pages.append({PageKind::CardData, side, card});
     for (const PageRow& row : kPages) {
         // Most runs write none.
         const bool isAny = row.kind != PageKind::XmlLog || QFileInfo::exists(PathOf(doc, map, ResultFile::XmlLog));

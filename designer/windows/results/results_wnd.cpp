@@ -29,7 +29,11 @@ bool WantsResults() {
 
 }  // namespace
 
-ResultsWnd::ResultsWnd(MapFocus& focus) : QMdiSubWindow(nullptr, kFlags), focus_(focus), tabs_(new QTabWidget) {
+ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
+    : QMdiSubWindow(nullptr, kFlags),
+      focus_(focus),
+      place_{.source = &source, .maps = {map}, .side = {}, .cards = {}, .object = {}},
+      tabs_(new QTabWidget) {
     tabs_->setObjectName("results");
     tabs_->setTabPosition(QTabWidget::South);
     tabs_->setDocumentMode(true);
@@ -50,13 +54,17 @@ ResultsWnd::ResultsWnd(MapFocus& focus) : QMdiSubWindow(nullptr, kFlags), focus_
     });
     // Commands work on the map whose results the person looks at.
     connect(this, &QMdiSubWindow::aboutToActivate, this, [this] {
-        const MapPlace& place = focus_.Place();
-        if (!source_ || (place.source == source_ && place.Map() == map_) || !focus_.Typed().Leave()) return;
-        focus_.Move({.source = source_, .maps = {map_}});
+        const MapPlace& now = focus_.Place();
+        const bool isThere = now.source == place_.source && now.maps.contains(place_.Map());
+        if (place_.source && !isThere && focus_.Typed().Leave()) focus_.Move(place_);
     });
-    connect(&focus, &MapFocus::ShownChanged, this, &ResultsWnd::ShowCurrent);
-    connect(&focus.Sources(), &MapSources::Closing, this, [this](CMapEditDoc* source) {
-        if (source == source_) ShowMap(nullptr, MapNumber::None);
+    connect(&source, &CMapEditDoc::Changed, this, &ResultsWnd::Follow);
+    connect(&source, &CMapEditDoc::FileChanged, this, [this] {
+        while (tabs_->count() > 0) RemovePage(0);
+        Refresh();
+    });
+    connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* closing) {
+        if (closing == place_.source) Leave();
     });
     tabs_->tabBar()->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(tabs_->tabBar(), &QWidget::customContextMenuRequested, this, [this](const QPoint& at) {
@@ -67,38 +75,38 @@ ResultsWnd::ResultsWnd(MapFocus& focus) : QMdiSubWindow(nullptr, kFlags), focus_
         menu.addAction(tr("Open in own &window"), this, &ResultsWnd::TearOff)->setEnabled(CanTearOff());
         menu.exec(tabs_->tabBar()->mapToGlobal(at));
     });
-    ShowCurrent();
-}
-
-void ResultsWnd::ShowCurrent() {
-    if (shown_ != focus_.Shown()) {
-        if (shown_) disconnect(shown_, &CMapEditDoc::CurrentMapChanged, this, nullptr);
-        shown_ = focus_.Shown();
-        if (shown_) connect(shown_, &CMapEditDoc::CurrentMapChanged, this, &ResultsWnd::ShowCurrent);
-    }
-    // The person goes through findings, which may lie in called maps.
-    const auto* const findings = qobject_cast<const BuildPage*>(tabs_->currentWidget());
-    if (findings && findings->IsLeading()) return;
-    ShowMap(shown_, shown_ ? shown_->CurrentMap() : MapNumber::None);
-}
-
-void ResultsWnd::ShowMap(CMapEditDoc* source, MapNumber map) {
-    if (source != source_) {
-        if (source_) {
-            disconnect(source_, &CMapEditDoc::Changed, this, nullptr);
-            disconnect(source_, &CMapEditDoc::FileChanged, this, nullptr);
-        }
-        source_ = source;
-        if (source) {
-            connect(source, &CMapEditDoc::Changed, this, &ResultsWnd::Refresh);
-            connect(source, &CMapEditDoc::FileChanged, this, [this] {
-                madeFor_ = nullptr;
-                Refresh();
-            });
-        }
-    }
-    map_ = map;
     Refresh();
+    // What the run has made comes first before the person.
+    const auto output = std::ranges::find(made_, Side::Output, &ResultPageKey::side);
+    if (output != made_.end()) tabs_->setCurrentIndex(int(output - made_.begin()));
+}
+
+void ResultsWnd::Follow(const SourceChanges& changes) {
+    if (!designer::Follow(place_, changes)) return Leave();
+    Refresh();
+}
+
+void ResultsWnd::Leave() {
+    hide();
+    deleteLater();
+}
+
+/// Within the card area. It is kept with the map source.
+void ResultsWnd::KeepPlace() {
+    if (!place_.source || !isVisible() || isMaximized() || isMinimized()) return;
+    SourceState state = place_.source->State();
+    state.resultWindows[place_.Map()] = geometry();
+    place_.source->SetState(state);
+}
+
+void ResultsWnd::moveEvent(QMoveEvent* event) {
+    QMdiSubWindow::moveEvent(event);
+    KeepPlace();
+}
+
+void ResultsWnd::resizeEvent(QResizeEvent* event) {
+    QMdiSubWindow::resizeEvent(event);
+    KeepPlace();
 }
 
 // --- Pages
@@ -111,36 +119,35 @@ QList<TornOffPage*> ResultsWnd::TornOff() const {
 }
 
 QList<ResultPageKey> ResultsWnd::Pages() const {
-    if (!source_) return {};
-    QList<ResultPageKey> pages = PagesOf(*source_, map_);
-    for (const TornOffPage* const page : TornOff())
-        if (page->IsOf(source_, map_)) pages.removeAll(page->Key());
+    if (!place_.source) return {};
+    QList<ResultPageKey> pages = PagesOf(*place_.source, place_.Map());
+    for (const TornOffPage* const page : TornOff()) pages.removeAll(page->Key());
     return pages;
 }
 
 void ResultsWnd::Refresh() {
+    if (!place_.source) return;
+    CMapEditDoc& source = *place_.source;
+    const MapNumber map = place_.Map();
+    setWindowTitle(tr("Results: %1 - %2").arg(source.Source().Name(map), source.Name()));
     const QList<ResultPageKey> pages = Pages();
-    setWindowTitle(pages.isEmpty() ? tr("Results")
-                                   : tr("Results: %1 - %2").arg(source_->Source().Name(map_), source_->Name()));
-    if (pages == made_ && source_ == madeFor_ && map_ == madeForMap_) return;
-    MakePages(pages);
-}
-
-void ResultsWnd::MakePages(const QList<ResultPageKey>& pages) {
-    const ResultPageKey before = made_.value(tabs_->currentIndex());
-    while (tabs_->count() > 0) RemovePage(0);
-    madeFor_ = source_;
-    madeForMap_ = map_;
-    for (const ResultPageKey& page : pages) AddPage(tabs_->count(), page, MakePage(page, focus_, *source_, map_));
-    if (pages.isEmpty()) return;
-    auto front = std::ranges::find(pages, before);
-    if (front == pages.end()) front = std::ranges::find(pages, Side::Output, &ResultPageKey::side);
-    tabs_->setCurrentIndex(front == pages.end() ? 0 : int(front - pages.begin()));
+    for (int at = int(made_.size()) - 1; at >= 0; --at)
+        if (!pages.contains(made_[at])) RemovePage(at);
+    for (int at = 0; at < pages.size(); ++at) {
+        const int before = int(made_.indexOf(pages[at]));
+        if (before < 0) {
+            AddPage(at, pages[at], MakePage(pages[at], focus_, source, map));
+        } else if (before != at) {
+            tabs_->tabBar()->moveTab(before, at);
+            made_.move(before, at);
+        }
+        tabs_->setTabText(at, TabOf(pages[at], source, map));
+    }
 }
 
 void ResultsWnd::AddPage(int at, const ResultPageKey& key, QWidget* page) {
     made_.insert(at, key);
-    tabs_->insertTab(at, page, IconOf(key), TabOf(key, *source_, map_));
+    tabs_->insertTab(at, page, IconOf(key), TabOf(key, *place_.source, place_.Map()));
 }
 
 /// It may be the one whose key has led here.
@@ -159,7 +166,7 @@ void ResultsWnd::RefreshBuild() {
     if (at < 0) return;
     const bool isShown = tabs_->currentIndex() == at;
     RemovePage(at);
-    AddPage(at, {PageKind::Build}, MakePage({PageKind::Build}, focus_, *source_, map_));
+    AddPage(at, {PageKind::Build}, MakePage({PageKind::Build}, focus_, *place_.source, place_.Map()));
     if (isShown) tabs_->setCurrentIndex(at);
 }
 
@@ -171,7 +178,7 @@ void ResultsWnd::ShowPage(PageKind kind) {
     const auto page = std::ranges::find(made_, kind, &ResultPageKey::kind);
     if (page != made_.end()) return tabs_->setCurrentIndex(int(page - made_.begin()));
     for (TornOffPage* const own : TornOff())
-        if (own->IsOf(source_, map_) && own->Key().kind == kind) mdiArea()->setActiveSubWindow(own);
+        if (own->Key().kind == kind) mdiArea()->setActiveSubWindow(own);
 }
 
 void ResultsWnd::ShowEntry(MapList list, const QString& object) {
@@ -181,7 +188,7 @@ void ResultsWnd::ShowEntry(MapList list, const QString& object) {
     ShowPage(kind);
     QWidget* page = tabs_->currentWidget();
     for (const TornOffPage* const own : TornOff())
-        if (own->IsOf(source_, map_) && own->Key().kind == kind) page = own->widget();
+        if (own->Key().kind == kind) page = own->widget();
     auto* const grid = qobject_cast<RecordGrid*>(page);
     if (!grid) return;
     grid->setFocus();
@@ -201,7 +208,7 @@ void ResultsWnd::TearOff() {
     const ResultPageKey key = made_.takeAt(at);
     QWidget* const page = tabs_->widget(at);
     tabs_->removeTab(at);
-    auto* const own = new TornOffPage(focus_, *source_, map_, key, page);
+    auto* const own = new TornOffPage(focus_, *place_.source, place_.Map(), key, page);
     tornOff_.removeAll(nullptr);
     tornOff_.append(own);
     connect(own, &TornOffPage::Closing, this, [this, own] { Dock(*own); });
@@ -211,8 +218,8 @@ void ResultsWnd::TearOff() {
 }
 
 void ResultsWnd::Dock(TornOffPage& own) {
-    if (!source_ || !own.IsOf(source_, map_)) return;
-    const QList<ResultPageKey> all = PagesOf(*source_, map_);
+    if (!place_.source) return;
+    const QList<ResultPageKey> all = PagesOf(*place_.source, place_.Map());
     int at = 0;
     while (at < made_.size() && all.indexOf(made_[at]) < all.indexOf(own.Key())) ++at;
     AddPage(at, own.Key(), own.TakePage());
@@ -222,6 +229,7 @@ void ResultsWnd::Dock(TornOffPage& own) {
 void ResultsWnd::closeEvent(QCloseEvent* event) {
     for (TornOffPage* const page : TornOff()) page->close();
     QMdiSubWindow::closeEvent(event);
+    deleteLater();
 }
 
 // --- Commands
@@ -230,26 +238,36 @@ namespace {
 
 QString WhyNotShow(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    return place.source && place.Map() != MapNumber::None ? QString() : Commands::tr("No map is selected.");
+    return place.source && !place.maps.isEmpty() ? QString() : Commands::tr("No map is selected.");
 }
 
-ResultsWnd* Window(const QWidget* parent) {
+QList<ResultsWnd*> Windows(const QWidget* parent) {
+    QList<ResultsWnd*> open;
     const WorkArea* const area = WorkArea::Of(parent);
-    return area ? area->findChild<ResultsWnd*>() : nullptr;
+    if (!area) return open;
+    for (ResultsWnd* const window : area->findChildren<ResultsWnd*>())
+        if (!window->isHidden()) open.append(window);  // else it is closing
+    return open;
 }
 
-void Show(MapFocus& focus, QWidget* parent, const MapPlace& place) {
+ResultsWnd* Window(const QWidget* parent, const CMapEditDoc* source, MapNumber map) {
+    const QList<ResultsWnd*> open = Windows(parent);
+    const auto window = std::ranges::find_if(open, [&](const ResultsWnd* each) { return each->IsOf(source, map); });
+    return window == open.end() ? nullptr : *window;
+}
+
+/// In front of the others. Null: there is no such map.
+ResultsWnd* Show(MapFocus& focus, QWidget* parent, CMapEditDoc* source, MapNumber map) {
     WorkArea* const area = WorkArea::Of(parent);
-    if (!area || !place.source) return;
-    ResultsWnd* window = Window(parent);
+    if (!area || !source || source->Source().Name(map).isEmpty()) return nullptr;
+    ResultsWnd* window = Window(parent, source, map);
     if (!window) {
-        window = new ResultsWnd(focus);
-        area->Show(window, "results");
+        window = new ResultsWnd(focus, *source, map);
+        area->Show(window, "results", WorkArea::First::LowerHalf, source->State().resultWindows.value(map));
     }
-    window->ShowMap(place.source, place.Map());
-    window->widget()->show();  // closing has hidden it, too
-    window->show();
+    if (window->isMinimized()) window->showNormal();
     area->setActiveSubWindow(window);
+    return window;
 }
 
 QMdiSubWindow* WindowInFront(const QWidget* parent) {
@@ -276,18 +294,24 @@ constexpr Command kCommands[] = {
      .whyNot = WhyNotShow,
      .run =
          [](MapFocus& focus, QWidget* parent) {
-             Show(focus, parent, focus.Place());
-             if (ResultsWnd* const window = Window(parent)) window->FocusPage();
+             const MapPlace place = focus.Place();
+             for (const MapNumber map : place.maps)
+                 if (ResultsWnd* const window = Show(focus, parent, place.source, map)) window->FocusPage();
          }},
     {.name = "map.cardData",
      .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Data of car&ds..."),
      .keys = nullptr,
-     .whyNot =
-         [](const MapFocus& focus) {
-             const MapPlace& place = focus.Place();
-             return place.source && !place.maps.isEmpty() ? QString() : Commands::tr("No map is selected.");
-         },
+     .whyNot = WhyNotShow,
      .run = ShowCardData},
+    {.name = "map.closeCardData",
+     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Close data o&f cards"),
+     .keys = nullptr,
+     .whyNot = WhyNotShow,
+     .run =
+         [](MapFocus& focus, QWidget* parent) {
+             if (CloseCardData(*parent, *focus.Place().source, focus.Place().maps) > 0) return;
+             Say(parent, Commands::tr("No data of its cards are open."), "information");
+         }},
     {.name = "map.resultsPage",
      .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Results page in own &window, or back"),
      .keys = nullptr,
@@ -302,25 +326,30 @@ std::span<const Command> ResultCommands() {
 }
 
 void ShowEntry(MapFocus& focus, QWidget* parent, const MapPlace& place, MapList list) {
-    Show(focus, parent, place);
-    if (ResultsWnd* const window = Window(parent)) window->ShowEntry(list, place.object);
+    if (ResultsWnd* const window = Show(focus, parent, place.source, place.Map()))
+        window->ShowEntry(list, place.object);
 }
 
-void RefreshResultsOfBuild(MapFocus& focus, QWidget* parent, const MapPlace& built) {
-    if (ResultsWnd* const window = Window(parent)) window->RefreshBuild();
-    const BuildReport* const last = built.source ? LastBuild(*built.source, built.Map()) : nullptr;
-    if (!last) return;
+void ShowResultsOfBuild(MapFocus& focus, QWidget* parent, CMapEditDoc& source, const QList<MapNumber>& built) {
     const bool onErrorsOnly = CMapEditWorkSpace::GetItsInstance().Options().showsResultsOnErrorsOnly;
-    if (onErrorsOnly && last->end != BuildReport::End::Failed) return;
-    Show(focus, parent, built);
-    if (ResultsWnd* const window = Window(parent)) window->ShowPage(PageKind::Build);
+    for (const MapNumber map : built) {
+        const BuildReport* const last = LastBuild(source, map);
+        if (!last) continue;
+        if (ResultsWnd* const window = Window(parent, &source, map)) window->RefreshBuild();
+        if (onErrorsOnly && last->end != BuildReport::End::Failed) continue;
+        ResultsWnd* const window = Show(focus, parent, &source, map);
+        if (!window) continue;
+        window->ShowPage(PageKind::Build);
+        window->FocusPage();
+    }
 }
 
 void ShowResultsAfterRun(MapFocus& focus, QWidget* parent, const MapPlace& ran) {
+    for (ResultsWnd* const window : Windows(parent)) window->Refresh();
     // What is being typed may stand in one of the pages.
-    if (focus.Typed().IsAny()) return;
-    if (ResultsWnd* const window = Window(parent)) window->Refresh();
-    if (WantsResults()) Show(focus, parent, ran);
+    if (!WantsResults() || focus.Typed().IsAny()) return;
+    for (const MapNumber map : ran.maps)
+        if (ResultsWnd* const window = Show(focus, parent, ran.source, map)) window->FocusPage();
 }
 
 }  // namespace weft::designer

@@ -1,5 +1,5 @@
-// What the current map reads, what belongs to it beside its cards, and what its last build and run have left: a tab
-// each. A page can be torn off; it then stays with its map.
+// What a map reads, what belongs to it beside its cards, and what its last build and run have left: a tab each. Every
+// map has a window of its own, which stays with it whatever map is the current one. A page can be torn off.
 #pragma once
 
 #include <QMdiSubWindow>
@@ -18,10 +18,9 @@ class TornOffPage;
 class ResultsWnd : public QMdiSubWindow {
     Q_OBJECT
   public:
-    explicit ResultsWnd(MapFocus&);
-    /// Until another map becomes the current one.
-    void ShowMap(CMapEditDoc*, MapNumber);
-    /// The map may have other pages now.
+    ResultsWnd(MapFocus&, CMapEditDoc&, MapNumber);
+    bool IsOf(const CMapEditDoc* source, MapNumber map) const { return place_.source == source && place_.Map() == map; }
+    /// The map may have other pages now. Those that stay are left alone.
     void Refresh();
     /// What was made of the last build is made anew.
     void RefreshBuild();
@@ -35,23 +34,22 @@ class ResultsWnd : public QMdiSubWindow {
 
   protected:
     void closeEvent(QCloseEvent*) override;
+    void moveEvent(QMoveEvent*) override;
+    void resizeEvent(QResizeEvent*) override;
 
   private:
-    void ShowCurrent();
-    void MakePages(const QList<ResultPageKey>&);
+    void Follow(const SourceChanges&);
+    void Leave();  ///< its map is gone
     void AddPage(int at, const ResultPageKey&, QWidget*);
     void RemovePage(int at);
     void Dock(TornOffPage&);
+    void KeepPlace();
     QList<TornOffPage*> TornOff() const;
     QList<ResultPageKey> Pages() const;  ///< without those that were torn off
 
     MapFocus& focus_;
-    QPointer<CMapEditDoc> shown_;   ///< whose current map is followed
-    QPointer<CMapEditDoc> source_;  ///< of the map before the person
-    MapNumber map_ = MapNumber::None;
+    MapPlace place_;
     QList<ResultPageKey> made_;  ///< of the tabs
-    QPointer<CMapEditDoc> madeFor_;
-    MapNumber madeForMap_ = MapNumber::None;
     QList<QPointer<TornOffPage>> tornOff_;
     QTabWidget* tabs_;
 };
@@ -59,8 +57,9 @@ class ResultsWnd : public QMdiSubWindow {
 std::span<const Command> ResultCommands();
 /// Brings a list of the map before the person, at the last entry of this object.
 void ShowEntry(MapFocus&, QWidget* parent, const MapPlace&, MapList);
-/// A build has ended: its findings are listed, and shown when it has failed or whenever the options ask for it.
-void RefreshResultsOfBuild(MapFocus&, QWidget* parent, const MapPlace& built);
+/// What a build has found is listed. The list comes before the person when there are errors, or always, as the options
+/// say.
+void ShowResultsOfBuild(MapFocus&, QWidget* parent, CMapEditDoc&, const QList<MapNumber>& built);
 /// If the person wants that; not while something is being typed.
 void ShowResultsAfterRun(MapFocus&, QWidget* parent, const MapPlace& ran);
 

@@ -1,6 +1,7 @@
 #include "designer/windows/results/torn_off_page.h"
 
 #include "designer/kit/work_area.h"
+#include "designer/model/debug/result_files.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
@@ -36,8 +37,15 @@ void TornOffPage::Show(MapFocus& focus, WorkArea& area, CMapEditDoc& source, Map
 
 void TornOffPage::ShowTitle() {
     const CMapEditDoc& source = *place_.source;
-    setWindowTitle(QString("%1 - %2 - %3")
-                       .arg(TabOf(key_, source, place_.Map()), source.Source().Name(place_.Map()), source.Name()));
+    const MapNumber map = place_.Map();
+    if (key_.kind != PageKind::CardData)
+        return setWindowTitle(
+            QString("%1 - %2 - %3").arg(TabOf(key_, source, map), source.Source().Name(map), source.Name()));
+    const auto number = source.Source().CardNames(map, *key_.side).indexOf(key_.card) + 1;
+    const QString card = key_.side == Side::Input ? tr("Input #%1 %2") : tr("Output #%1 %2");
+    QString path;
+    const bool isFile = bool(FindCardData(source, map, *key_.side, key_.card, &path));
+    setWindowTitle(card.arg(number).arg(key_.card) + (isFile ? "   -   " + path : QString()));
 }
 
 void TornOffPage::Refresh() {

@@ -9,6 +9,8 @@ enum Column { Element, Content };
 
 constexpr int kDeepest = 500;         // levels
 constexpr int kLongestText = 10'000;  // of one row
+/// Bytes between two elements. More would stop the window for seconds.
+constexpr quint64 kReadAtOnce = 32 << 20;
 
 QString AttributesOf(const QXmlStreamReader& reader) {
     QStringList texts;
@@ -33,7 +35,8 @@ XmlTree::~XmlTree() = default;
 void XmlTree::ReadMore(int rows) {
     ++reading_;
     added_ = 0;
-    while (error_.isEmpty() && !reader_.atEnd() && added_ < rows)
+    const quint64 enough = read_ + 2 * kReadAtOnce;
+    while (error_.isEmpty() && !reader_.atEnd() && added_ < rows && (added_ == 0 || read_ < enough))
         if (!ReadToken()) break;
     for (Node* const node : std::exchange(grown_, {})) {
         const int first = int(node->parts.size());
@@ -46,7 +49,11 @@ void XmlTree::ReadMore(int rows) {
 
 /// False: there is no more.
 bool XmlTree::ReadToken() {
-    switch (reader_.readNext()) {
+    const QXmlStreamReader::TokenType token = reader_.readNext();
+    // A long text comes in parts.
+    if (token != QXmlStreamReader::Invalid && token != QXmlStreamReader::Characters) whole_ = read_;
+    if (read_ - whole_ > kReadAtOnce) return Fail(tr("What stands here is too long to be shown."));
+    switch (token) {
         case QXmlStreamReader::StartElement:
             open_ = &Add(reader_.qualifiedName().toString(), AttributesOf(reader_));
             return ++depth_ <= kDeepest || Fail(tr("Elements lie too deep in each other."));

@@ -17,7 +17,7 @@ class XmlTree : public QAbstractItemModel {
     explicit XmlTree(std::shared_ptr<const FileBytes>, QObject* parent = nullptr);
     ~XmlTree() override;
 
-    /// So many rows more, as far as there are any.
+    /// So many rows more, as far as there are any; fewer when they are long.
     void ReadMore(int rows);
     /// Why it cannot be read further, with the line; that is the last row, too. Empty: it can.
     const QString& Error() const { return error_; }
@@ -48,7 +48,8 @@ class XmlTree : public QAbstractItemModel {
 
     std::shared_ptr<const FileBytes> file_;
     QXmlStreamReader reader_;
-    quint64 read_ = 0;  ///< bytes
+    quint64 read_ = 0;   ///< bytes
+    quint64 whole_ = 0;  ///< of these, when the last element or text was complete
     QString error_;
     std::unique_ptr<Node> root_;
     Node* open_;  ///< the element whose parts are read now

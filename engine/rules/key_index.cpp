@@ -85,7 +85,7 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) 
         const Arena::Scope scope(frame.run.arena);
         const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), form);
         if (!hash || keys.size() > kMostKeys) return;
-        keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
+        keys.push_back(KeyTable::Key{*hash} << KeyTable::kHashBits | keys.size());
         for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
     };
     const uint16_t first = keyed.steps[0];
@@ -98,29 +98,35 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) 
         while (frame.NextCombination(call.series));
     }
     if (keys.size() > kMostKeys) return nullptr;
-    return std::make_shared<const KeyTable>(std::move(keys), std::move(objects), keyed.steps.size());
+    return std::make_shared<const KeyTable>(std::move(keys), objects, keyed.steps.size());
 }
 
 }  // namespace
 
 // ----------------------------------------------------------------------------------------------------------- the table
 
-KeyTable::KeyTable(std::vector<Key> keys, std::vector<ObjectRef> objects, size_t depth)
-    : keys_(std::move(keys)), objects_(std::move(objects)), depth_(depth) {
-    constexpr int kHashBits = 32;
-    std::ranges::sort(keys_);
-    const int bits = std::bit_width(keys_.size() | 1);
+KeyTable::KeyTable(std::vector<Key> keys, const std::vector<ObjectRef>& objects, size_t depth) : depth_(depth) {
+    std::ranges::sort(keys);
+    hashes_.reserve(keys.size());
+    objects_.reserve(objects.size());
+    for (const Key key : keys) {
+        hashes_.push_back(static_cast<uint32_t>(key >> kHashBits));
+        const size_t member = static_cast<uint32_t>(key);
+        for (size_t i = 0; i < depth; ++i) objects_.push_back(objects[member * depth + i]);
+    }
+    const int bits = std::bit_width(keys.size() | 1);
     shift_ = kHashBits - bits;
     starts_.assign((size_t{1} << bits) + 1, 0);
-    for (const Key& key : keys_) ++starts_[(key.hash >> shift_) + 1];
+    for (const uint32_t hash : hashes_) ++starts_[(hash >> shift_) + 1];
     std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
 }
 
-std::span<const KeyTable::Key> KeyTable::Find(uint32_t hash) const {
+std::span<const ObjectRef> KeyTable::Find(uint32_t hash) const {
     const size_t first = hash >> shift_;
-    const std::span near(keys_.data() + starts_[first], keys_.data() + starts_[first + 1]);
-    const auto found = std::ranges::equal_range(near, hash, {}, &Key::hash);
-    return {found.begin(), found.end()};
+    const std::span near(hashes_.data() + starts_[first], hashes_.data() + starts_[first + 1]);
+    const auto found = std::ranges::equal_range(near, hash);
+    const auto at = static_cast<size_t>(found.data() - hashes_.data());
+    return {objects_.data() + at * depth_, found.size() * depth_};
 }
 
 // ---------------------------------------------------------------------------------------------------------- candidates
@@ -133,8 +139,9 @@ bool Candidates::Next() {
     if (left_.empty()) return false;
     frame_->state.CountStep();
     const std::vector<uint16_t>& steps = call_->keyed->steps;
-    const std::span<const ObjectRef> objects = table_->ObjectsOf(left_.front());
-    left_ = left_.subspan(1);
+    const std::span<const ObjectRef> objects = left_.first(steps.size());
+    left_ = left_.subspan(steps.size());
+    FetchNext();
     size_t same = 0;
     while (!last_.empty() && same + 1 < steps.size() && objects[same] == last_[same]) ++same;
     last_ = objects;
@@ -148,6 +155,16 @@ bool Candidates::Next() {
         }
     }
     return true;
+}
+
+/// Members with the same key lie all over a card. Those that come soon are brought near while this one is looked at:
+/// first what is known of them, then their data.
+void Candidates::FetchNext() const {
+    constexpr size_t kSoon = 3, kLater = 6;
+    Card& card = *frame_->At(frame_->Step(call_->keyed->steps[0]).parent).card;
+    if (!card.isShared || left_.size() <= kLater) return;
+    card.objects.Prefetch(left_[kLater]);
+    card.data.Prefetch(card.objects.Get(left_[kSoon]).start);
 }
 
 bool Candidates::Holds() {

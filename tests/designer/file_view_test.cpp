@@ -17,6 +17,7 @@
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/file_view/text_rows.h"
 #include "designer/kit/rule_edit.h"
+#include "designer/kit/theme.h"
 #include "designer/model/debug/result_files.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
@@ -93,6 +94,20 @@ TEST_F(FileViewTest, FindsBytesInBothDirections) {
     EXPECT_EQ(ByteSearch::For({.find = "order", .options = {.matchesCase = true}}).Next(*file, 0, work), std::nullopt);
 }
 
+TEST_F(FileViewTest, FindsWhatIsShownInEachCharacterSet) {
+    CTextFileView view;
+    view.SetFile(Write("\xE4\xBD\xA0 M\xC3\xA4rz\nM\xE4rz\n"));
+    const FindRequest march{.find = QString::fromUtf8("m\xC3\xA4rz")}, letter{.find = QString::fromUtf8("\xC3\xA4")};
+    EXPECT_TRUE(view.FindNext(march));
+    EXPECT_EQ(view.SelectionStart(), 4u);
+    EXPECT_TRUE(view.FindNext(march));
+    EXPECT_EQ(view.SelectionStart(), 10u);
+    EXPECT_EQ(view.SelectionEnd(), 14u);
+    view.Select(0, 0);
+    EXPECT_TRUE(view.FindNext(letter));
+    EXPECT_EQ(view.SelectionStart(), 5u) << "not within another letter";
+}
+
 TEST_F(FileViewTest, RefusesWhatIsNoFile) {
     QString why;
     EXPECT_FALSE(FileBytes::Open(folder_.path(), &why));
@@ -124,6 +139,21 @@ TEST_F(FileViewTest, IsWalkedAndCopiedByKeys) {
     view.grab();
     QTest::keyClick(&view, Qt::Key_Up);
     EXPECT_LE(view.Caret(), 10u);
+}
+
+TEST_F(FileViewTest, SelectsWords) {
+    CTextFileView view;
+    view.SetFile(Write("a,Smith_1,b\n"));
+    view.resize(700, 300);
+    view.show();
+    const QFontMetrics metrics = view.fontMetrics();
+    const QPoint inName(metrics.horizontalAdvance("a,Smi") + measure::kGap, metrics.height() / 2);
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, inName);
+    EXPECT_EQ(view.SelectionStart(), 2u);
+    EXPECT_EQ(view.SelectionEnd(), 9u);
+    QTest::keyClick(&view, Qt::Key_Home);
+    QTest::keyClick(&view, Qt::Key_Right, Qt::ControlModifier);
+    EXPECT_EQ(view.Caret(), 1u);
 }
 
 TEST_F(FileViewTest, ShowsBytesWithTheirAddresses) {
@@ -191,6 +221,13 @@ TEST_F(ResultFiles, LieWhereTheRunHasPutThem) {
             QFile::remove(path);
         }
     }
+    // What the last run has left alone is told.
+    const qint64 now = QDateTime::currentMSecsSinceEpoch() * 1'000'000;
+    EXPECT_EQ(WhyOld(*source_, map, now), QString());
+    EXPECT_EQ(WhyOld(*source_, map, 1), "older than the last build");
+    QTest::qWait(50);
+    NoteRun(*source_, map);
+    EXPECT_EQ(WhyOld(*source_, map, now), "older than the last run");
 }
 
 class ResultsTest : public PersonTest {

@@ -1,5 +1,6 @@
 // Rules without a row, remarks and audit settings as grids: what a person types, pastes, drags and replaces.
 #include <QAbstractItemModelTester>
+#include <QComboBox>
 
 #include "designer/kit/record_grid.h"
 #include "designer/kit/rule_edit.h"
@@ -158,6 +159,27 @@ TEST_F(ListsInWindow, AHalfTypedRemarkIsSaved) {
     Press(Qt::Key_Z, Qt::ControlModifier);
     Press(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_TRUE(source.Source().Remarks(source.CurrentMap()).isEmpty());
+}
+
+TEST_F(ListsInWindow, AChoiceOpensAtTheSecondClick) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
+    CMapEditDoc& source = *window_.Focus().Shown();
+    ASSERT_TRUE(ChangeAudits(source, source.CurrentMap(), 0, 0, {{"Tier:InvoiceOut"}}));
+    RecordGrid grid(window_.Focus().Typed(), RecordTable::Make(MapList::Audits, source, source.CurrentMap()));
+    grid.resize(700, 300);
+    grid.show();
+    const auto isOpenAfterClick = [&](int column) {
+        const QPoint cell = grid.visualRect(grid.model()->index(0, column)).center();
+        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, cell);
+        return grid.viewport()->findChild<QComboBox*>() != nullptr;
+    };
+    EXPECT_FALSE(isOpenAfterClick(1));
+    EXPECT_FALSE(isOpenAfterClick(3)) << "no details, no data";
+    EXPECT_FALSE(isOpenAfterClick(3));
+    EXPECT_FALSE(isOpenAfterClick(2));
+    EXPECT_TRUE(isOpenAfterClick(2));
 }
 
 TEST_F(ListsInWindow, ARuleInACellStaysOpenUntilItIsOne) {

@@ -401,7 +401,7 @@ def search_forms(r, row, head):
     """Whatever may be asked about the rows that have a wanted key. `head`: of the group around them, if there is one."""
     wanted, other = "Key:WantedIn", f"Other:{row}"
     keys = [f"Key:{row} = {wanted}", f"{wanted} = Key:{row}", f"Key:{row} = {wanted} & {other} > 500",
-            f"{other} > 500 & Key:{row} = {wanted}", f"{other} = Other:WantedIn"]
+            f"{other} > 500 & Key:{row} = {wanted}", f"{other} = Other:WantedIn", f"{other} = ABS(Other:WantedIn - 9)"]
     texts = [f"Note:{row}", row]
     if head:
         keys += [f"Key:{head} = {wanted}", f"Key:{head} = {wanted} & {other} > 500"]

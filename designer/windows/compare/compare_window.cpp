@@ -58,6 +58,11 @@ void Highlight(QPlainTextEdit& text, const QList<Passage>& passages) {
         marks.append(mark);
     }
     text.setExtraSelections(marks);
+    if (passages.isEmpty()) return;
+    QTextCursor first = text.textCursor();
+    first.setPosition(passages.front().start);
+    text.setTextCursor(first);
+    text.ensureCursorVisible();
 }
 
 }  // namespace
@@ -290,8 +295,13 @@ void CompareWindow::Choose(Half& half, const QModelIndex& index, bool alone) {
     focus_.Move({});
     Half& other = &half == &halves_[0] ? halves_[1] : halves_[0];
     half.place = half.tree->PlaceAt(index);
-    const bool areAlike = half.place && other.place && half.place->side.has_value() == other.place->side.has_value();
-    if (!alone || !areAlike) {
+    if (alone && other.view->Selected().isValid()) {
+        other.place = other.tree->PlaceAt(other.view->Selected());
+        const bool areAlike =
+            half.place && other.place && half.place->side.has_value() == other.place->side.has_value();
+        // The person may be on the way to something that is: the other side stays where it is.
+        if (!areAlike) half.place = other.place = std::nullopt;
+    } else {
         const QModelIndex partner = half.place ? other.tree->IndexOf(*half.place) : QModelIndex();
         other.place = partner.isValid() ? half.place : std::nullopt;
         other.view->Select(partner);

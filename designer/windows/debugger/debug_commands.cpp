@@ -37,10 +37,26 @@ bool IsChosen(const MapFocus& focus) {
     return WhyNoKind(focus).isEmpty() && ChosenKind(*focus.Place().source) == kKind;
 }
 
+QString WhatRunsDo(const CMapEditDoc& source) {
+    switch (ChosenKind(source)) {
+        case RunKind::Debug:
+            return source.State().breakpoints.isEmpty()
+                       ? Commands::tr("The debugger is on. Runs are held once there is a breakpoint (F9).")
+                       : Commands::tr("The debugger is on: runs are held at breakpoints.");
+        case RunKind::Profile:
+            return Commands::tr("The profiler is on: runs write a profile.");
+        case RunKind::Plain:
+            break;
+    }
+    return Commands::tr("Debugger and profiler are off.");
+}
+
 /// One switches the other off.
 template <RunKind kKind>
-void Choose(MapFocus& focus, QWidget*) {
-    ChooseKind(*focus.Place().source, IsChosen<kKind>(focus) ? RunKind::Plain : kKind);
+void Choose(MapFocus& focus, QWidget* parent) {
+    CMapEditDoc& source = *focus.Place().source;
+    ChooseKind(source, IsChosen<kKind>(focus) ? RunKind::Plain : kKind);
+    Say(parent, WhatRunsDo(source), "information");
 }
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)

@@ -60,6 +60,7 @@ ResultPage::ResultPage(const Result& result)
     whyNot_->setAlignment(Qt::AlignTop | Qt::AlignLeft);
     parts_->addWidget(whyNot_, 1);
     MakeView(As::Text);
+    if (result.isText) chosen_ = As::Text;
     if (result.isData && ShowsBytes()) chosen_ = As::Bytes;
     connect(as_, &QComboBox::activated, this, [this](int choice) {
         chosen_ = As(choice);

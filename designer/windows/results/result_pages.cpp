@@ -88,7 +88,7 @@ Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
         return Refused(QFileInfo::exists(CompiledMapOf(doc, map)) ? Tr(path->isEmpty() ? row.whyNever : row.whyMissing)
                                                                   : Tr(T("This map is not built yet.")));
     };
-    Result file{.look = row.look, .find = find};
+    Result file{.look = row.look, .find = find, .isText = row.kind != PageKind::XmlLog};
     if (row.kind != PageKind::Build) file.whyOld = [=, &doc](qint64 modified) { return WhyOld(doc, map, modified); };
     return file;
 }

@@ -299,7 +299,7 @@ constexpr Command kCommands[] = {
                  if (ResultsWnd* const window = Show(focus, parent, place.source, map)) window->FocusPage();
          }},
     {.name = "map.cardData",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Data of car&ds..."),
+     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "D&ata of cards..."),
      .keys = nullptr,
      .whyNot = WhyNotShow,
      .run = ShowCardData},

@@ -377,8 +377,16 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
         return titles.join(' ').toStdString();
     };
     ShowMap("MakeInvoices");
+    const auto* const inputs = window_.findChild<QMdiSubWindow*>("inputs");
+    const QRect whole = inputs->geometry();
     Do("map.results");
     auto* const first = window_.findChild<QMdiSubWindow*>("results");
+    // Whoever clicks on a card goes on seeing both.
+    EXPECT_EQ(inputs->geometry().bottom() + 1, first->y());
+    window_.resize(window_.size() + QSize(100, 80));
+    EXPECT_EQ(inputs->geometry().bottom() + 1, first->y());
+    EXPECT_EQ(first->geometry().bottomRight(), first->mdiArea()->viewport()->rect().bottomRight());
+    window_.resize(window_.size() - QSize(100, 80));
     // It stays with its map, and in sight beside the next one.
     ShowMap("MakeInvoice");
     EXPECT_EQ(windows(), "MakeInvoices");
@@ -395,6 +403,7 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
     // Each comes back to its place, which is kept with the source.
     const QRect there(40, 50, 500, 200);
     first->setGeometry(there);
+    EXPECT_EQ(inputs->geometry(), whole);
     first->close();
     Do("file.save");
     window_.Focus().Sources().Close(window_.Focus().Shown());

@@ -9,6 +9,7 @@
 #include "designer/kit/ask.h"
 #include "designer/kit/record_grid.h"
 #include "designer/kit/work_area.h"
+#include "designer/model/rows/rule_table.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/stored_source.h"
@@ -75,10 +76,16 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
         menu.addAction(tr("Open in own &window"), this, &ResultsWnd::TearOff)->setEnabled(CanTearOff());
         menu.exec(tabs_->tabBar()->mapToGlobal(at));
     });
+    // In an open window the person sees which rules are lost.
+    CRuleTable& rules = CRuleTable::Of(source);
+    connect(&rules, &CRuleTable::Lost, this, [this] {
+        if (place_.source->CurrentMap() == place_.Map()) ShowPage(PageKind::Unresolved);
+    });
     Refresh();
-    // What the run has made comes first before the person.
+    // What the run has made comes first before the person, unless there are rules that it did not use.
     const auto output = std::ranges::find(made_, Side::Output, &ResultPageKey::side);
-    if (output != made_.end()) tabs_->setCurrentIndex(int(output - made_.begin()));
+    if (output != made_.end() && UnresolvedRules(source.Source(), map).isEmpty())
+        tabs_->setCurrentIndex(int(output - made_.begin()));
 }
 
 void ResultsWnd::Follow(const SourceChanges& changes) {

@@ -267,6 +267,11 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     ASSERT_FALSE(WriteFileSafely(folder_.filePath("invoices.txt").toStdString(), "other"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
 
+    // A click on a tab gives the keys to what is read.
+    invoices->setFocus();
+    EXPECT_TRUE(Page("OrdersIn")->hasFocus());
+    Page("InvoicesOut");
+
     // The person chooses how.
     auto* const page = invoices->parentWidget();
     auto* const as = page->findChild<QComboBox*>("shownAs");

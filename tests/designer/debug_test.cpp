@@ -477,7 +477,6 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     window_.close();
     EXPECT_TRUE(MapRun::WaitForEnd(std::chrono::milliseconds(kPatience)));
     EXPECT_EQ(ruleDock().toStdString(), before.toStdString());
-    CMapEditWorkSpace::Remember("docks", {});
 }
 
 /// A pipe that nobody writes to cannot be left from outside.
@@ -567,7 +566,9 @@ TEST_F(DebuggingPerson, KeepsBreakpointsInAList) {
     EXPECT_EQ(ReadState(file.readAll(), source.Source()).breakpoints, source.State().breakpoints);
 
     Show();
-    list->setFocus();
+    list->setCurrentItem(nullptr);
+    View("navigator").setFocus();
+    QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualItemRect(list->topLevelItem(0)).center());
     Press(Qt::Key_Delete);
     ASSERT_EQ(source.State().breakpoints.size(), 1);
     EXPECT_EQ(source.State().breakpoints[0].object, "Tier:InvoiceOut");

@@ -180,12 +180,15 @@ QWidget* CompareWindow::MakeLists() {
 
 QWidget* CompareWindow::MakeLine() {
     auto* const whole = new QWidget;
-    auto* const line = new QHBoxLayout(whole);
-    line->setContentsMargins({});
+    auto* const lines = new QVBoxLayout(whole);
+    lines->setContentsMargins({});
     line_ = new QLabel;
     line_->setObjectName("difference");
     line_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-    line->addWidget(line_, 1);
+    lines->addWidget(line_);
+    auto* const line = new QHBoxLayout;
+    lines->addLayout(line);
+    line->addStretch();
     const auto add = [&](const QString& text, const QString& toolTip, const char* name, auto pressed) {
         auto* const button = new QPushButton(text);
         button->setObjectName(QLatin1String(name));

@@ -3,6 +3,7 @@
 #include "designer/kit/ask.h"
 #include "designer/model/debug/breakpoints.h"
 #include "designer/model/debug/run_plan.h"
+#include "designer/model/rows/rule_table.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
@@ -14,11 +15,19 @@ QString WhyNoBreakpoint(const MapFocus& focus) {
     return isObject ? QString() : Commands::tr("Select an object of an output card.");
 }
 
+/// Runs are held at rules.
+QString WhyNoRule(const MapPlace& place) {
+    COutputCardTreeInfo* const card = CRuleTable::Of(*place.source).Card(place.Card());
+    const auto object = ObjectName::Of(place.object);
+    return card && object ? TextOf(card->WhyNoRule(card->Find(*object))) : QString();
+}
+
 void Toggle(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     CMapEditDoc& source = *place.source;
     const int at = FindBreakpoint(source, place.Map(), place.object);
     if (at >= 0) return RemoveBreakpoints(source, {at});
+    if (const QString why = WhyNoRule(place); !why.isEmpty()) return Say(parent, why, "information");
     if (!Tell(parent, AddBreakpoint(source, place.Map(), place.object, int(source.State().breakpoints.size())))) return;
     if (ChosenKind(source) != RunKind::Debug)
         Say(parent, Commands::tr("A breakpoint is set. Runs are held there while the debugger is on (Ctrl+F9)."),

@@ -1,5 +1,6 @@
 #include "cmdserver/arguments.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "host/files.h"
@@ -59,6 +60,12 @@ std::optional<Profile> Profile::Load(const std::string& path) {
     profile.settings.bDelimited = std::atoi(delimited->c_str());
     profile.file = *file;
     return profile;
+}
+
+int32_t RunsOf(const IniFile& settings) {
+    constexpr int64_t kMostRuns = INT32_MAX;
+    const int64_t runs = settings.GetNumber("Execution", "UseRunQuilMap", 0);
+    return static_cast<int32_t>(std::clamp(runs, -kMostRuns, kMostRuns));
 }
 
 }  // namespace weft::cmdserver

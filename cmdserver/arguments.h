@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "formats/calls/map_environment.h"
+#include "host/settings.h"
 
 namespace weft::cmdserver {
 
@@ -26,5 +27,9 @@ struct Profile {
 
     static std::optional<Profile> Load(const std::string& path);
 };
+
+/// How often each map runs between one load and one unload, 0: once. Above 0 somebody says when the next run begins,
+/// below nobody is asked.
+int32_t RunsOf(const IniFile& settings);
 
 }  // namespace weft::cmdserver

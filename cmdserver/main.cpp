@@ -1,6 +1,5 @@
 // lumo MAP [OPTION]...   runs compiled maps and ends with the last one's return code.
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -91,9 +90,7 @@ class Server {
         const std::optional<IniFile> found = IniFile::Load(path);
         if (!found && !given.empty()) Notify("lumo", "The settings in " + path + " cannot be read.");
         const IniFile settings = found.value_or(IniFile());
-        constexpr int64_t kMostRuns = INT32_MAX;
-        const int64_t runs = settings.GetNumber("Execution", "UseRunQuilMap", 0);
-        runs_ = static_cast<int32_t>(std::clamp(runs, -kMostRuns, kMostRuns));
+        runs_ = RunsOf(settings);
         const std::string names = settings.Get("Execution", "ResourceCfgFile", "");
         if (InitPAPI(names.empty() ? nullptr : AbsolutePath(names, home).c_str()) != 0)
             Notify("lumo", "The resource names in " + names + " cannot be read.");

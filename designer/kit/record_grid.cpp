@@ -327,7 +327,25 @@ void RecordGrid::Paste() {
 void RecordGrid::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (isEnter && currentIndex().flags().testFlag(Qt::ItemIsEditable)) return edit(currentIndex());
+    // Nothing opens or closes here, and only a remark begins with a sign.
+    const bool isSign = event->text() == "+" || event->text() == "-";
+    if (isSign && CellOf(currentIndex()) != Cell::Text) return;
     QTableView::keyPressEvent(event);
+}
+
+/// A second click on a choice opens it.
+void RecordGrid::mousePressEvent(QMouseEvent* event) {
+    const QModelIndex cell = indexAt(event->position().toPoint());
+    const bool isPlain = event->button() == Qt::LeftButton && event->modifiers() == Qt::NoModifier;
+    clicked_ = isPlain && cell == currentIndex() && CellOf(cell) == Cell::Choice ? cell : QModelIndex();
+    QTableView::mousePressEvent(event);
+}
+
+void RecordGrid::mouseReleaseEvent(QMouseEvent* event) {
+    const bool isClick = state() != DraggingState && clicked_.isValid() &&
+                         clicked_ == indexAt(event->position().toPoint()) && clicked_ == currentIndex();
+    QTableView::mouseReleaseEvent(event);
+    if (isClick && clicked_.flags().testFlag(Qt::ItemIsEditable)) edit(clicked_);
 }
 
 void RecordGrid::contextMenuEvent(QContextMenuEvent* event) {

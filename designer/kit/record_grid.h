@@ -30,6 +30,8 @@ class RecordGrid : public QTableView, public EditTarget, public Searchable {
     void showEvent(QShowEvent*) override;
     void hideEvent(QHideEvent*) override;
     void keyPressEvent(QKeyEvent*) override;
+    void mousePressEvent(QMouseEvent*) override;
+    void mouseReleaseEvent(QMouseEvent*) override;
     void contextMenuEvent(QContextMenuEvent*) override;
     void startDrag(Qt::DropActions) override;
     void dragEnterEvent(QDragEnterEvent*) override;
@@ -48,6 +50,7 @@ class RecordGrid : public QTableView, public EditTarget, public Searchable {
 
     TypedText& typed_;
     std::unique_ptr<RecordTable> table_;
+    QPersistentModelIndex clicked_;  ///< a choice that was the current cell before
 };
 
 }  // namespace weft::designer

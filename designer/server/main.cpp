@@ -19,12 +19,6 @@ using namespace weft::designer;
 
 namespace {
 
-constexpr char kUsage[] = R"(usage: lumowindow [-prof=FILE] [-N=FILE] [MAP [OPTION]...]... [@FILE]
-
-Runs compiled maps (.qmc) in a window, which stays open unless -B says otherwise (-BI: after a success only). Without a
-map one can be chosen there. Options are those of lumo; lumo --help lists them.
-)";
-
 RunPlan UsualPlan(const cmdserver::Arguments& arguments) {
     RunPlan plan;
     const std::string& settings = arguments.settingsFile;
@@ -35,6 +29,7 @@ RunPlan UsualPlan(const cmdserver::Arguments& arguments) {
         plan.settingsFile = QString::fromStdString(path);
         if (!found) Notify("lumowindow", "The settings in " + path + " cannot be read.");
     }
+    if (found) plan.runs = cmdserver::RunsOf(*found);
     const std::string names = found ? found->Get("Execution", "ResourceCfgFile", "") : "";
     if (!names.empty()) plan.resourceNames = QString::fromStdString(AbsolutePath(names, home));
     const std::string& profileFile = arguments.profileFile;
@@ -68,7 +63,8 @@ int main(int count, char** given) {
     }
     const cmdserver::Arguments arguments(texts);
     if (arguments.wantsHelp || arguments.wantsVersion) {
-        arguments.wantsHelp ? std::fputs(kUsage, stdout) : std::printf("%s %s\n", kProductName, kProductVersion);
+        if (arguments.wantsHelp) std::fputs(qPrintable(ServerWindow::Help()), stdout);
+        if (!arguments.wantsHelp) std::printf("%s %s\n", kProductName, kProductVersion);
         return 0;
     }
     QApplication::setQuitOnLastWindowClosed(false);  // a run without a window may ask questions

@@ -18,6 +18,13 @@
 namespace weft::designer {
 namespace {
 
+constexpr char kUsage[] = R"(usage: lumowindow [-prof=FILE] [-N=FILE] [MAP [OPTION]...]... [@FILE]
+
+Runs compiled maps (.qmc) in a window, which stays open unless -B says otherwise (-BI: after a success only). Without a
+map one can be chosen there.
+
+)";
+
 std::optional<QString> AskMap(QWidget* parent) {
     return AskFile(parent,
                    {.title = ServerWindow::tr("Run map"), .path = {}, .filters = ServerWindow::tr("Maps (*.qmc)")});
@@ -69,7 +76,9 @@ ServerWindow::ServerWindow(const RunPlan& usual) : usual_(usual), view_(new RunV
                map->addAction(tr("&Setup..."), this, &ServerWindow::SetUpAndRun)};
     map->addSeparator();
     map->addAction(tr("E&xit"), this, &QWidget::close);
-    menuBar()->addMenu(tr("&Help"))->addAction(tr("&About..."), this, [this] {
+    QMenu* const help = menuBar()->addMenu(tr("&Help"));
+    help->addAction(tr("&Contents"), this, [this] { ShowText(this, tr("Contents"), Help()); });
+    help->addAction(tr("&About..."), this, [this] {
         QMessageBox::about(this, tr("Command Server"), QString("%1 %2").arg(kProductName, kProductVersion));
     });
     connect(view_, &RunView::Cancelled, this, [this] {
@@ -77,6 +86,10 @@ ServerWindow::ServerWindow(const RunPlan& usual) : usual_(usual), view_(new RunV
     });
     view_->End(tr("Choose a map to run."));
     KeepPlace(this, "command server");
+}
+
+QString ServerWindow::Help() {
+    return QString(kUsage) + MapOptionHelp();
 }
 
 void ServerWindow::Run(const QStringList& arguments, std::shared_ptr<RunCallerRecord> prepared) {
@@ -110,6 +123,10 @@ void ServerWindow::Run(const QStringList& arguments, std::shared_ptr<RunCallerRe
         const bool yes = QMessageBox::question(this, windowTitle(), question) == QMessageBox::Yes;
         if (run_) run_->Answer(yes);
     });
+    connect(run_.get(), &MapRun::Paused, this, [this] {
+        QMessageBox::information(this, windowTitle(), tr("In between RunQuilMap calls"));
+        if (run_) run_->Answer(true);
+    });
     connect(run_.get(), &MapRun::MapEnded, this, [this](const RunEndReport& end) {
         code_ = end.code;
         lastEnd_ = end;
@@ -126,7 +143,8 @@ void ServerWindow::End() {
     run_.release()->deleteLater();
     for (QAction* const start : starts_) start->setEnabled(true);
     if (!isVisible()) return EndUnseen();
-    if (isClosing_ || (closesWhenDone_ && (code_ == 0 || !onlyOnSuccess_))) close();
+    isClosing_ |= closesWhenDone_ && (code_ == 0 || !onlyOnSuccess_);  // only the person is asked before that
+    if (isClosing_) close();
 }
 
 void ServerWindow::EndUnseen() {

@@ -17,6 +17,7 @@ class ServerWindow : public QMainWindow {
     explicit ServerWindow(const RunPlan& usual);
     void Run(const QStringList& arguments, std::shared_ptr<RunCallerRecord> prepared = nullptr);
     int Code() const { return code_; }
+    static QString Help();  ///< how maps and their options are named
 
   protected:
     void closeEvent(QCloseEvent*) override;

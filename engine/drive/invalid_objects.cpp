@@ -321,7 +321,8 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
     const std::string name(misfit.type == 0 ? "" : run.map.file.TypeName(misfit.type));
     if (!isDamaged && misfit.isMissing && misfit.start > at) {
         reason = ", as " + name + " is missing " + BeforeWhat(run, card, misfit.start);
-    } else if (!isDamaged && misfit.type != 0 && misfit.start >= line.start && misfit.start <= line.End()) {
+    } else if (!isDamaged && misfit.type != 0 && !misfit.isMissing && misfit.start >= line.start &&
+               misfit.start <= line.End()) {
         reason =
             ", as " + name + " " + Quoted(run, card, misfit.start, misfit.length, misfit.type) + " has the wrong size";
     }

@@ -146,8 +146,10 @@ bool FlatReader::Record(const Fields& fields, Found& found) {
     if (rows == RowUse::Only) return true;
     for (size_t i = 0; i < fields.count; ++i) {
         const Fields::Field& field = fields.wanted[i];
+        const bool isOnlyPlace = field.length == 0 && found.type->group->delimiter;
         r_.card.objects.Add({.type = field.type->number,
                              .level = static_cast<uint8_t>(r_.depth + 1),
+                             .flags = isOnlyPlace ? Object::kOnlyPlace : Flags<ObjectFlag>(),
                              .start = static_cast<uint32_t>(found.start + field.start),
                              .length = static_cast<uint32_t>(field.length)});
     }

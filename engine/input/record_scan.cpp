@@ -197,7 +197,8 @@ class RecordScan::Pass {
         if (part.like.type != 0) Add(part.like, start, end);
     }
     void Record(const Part& record, const Field& field, size_t start, size_t end) {
-        Add({.type = field.recorded, .level = static_cast<uint8_t>(record.like.level + 1)}, start, end);
+        const Flags<ObjectFlag> flags = start == end ? Object::kOnlyPlace : Flags<ObjectFlag>();
+        Add({.type = field.recorded, .level = static_cast<uint8_t>(record.like.level + 1), .flags = flags}, start, end);
     }
     void Add(Object object, size_t start, size_t end) {
         object.start = static_cast<uint32_t>(start);

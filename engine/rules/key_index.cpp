@@ -30,14 +30,15 @@ bool IsExact(const Charset& set) {
 /// Whether equal values of the type can be told by a number for each.
 bool HasHashes(Run& run, const TypeForm& form) {
     if (form.number) return form.number->form != NumberFormat::Form::Float;
-    return !form.date && !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
+    if (form.date) return form.date->format.fixed.HasFullDate();
+    return !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
 }
 
-/// The same number for all values that compare equal to a key of this kind. Null for what only a comparison can tell.
-std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
+/// The same number for all values that compare equal to a key of this form. Null for what only a comparison can tell.
+std::optional<uint32_t> HashOf(Run& run, const Value& value, const TypeForm& key) {
     const bool isNothing = value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty());
     if (isNothing) return HashOfText({});
-    if (asNumber) {
+    if (key.number) {
         std::optional<Number> number = NumberOf(run, value);
         if (!number || number->form == Number::Form::Float || number->decimal.IsOverflow()) return std::nullopt;
         number->decimal.Trim();
@@ -46,6 +47,13 @@ std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
         digits[count] = static_cast<char>(number->decimal.Scale());
         digits[count + 1] = static_cast<char>(number->decimal.IsNegative());
         return HashOfText({digits, static_cast<size_t>(count) + 2});
+    }
+    if (key.date) {
+        const std::optional<DateTime> date = value.IsDate() ? DateOf(run, value) : std::nullopt;
+        if (!date || !date->HasAnyDate()) return std::nullopt;
+        constexpr uint32_t kMonths = 16, kDays = 32;  // the times of a day may differ
+        const uint32_t day = (static_cast<uint32_t>(date->year) * kMonths + date->month) * kDays + date->day;
+        return HashOfText({reinterpret_cast<const char*>(&day), sizeof day});
     }
     const bool isText = value.kind == Value::Kind::Text && !value.IsNumeric() && !value.IsDate();
     if (!isText || !IsExact(run.texts.Set(value.charset))) return std::nullopt;
@@ -58,6 +66,7 @@ bool IsEqualByBytes(Run& run, const Value& value, uint16_t type) {
     const TypeForm& form = run.map.rules->FormOf(type);
     if (value.kind != Value::Kind::Text || form.hasNoneText) return false;
     if (value.type == type) return true;
+    if (form.date) return false;
     const auto isIn = [&](const auto& isPlain) { return std::ranges::all_of(value.text, isPlain); };
     if (!form.number)
         return value.charset == form.charset || isIn([](char c) { return static_cast<uint8_t>(c) < 0x80; });
@@ -69,14 +78,14 @@ bool IsEqualByBytes(Run& run, const Value& value, uint16_t type) {
 /// Null when there are too many members.
 std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) {
     const KeyedCondition& keyed = *call.keyed;
-    const bool asNumber = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type).number != nullptr;
+    const TypeForm& form = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type);
     std::vector<KeyTable::Key> keys;
     std::vector<ObjectRef> objects;
     const auto add = [&] {
         const Arena::Scope scope(frame.run.arena);
-        const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), asNumber);
+        const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), form);
         if (!hash || keys.size() > kMostKeys) return;
-        keys.push_back({*hash, static_cast<uint32_t>(keys.size())});
+        keys.push_back(KeyTable::Key{*hash} << KeyTable::kHashBits | keys.size());
         for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
     };
     const uint16_t first = keyed.steps[0];
@@ -89,29 +98,35 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) 
         while (frame.NextCombination(call.series));
     }
     if (keys.size() > kMostKeys) return nullptr;
-    return std::make_shared<const KeyTable>(std::move(keys), std::move(objects), keyed.steps.size());
+    return std::make_shared<const KeyTable>(std::move(keys), objects, keyed.steps.size());
 }
 
 }  // namespace
 
 // ----------------------------------------------------------------------------------------------------------- the table
 
-KeyTable::KeyTable(std::vector<Key> keys, std::vector<ObjectRef> objects, size_t depth)
-    : keys_(std::move(keys)), objects_(std::move(objects)), depth_(depth) {
-    constexpr int kHashBits = 32;
-    std::ranges::sort(keys_);
-    const int bits = std::bit_width(keys_.size() | 1);
+KeyTable::KeyTable(std::vector<Key> keys, const std::vector<ObjectRef>& objects, size_t depth) : depth_(depth) {
+    std::ranges::sort(keys);
+    hashes_.reserve(keys.size());
+    objects_.reserve(objects.size());
+    for (const Key key : keys) {
+        hashes_.push_back(static_cast<uint32_t>(key >> kHashBits));
+        const size_t member = static_cast<uint32_t>(key);
+        for (size_t i = 0; i < depth; ++i) objects_.push_back(objects[member * depth + i]);
+    }
+    const int bits = std::bit_width(keys.size() | 1);
     shift_ = kHashBits - bits;
     starts_.assign((size_t{1} << bits) + 1, 0);
-    for (const Key& key : keys_) ++starts_[(key.hash >> shift_) + 1];
+    for (const uint32_t hash : hashes_) ++starts_[(hash >> shift_) + 1];
     std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
 }
 
-std::span<const KeyTable::Key> KeyTable::Find(uint32_t hash) const {
+std::span<const ObjectRef> KeyTable::Find(uint32_t hash) const {
     const size_t first = hash >> shift_;
-    const std::span near(keys_.data() + starts_[first], keys_.data() + starts_[first + 1]);
-    const auto found = std::ranges::equal_range(near, hash, {}, &Key::hash);
-    return {found.begin(), found.end()};
+    const std::span near(hashes_.data() + starts_[first], hashes_.data() + starts_[first + 1]);
+    const auto found = std::ranges::equal_range(near, hash);
+    const auto at = static_cast<size_t>(found.data() - hashes_.data());
+    return {objects_.data() + at * depth_, found.size() * depth_};
 }
 
 // ---------------------------------------------------------------------------------------------------------- candidates
@@ -124,8 +139,9 @@ bool Candidates::Next() {
     if (left_.empty()) return false;
     frame_->state.CountStep();
     const std::vector<uint16_t>& steps = call_->keyed->steps;
-    const std::span<const ObjectRef> objects = table_->ObjectsOf(left_.front());
-    left_ = left_.subspan(1);
+    const std::span<const ObjectRef> objects = left_.first(steps.size());
+    left_ = left_.subspan(steps.size());
+    FetchNext();
     size_t same = 0;
     while (!last_.empty() && same + 1 < steps.size() && objects[same] == last_[same]) ++same;
     last_ = objects;
@@ -139,6 +155,16 @@ bool Candidates::Next() {
         }
     }
     return true;
+}
+
+/// Members with the same key lie all over a card. Those that come soon are brought near while this one is looked at:
+/// first what is known of them, then their data.
+void Candidates::FetchNext() const {
+    constexpr size_t kSoon = 3, kLater = 6;
+    Card& card = *frame_->At(frame_->Step(call_->keyed->steps[0]).parent).card;
+    if (!card.isShared || left_.size() <= kLater) return;
+    card.objects.Prefetch(left_[kLater]);
+    card.data.Prefetch(card.objects.Get(left_[kSoon]).start);
 }
 
 bool Candidates::Holds() {
@@ -181,7 +207,7 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
 
     const Arena::Scope scope(run.arena);
     const Value value = frame.Evaluate(*keyed->wanted);
-    const std::optional<uint32_t> wanted = HashOf(run, value, form.number != nullptr);
+    const std::optional<uint32_t> wanted = HashOf(run, value, form);
     if (!wanted) return std::nullopt;
     if (!index.table_) index.MakeTable(frame, call);
     if (!index.table_) return std::nullopt;

@@ -5,7 +5,7 @@
 // where one side of a comparison depends on the member alone and the other one not at all. The index is made when the
 // same members are searched again, and holds a number for each key, so who uses it still asks the condition.
 //
-// It takes 16 to 20 bytes a member, up to 16 million of them; more are searched one by one. A traced run has none.
+// It takes 12 to 16 bytes a member, up to 16 million of them; more are searched one by one. A traced run has none.
 
 #pragma once
 
@@ -31,23 +31,21 @@ class RuleFrame;
 /// Members by the numbers for their keys. Nobody changes it once it is made.
 class KeyTable {
   public:
-    struct Key {
-        uint32_t hash;
-        uint32_t member;  ///< counted in the order of the series
-        auto operator<=>(const Key&) const = default;
-    };
+    /// The number for a key, and in the lower half its member, counted in the order of the series.
+    using Key = uint64_t;
+    static constexpr int kHashBits = 32;
 
     /// `objects`: those that each member stands on, `depth` of them.
-    KeyTable(std::vector<Key> keys, std::vector<ObjectRef> objects, size_t depth);
+    KeyTable(std::vector<Key> keys, const std::vector<ObjectRef>& objects, size_t depth);
 
-    std::span<const Key> Find(uint32_t hash) const;
-    std::span<const ObjectRef> ObjectsOf(const Key& key) const { return {&objects_[key.member * depth_], depth_}; }
+    /// The objects of all members with that number, in their order.
+    std::span<const ObjectRef> Find(uint32_t hash) const;
 
   private:
-    std::vector<Key> keys_;  // sorted
+    std::vector<uint32_t> hashes_;  // sorted
     std::vector<ObjectRef> objects_;
     size_t depth_;
-    std::vector<uint32_t> starts_;  // in keys_, by the first bits of the number; and the end
+    std::vector<uint32_t> starts_;  // in hashes_, by the first bits of the number; and the end
     int shift_;                     // to these
 };
 
@@ -87,12 +85,13 @@ class Candidates {
     bool Holds();
 
   private:
+    void FetchNext() const;
     bool HasText(const Place& place);
 
     RuleFrame* frame_;
     const RuleNode* call_;
     std::shared_ptr<const KeyTable> table_;  // who looks at a member may search again, elsewhere
-    std::span<const KeyTable::Key> left_;
+    std::span<const ObjectRef> left_;
     std::span<const ObjectRef> last_;
     std::string text_;
     bool isEqual_ = false;

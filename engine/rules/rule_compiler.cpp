@@ -523,17 +523,29 @@ bool CallsMaps(const RuleNode& expression) {
     return HasPart(expression, [](const RuleNode& node) { return node.kind == NodeKind::MapCall; });
 }
 
-/// A comparison that must hold for the whole condition to hold: the member's key with what another node of that kind
-/// gives.
-bool RuleCompiler::FindKey(const RuleNode& condition, NodeKind kind, KeyedCondition& keyed) const {
+/// Whether the expression computes with the values that it names and with nothing else, so that it may be asked for
+/// once more.
+bool UsesValuesOnly(const RuleNode& expression) {
+    return !HasPart(expression, [](const RuleNode& node) {
+        const bool isCalculated = node.condition || node.kind == NodeKind::Function || node.kind == NodeKind::MapCall;
+        const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
+        return node.kind == NodeKind::TooDeep || (isCalculated && (!info || info->reach != Reach::Values));
+    });
+}
+
+/// A comparison that must hold for the whole condition to hold, of the member's key with something else: a literal or
+/// what may change.
+bool RuleCompiler::FindKey(const RuleNode& condition, bool withLiteral, KeyedCondition& keyed) const {
     if (condition.code == Opcode::BoolAndOp)
-        return FindKey(condition.operands[0], kind, keyed) || FindKey(condition.operands[1], kind, keyed);
+        return FindKey(condition.operands[0], withLiteral, keyed) || FindKey(condition.operands[1], withLiteral, keyed);
     if (condition.code != Opcode::EqOp) return false;
     for (const int side : {0, 1}) {
         const RuleNode& key = condition.operands[side];
         const RuleNode& wanted = condition.operands[1 - side];
         if (key.kind != NodeKind::Reference || !HangsOn(key.step, keyed.steps[0])) continue;
-        if (wanted.kind != kind || HangsOn(wanted.step, keyed.steps[0])) continue;
+        const auto moves = [&](const RuleNode& node) { return HangsOn(node.step, keyed.steps[0]); };
+        const bool isLike = (wanted.kind == NodeKind::Literal) == withLiteral;
+        if (!isLike || wanted.condition || !UsesValuesOnly(wanted) || HasPart(wanted, moves)) continue;
         // Wide letters of a literal also match narrow ones.
         const bool isLiteral = wanted.code == Opcode::StringLiteral;
         if (isLiteral && !(wanted.literal->isPlainText && wanted.literal->isAscii)) continue;
@@ -556,11 +568,11 @@ void RuleCompiler::FindKeys() {
             keyed.steps.push_back(member.step);
         }
         if (keyed.steps.empty() || !areNested) continue;
-        // A map that the condition calls may come by the same search. What is wanted is asked for once more, so it must
-        // not leave the engine; one that changes mostly tells more than one that is always the same.
+        // A map that the condition calls may come by the same search. A key that changes mostly tells more than one
+        // that is always the same.
         const RuleNode& condition = node.operands[1];
         if (CallsMaps(condition)) continue;
-        if (!FindKey(condition, NodeKind::Reference, keyed) && !FindKey(condition, NodeKind::Literal, keyed)) continue;
+        if (!FindKey(condition, false, keyed) && !FindKey(condition, true, keyed)) continue;
         const RuleStep& key = rule_.steps[keyed.key->step];
         keyed.isAll = condition.code == Opcode::EqOp && key.parent == keyed.steps.back() && key.field.row != 0 &&
                       key.pick == Pick::Every && std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;

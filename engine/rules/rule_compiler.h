@@ -71,7 +71,7 @@ class RuleCompiler {
     void FindFields();
     void FindSums();
     void FindKeys();
-    bool FindKey(const RuleNode& condition, NodeKind kind, KeyedCondition& keyed) const;
+    bool FindKey(const RuleNode& condition, bool withLiteral, KeyedCondition& keyed) const;
     bool HangsOn(uint16_t step, uint16_t other) const;
 
     const LoadedMap& map_;

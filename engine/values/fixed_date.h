@@ -31,6 +31,7 @@ class FixedDate {
     bool Holds(const FixedDate& other) const { return (parts_.bits & other.parts_.bits) == other.parts_.bits; }
 
     bool IsUsable() const { return size_ != 0; }
+    bool HasFullDate() const { return IsUsable() && (parts_.bits & DateTime::kDate) == DateTime::kDate; }
     /// Whether Read gives a date.
     bool Fits(std::string_view text) const;
 

@@ -84,6 +84,10 @@ class CardData {
     std::string_view Look(uint32_t offset, uint32_t length, std::string& copy) {
         return LookFrom(offset, length, copy).substr(0, length);
     }
+    /// Brings data nearer to the processor, as somebody will look at them soon.
+    void Prefetch(uint32_t offset) const {
+        if (whole_) __builtin_prefetch(window_ + offset);
+    }
     /// The same with all that follows in memory.
     std::string_view LookFrom(uint32_t offset, uint32_t length, std::string& copy) {
         const uint64_t end = uint64_t{offset} + length;

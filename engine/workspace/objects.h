@@ -123,6 +123,11 @@ class CardObjects {
         return {entry.type, entry.level, {entry.flags}, entry.start, entry.length};
     }
 
+    /// Brings an object nearer to the processor, as somebody will Get it soon.
+    void Prefetch(ObjectRef ref) const {
+        if (Page* const page = pages_[ref.Page()]) __builtin_prefetch(page->Entries(layout_) + ref.Index());
+    }
+
     // In the order of recording, whatever the type.
     ObjectRef Latest() const { return next_ > 1 ? ObjectRef::At(current_, next_ - 1) : LastOfPage(current_); }
     /// The one that Add gives next, unless its page is full.

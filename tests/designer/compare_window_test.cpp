@@ -3,6 +3,7 @@
 
 #include <QFile>
 #include <QLabel>
+#include <QMenuBar>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTabBar>
@@ -73,6 +74,12 @@ TEST_F(CompareWindowTest, F8ShowsEachDifferenceWithoutAFurtherClick) {
     EXPECT_EQ(Line(), "InvoiceOut differs in: rules.");
     EXPECT_EQ(Text("leftText"), "=Price:OrderIn");
     EXPECT_EQ(Text("rightText"), "=Quantity:OrderIn * Price:OrderIn");
+    auto* const right = compared_->findChild<QPlainTextEdit*>("rightText");
+    EXPECT_EQ(right->textCursor().position(), 1) << "the difference";
+    right->setFocus();
+    window_.menuBar()->setFocus(Qt::MenuBarFocusReason);
+    EXPECT_TRUE(window_.findChild<QAction*>("edit.copy")->isEnabled()) << "chosen by keys";
+    right->setFocus();
     Press(Qt::Key_F8);
     EXPECT_EQ(Line(), "Only " + folder_.filePath("MakeInvoices.qms") + " has VatOf.");
     EXPECT_FALSE(View("rightMaps").selectionModel()->hasSelection());
@@ -126,8 +133,13 @@ TEST_F(CompareWindowTest, BothSidesSelectTogetherAndWithCtrlAlone) {
                           right.visualRect(Row(right, "MakeInvoice")).center());
         EXPECT_EQ(View("leftMaps").currentIndex().data(), "MakeInvoices");
         EXPECT_EQ(right.currentIndex().data(), "MakeInvoice");
-        EXPECT_TRUE(Line().startsWith("MakeInvoices differs in: ")) << Line().toStdString();
+        EXPECT_TRUE(Line().startsWith("MakeInvoices (MakeInvoice) differs in: ")) << Line().toStdString();
     }
+    // On the way to another map by keys the person passes the source.
+    QTest::mouseClick(right.viewport(), Qt::LeftButton, Qt::ControlModifier,
+                      right.visualRect(Row(right, "old.qms")).center());
+    EXPECT_TRUE(View("leftMaps").selectionModel()->hasSelection());
+    EXPECT_FALSE(compared_->findChild<QTabBar*>()->count());
     Click(View("leftMaps"), "VatOf");
     EXPECT_FALSE(right.selectionModel()->hasSelection());
     Click(View("leftMaps"), "MakeInvoices.qms");

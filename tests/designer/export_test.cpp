@@ -9,6 +9,7 @@
 
 #include "designer/model/export/integration_export.h"
 #include "designer/model/source/maps.h"
+#include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/dialogs/integration_export_wizard.h"
 #include "host/files.h"
@@ -69,6 +70,18 @@ TEST_F(ExportTest, TellsWhatDoesNotFit) {
     EXPECT_EQ(card.root.name, "OrderFile");
     EXPECT_TRUE(card.root.types.isEmpty());
     EXPECT_FALSE(card.root.note.isEmpty());
+}
+
+TEST_F(ExportTest, ACardWithoutItsTypeDoesNotFit) {
+    const MapNumber map = Map("MakeInvoices");
+    CCard card = *source_->Source().Card(map, Side::Input, "OrdersIn");
+    card.type = "Gone Trade";
+    ASSERT_TRUE(source_->Edit("type", [&](SourceWriter& writer) {
+        return writer.Splice(map, Side::Input, 0, 1, {card}) ? Done() : Refused("The store refuses.");
+    }));
+    const ExportedCard analyzed = AnalyzeCard(source_->Source(), map, Side::Input, 1);
+    EXPECT_EQ(analyzed.problems, QStringList("Its type tree has no type Gone Trade."));
+    EXPECT_EQ(analyzed.root.name, "Gone");
 }
 
 TEST_F(ExportTest, IsWalkedThroughAndStaysWhenTheModuleIsMissing) {

@@ -17,6 +17,7 @@
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/file_view/text_rows.h"
 #include "designer/kit/rule_edit.h"
+#include "designer/kit/theme.h"
 #include "designer/model/debug/result_files.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
@@ -92,6 +93,20 @@ TEST_F(FileViewTest, FindsBytesInBothDirections) {
     EXPECT_EQ(ByteSearch::For({.find = "order", .options = {.matchesCase = true}}).Next(*file, 0, work), std::nullopt);
 }
 
+TEST_F(FileViewTest, FindsWhatIsShownInEachCharacterSet) {
+    CTextFileView view;
+    view.SetFile(Write("\xE4\xBD\xA0 M\xC3\xA4rz\nM\xE4rz\n"));
+    const FindRequest march{.find = QString::fromUtf8("m\xC3\xA4rz")}, letter{.find = QString::fromUtf8("\xC3\xA4")};
+    EXPECT_TRUE(view.FindNext(march));
+    EXPECT_EQ(view.SelectionStart(), 4u);
+    EXPECT_TRUE(view.FindNext(march));
+    EXPECT_EQ(view.SelectionStart(), 10u);
+    EXPECT_EQ(view.SelectionEnd(), 14u);
+    view.Select(0, 0);
+    EXPECT_TRUE(view.FindNext(letter));
+    EXPECT_EQ(view.SelectionStart(), 5u) << "not within another letter";
+}
+
 TEST_F(FileViewTest, RefusesWhatIsNoFile) {
     QString why;
     EXPECT_FALSE(FileBytes::Open(folder_.path(), &why));
@@ -123,6 +138,21 @@ TEST_F(FileViewTest, IsWalkedAndCopiedByKeys) {
     view.grab();
     QTest::keyClick(&view, Qt::Key_Up);
     EXPECT_LE(view.Caret(), 10u);
+}
+
+TEST_F(FileViewTest, SelectsWords) {
+    CTextFileView view;
+    view.SetFile(Write("a,Smith_1,b\n"));
+    view.resize(700, 300);
+    view.show();
+    const QFontMetrics metrics = view.fontMetrics();
+    const QPoint inName(metrics.horizontalAdvance("a,Smi") + measure::kGap, metrics.height() / 2);
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, inName);
+    EXPECT_EQ(view.SelectionStart(), 2u);
+    EXPECT_EQ(view.SelectionEnd(), 9u);
+    QTest::keyClick(&view, Qt::Key_Home);
+    QTest::keyClick(&view, Qt::Key_Right, Qt::ControlModifier);
+    EXPECT_EQ(view.Caret(), 1u);
 }
 
 TEST_F(FileViewTest, ShowsBytesWithTheirAddresses) {
@@ -190,6 +220,13 @@ TEST_F(ResultFiles, LieWhereTheRunHasPutThem) {
             QFile::remove(path);
         }
     }
+    // What the last run has left alone is told.
+    const qint64 now = QDateTime::currentMSecsSinceEpoch() * 1'000'000;
+    EXPECT_EQ(WhyOld(*source_, map, now), QString());
+    EXPECT_EQ(WhyOld(*source_, map, 1), "older than the last build");
+    QTest::qWait(50);
+    NoteRun(*source_, map);
+    EXPECT_EQ(WhyOld(*source_, map, now), "older than the last run");
 }
 
 class ResultsTest : public PersonTest {
@@ -229,6 +266,11 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     // Files that were written anew are read anew.
     ASSERT_FALSE(WriteFileSafely(folder_.filePath("invoices.txt").toStdString(), "other"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
+
+    // A click on a tab gives the keys to what is read.
+    invoices->setFocus();
+    EXPECT_TRUE(Page("OrdersIn")->hasFocus());
+    Page("InvoicesOut");
 
     // The person chooses how.
     auto* const page = invoices->parentWidget();
@@ -339,8 +381,16 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
         return titles.join(' ').toStdString();
     };
     ShowMap("MakeInvoices");
+    const auto* const inputs = window_.findChild<QMdiSubWindow*>("inputs");
+    const QRect whole = inputs->geometry();
     Do("map.results");
     auto* const first = window_.findChild<QMdiSubWindow*>("results");
+    // Whoever clicks on a card goes on seeing both.
+    EXPECT_EQ(inputs->geometry().bottom() + 1, first->y());
+    window_.resize(window_.size() + QSize(100, 80));
+    EXPECT_EQ(inputs->geometry().bottom() + 1, first->y());
+    EXPECT_EQ(first->geometry().bottomRight(), first->mdiArea()->viewport()->rect().bottomRight());
+    window_.resize(window_.size() - QSize(100, 80));
     // It stays with its map, and in sight beside the next one.
     ShowMap("MakeInvoice");
     EXPECT_EQ(windows(), "MakeInvoices");
@@ -357,6 +407,7 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
     // Each comes back to its place, which is kept with the source.
     const QRect there(40, 50, 500, 200);
     first->setGeometry(there);
+    EXPECT_EQ(inputs->geometry(), whole);
     first->close();
     Do("file.save");
     window_.Focus().Sources().Close(window_.Focus().Shown());
@@ -436,12 +487,16 @@ TEST_F(ResultsTest, ComeAfterARunWhenThePersonWantsThem) {
     auto* const results = window_.findChild<QTabWidget*>("results");
     auto* const wish = window_.findChild<QCheckBox*>("resultsAfterRuns");
     wish->setChecked(true);
-    results->parentWidget()->close();
+    results->currentWidget()->setFocus();
+    Press(Qt::Key_F4, Qt::ControlModifier);
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_FALSE(window_.findChild<QTabWidget*>("results"));
     Do("map.run");
     EXPECT_TRUE(QTest::qWaitFor([&] { return window_.findChild<QTabWidget*>("results"); }, 20'000));
     window_.findChild<QCheckBox*>("resultsAfterRuns")->setChecked(false);
+    EXPECT_TRUE(QApplication::focusWidget());
+    Press(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_FALSE(window_.Focus().Shown()) << "the key is that of the map source";
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // Rules without a row, remarks and audit settings as grids: what a person types, pastes, drags and replaces.
 #include <QAbstractItemModelTester>
+#include <QComboBox>
 
 #include "designer/kit/record_grid.h"
 #include "designer/kit/rule_edit.h"
@@ -106,9 +107,11 @@ TEST_F(Lists, ARemarkBeginsWithItsObject) {
     ASSERT_TRUE(remarks->Change({{0, 1, "Ask sales\nbefore June"}}).outcome);
     EXPECT_EQ(Text(*remarks), "Tier:InvoiceOut|Ask sales\nbefore June");
     EXPECT_EQ(remarks->rowCount(), 2) << "an empty row for the next one";
+    ASSERT_TRUE(remarks->Change({{0, 1, "Ask them"}}).outcome);
     source_->Undo();
+    EXPECT_EQ(Text(*remarks), "Tier:InvoiceOut|Ask sales\nbefore June");
     source_->Undo();
-    EXPECT_EQ(remarks->Count(), 0);
+    EXPECT_EQ(remarks->Count(), 0) << "an object and its first text are one edit";
 }
 
 TEST_F(Lists, ALostRuleFindsAnObject) {
@@ -156,8 +159,28 @@ TEST_F(ListsInWindow, AHalfTypedRemarkIsSaved) {
     EXPECT_EQ(source.Source().Remarks(source.CurrentMap()), expected);
     Press(Qt::Key_Escape);  // else Undo belongs to the editor
     Press(Qt::Key_Z, Qt::ControlModifier);
-    Press(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_TRUE(source.Source().Remarks(source.CurrentMap()).isEmpty());
+}
+
+TEST_F(ListsInWindow, AChoiceOpensAtTheSecondClick) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
+    CMapEditDoc& source = *window_.Focus().Shown();
+    ASSERT_TRUE(ChangeAudits(source, source.CurrentMap(), 0, 0, {{"Tier:InvoiceOut"}}));
+    RecordGrid grid(window_.Focus().Typed(), RecordTable::Make(MapList::Audits, source, source.CurrentMap()));
+    grid.resize(700, 300);
+    grid.show();
+    const auto isOpenAfterClick = [&](int column) {
+        const QPoint cell = grid.visualRect(grid.model()->index(0, column)).center();
+        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, cell);
+        return grid.viewport()->findChild<QComboBox*>() != nullptr;
+    };
+    EXPECT_FALSE(isOpenAfterClick(1));
+    EXPECT_FALSE(isOpenAfterClick(3)) << "no details, no data";
+    EXPECT_FALSE(isOpenAfterClick(3));
+    EXPECT_FALSE(isOpenAfterClick(2));
+    EXPECT_TRUE(isOpenAfterClick(2));
 }
 
 TEST_F(ListsInWindow, ARuleInACellStaysOpenUntilItIsOne) {

@@ -2,6 +2,7 @@
 #include "designer/model/search/search.h"
 
 #include <QAbstractItemModelTester>
+#include <QCheckBox>
 #include <QComboBox>
 
 #include "designer/kit/rule_edit.h"
@@ -221,6 +222,15 @@ TEST_F(FindingPerson, SeesWhereAMapIsUsed) {
     EXPECT_EQ(window_.Focus().Place().Card(), "InvoicesOut");
     Do("file.close");
     EXPECT_EQ(found.model()->rowCount(), 0);
+
+    // The next search is the person's own again.
+    auto* const kinds = window_.findChild<QComboBox*>("find.kind");
+    auto* const scopes = window_.findChild<QComboBox*>("find.scope");
+    EXPECT_EQ(scopes->currentText(), "All maps");
+    kinds->setCurrentIndex(0);
+    EXPECT_EQ(scopes->currentText(), "This map");
+    for (const QCheckBox* const option : scopes->parentWidget()->findChildren<QCheckBox*>())
+        EXPECT_FALSE(option->isChecked()) << option->text().toStdString();
 }
 
 }  // namespace

@@ -4,7 +4,9 @@
 
 #include <QFile>
 #include <QProcess>
+#include <QSignalSpy>
 
+#include "designer/model/debug/map_run.h"
 #include "host/files.h"
 #include "maprun/maprun.h"
 #include "tests/designer/orders.h"
@@ -38,6 +40,9 @@ TEST_F(ServerWindows, RunsMapsAndEndsWithTheLastCode) {
     EXPECT_EQ(QProcess::execute(LUMOWINDOW, {map, "-OF1", "my invoices.txt", "-B"}), 0);
     EXPECT_TRUE(QFile::exists(Path("my invoices.txt")));
     EXPECT_EQ(QProcess::execute(LUMOWINDOW, {map, "-IF1", "gone.txt", "-B"}), 12);
+    QProcess asking;
+    asking.start(LUMOWINDOW, {map, "-C", "-B"});
+    EXPECT_TRUE(asking.waitForFinished()) << "only the person is asked";
 }
 
 TEST_F(ServerWindows, ShowsTheRunOfAnotherProgram) {
@@ -75,6 +80,22 @@ TEST_F(ServerWindows, RunsUnseenWithTheNamesOfItsSettings) {
     EXPECT_TRUE(window.waitForFinished());
     EXPECT_EQ(window.exitCode(), 0);
     EXPECT_TRUE(QFile::exists(Path("named.txt")));
+}
+
+TEST_F(ServerWindows, AMapRunsAgainWhenThePersonIsReady) {
+    RunPlan plan;
+    plan.arguments = {Path("MakeInvoices.qmc")};
+    plan.runs = 3;
+    const std::unique_ptr<MapRun> run = MapRun::Start(plan);
+    ASSERT_TRUE(run);
+    int pauses = 0;
+    QObject::connect(run.get(), &MapRun::Paused, run.get(), [&] {
+        ++pauses;
+        run->Answer(true);
+    });
+    QSignalSpy ended(run.get(), &MapRun::Ended);
+    EXPECT_TRUE(ended.wait());
+    EXPECT_EQ(pauses, 3);
 }
 
 }  // namespace

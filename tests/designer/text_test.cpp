@@ -88,6 +88,7 @@ TEST(RuleTexts, TellWhyTheyAreNoRules) {
         {"=ABS(A B, 1)", "')' is missing.", 8},
         {"=ABS(", "Number is missing.", 5},
         {"=F1:A" + QString("+F1:A").repeated(6000), "The rule is too long.", {}},
+        {"=1" + QString(kLongestRule - 1, ' '), "The rule is too long.", {}},
     };
     for (const auto& [rule, reason, error] : kCases) {
         const RuleScan scan = RuleScan::Of(rule);

@@ -90,6 +90,7 @@ TEST(Series, RepeatedSearchesFindTheSame) {
               {"Id:Other + LOOKUP(Total:Order:Src, Id:Order:Src = Id:Other & Total:Order:Src > 7)", "a8 x b a8 b"},
               {"Id:Other + LOOKUP(Total:Order:Src, Id:Order:Src = Id:Other)", "a7 x b7.0 a7 b7.0"},
               {"Name:Other + LOOKUP(Total:Order:Src, Id:Order:Src = Qty:Other)", "k9 k9"},
+              {"Id:Other + LOOKUP(Total:Order:Src, Id:Order:Src = LEFT(Id:Other + \"c\", 1))", "a7 x b7.0 a7 b7.0"},
           });
 }
 
@@ -110,6 +111,7 @@ TEST(Series, RepeatedSearchesLookAtFewMembers) {
     bench.callback = [](void*, const char*, MAPSTATUS*) -> int32_t { return ++calls != 0; };
     for (const char* rule :
          {"IF(Id:Other != \"\", COUNT(EXTRACT(Order:Src, Id:Order:Src = Id:Other)))",
+          "IF(Id:Other != \"\", COUNT(EXTRACT(Order:Src, LEFT(Id:Other, 9) = Id:Order:Src)))",
           "IF(Id:Other != \"\", SUM(EXTRACT(Qty:Line:Order:Src, Qty:Line:Order:Src = 1 & Id:Order:Src = Id:Other)))"}) {
         calls = 0;
         EXPECT_EQ(bench.All(rule), found) << rule;

@@ -394,4 +394,89 @@ def lookups(r, count):
     return Case(types, maps, {"in.txt": orders, "clients.txt": clients})
 
 
-SHAPES = {"records": records, "baskets": baskets, "documents": documents, "lookups": lookups}
+# ------------------------------------------------------------------------------------------------------------ searches
+
+
+def search_forms(r, row, head):
+    """Whatever may be asked about the rows that have a wanted key. `head`: of the group around them, if there is one."""
+    wanted, other = "Key:WantedIn", f"Other:{row}"
+    keys = [f"Key:{row} = {wanted}", f"{wanted} = Key:{row}", f"Key:{row} = {wanted} & {other} > 500",
+            f"{other} > 500 & Key:{row} = {wanted}", f"{other} = Other:WantedIn", f"{other} = ABS(Other:WantedIn - 9)"]
+    texts = [f"Note:{row}", row]
+    if head:
+        keys += [f"Key:{head} = {wanted}", f"Key:{head} = {wanted} & {other} > 500"]
+        texts.append(f"Note:{head}")
+    key, text, amount = r.choice(keys), r.choice(texts), r.choice([f"Amount:{row}", other])
+    found = f"EXTRACT({amount}, {key})"
+    return [
+        *(f"NUMBERTOTEXT({one})" for one in (
+            f"SUM({found})", f"SUM({found})", f"SUM({found} * 2)", f"MAX({found})", f"COUNT({found})",
+            f"COUNT(EXTRACT({row}, {key}))", f"LOOKUP({amount}, {key})",
+            f"SUM({amount})", f"SUM({amount} * {other})", f"SUM({amount} + {other})", f"SUM({amount} - {other})",
+            f"MIN({amount})", f"COUNT({row})", f"COUNT({amount})")),
+        f"LOOKUP({text}, {key})",
+        *(f"SERIESTOTEXT({one})" for one in (
+            f"EXTRACT({text}, {key})", f"SORTUP(EXTRACT({text}, {key}))", f"UNIQUE(EXTRACT({text}, {key}))")),
+    ]
+
+
+def searches(r, count):
+    """For each wanted key, what rows of another card tell, which may lie in groups inside groups."""
+    key = r.choice([Text(0, 9), Text(0, 9, "UTF8"), Number("signed", 6), Number("decimal", 8),
+                    Date(r.choice(Date.PATTERNS))])
+    amount = Number(r.choice(["whole", "signed", "signed cents", "decimal"]), r.choice([6, 9, 15]))
+    odd, fault, least = r.choice([0, 0, 0.01, 0.05]), r.choice([0, 0, 0.01, 0.1]), r.choice([0, 1])
+    parts = {"Key": key, "Amount": amount, "Other": Number("whole", 5), "Note": Text(0, 20)}
+    in_orders, in_body = r.random() < 0.5, r.random() < 0.5
+    begin = "R|" if in_orders or r.random() < 0.5 else ""
+    inner = "Order" if in_orders else "Row"
+
+    def line_type(name, names, mark=""):
+        return group(name, [(one, f"{0 if one == 'Note' else least},1") for one in names], delimited("|"),
+                     syntax(mark, "\n"))
+
+    types = tree(
+        *(item(name, of) for name, of in parts.items()),
+        item("Line", Text(0, None), LINE),
+        line_type("Row", parts, begin),
+        line_type("Head", ["Key", "Note"], "H|"),
+        line_type("Wanted", ["Key", "Other"]),
+        group("Order", [("Head", "1,1"), ("Row", r.choice(["0,S", "1,S"]))]),
+        group("Body", [(inner, "0,S")]),
+        group("File", [("Body", "1,1") if in_body else (inner, "0,S")]),
+        group("WantedFile", [("Wanted", "0,S")]),
+        group("Lines", [("Line", "0,S")]),
+    )
+    around = ":".join(["Order"] * in_orders + ["Body"] * in_body + ["GivenIn"])
+    forms = search_forms(r, f"Row:{around}", f"Head:{around}" if in_orders else "")
+    rule = " + \"/\" + ".join(f'EITHER({one}, "none")' for one in r.choices(forms, k=2))
+    arguments = [("Wanted:WantsIn", "WantedIn", "Wanted"), ("FileIn", "GivenIn", "File")]
+    cards = [("WantsIn", "WantedFile"), ("FileIn", "File")]
+    if r.random() < 0.3:
+        arguments.reverse()
+        cards.reverse()
+    maps = [
+        Map("Main", cards, ("LinesOut", "Lines"), [("Line:LinesOut", f"Each({', '.join(a for a, _, _ in arguments)})")],
+            {"WantsIn": "in.txt", "FileIn": "given.txt", "LinesOut": "out.txt"}),
+        Map("Each", [(card, of) for _, card, of in arguments], ("LineOut", "Line"), [("LineOut", rule)]),
+    ]
+
+    keys = [key.value(r) for _ in range(r.choice([2, 5, 30]))]
+
+    def line(mark, names):
+        values = ["" if least == 0 and r.random() < 0.1 else
+                  r.choice(keys) if name == "Key" else value(r, parts[name], odd) for name in names]
+        text = mark + "|".join(values)
+        return (damaged(r, text, "|") if r.random() < fault else text) + "\n"
+
+    def rows(number):
+        return "".join(line(begin, parts) for _ in range(number))
+
+    given = ("".join(line("H|", ["Key", "Note"]) + rows(r.randint(0, 6)) for _ in range(count // 4))
+             if in_orders else rows(count))
+    wants = "".join(line("", ["Key", "Other"]) for _ in range(r.choice([1, 8, 100])))
+    return Case(types, maps, {"in.txt": wants, "given.txt": given})
+
+
+SHAPES = {"records": records, "baskets": baskets, "documents": documents, "lookups": lookups,
+          "searches": searches}

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "designer/kit/file_view/text_rows.h"
+#include "host/texts.h"
+
 namespace weft::designer {
 namespace {
 
@@ -34,6 +37,23 @@ ByteSearch ByteSearch::For(const FindRequest& request) {
     return search;
 }
 
+std::optional<ByteSearch> ByteSearch::InOldRows(const FindRequest& request) {
+    constexpr int kFirst = 0x80, kEnd = 0x100;  // bytes that are not the same in both
+    ByteSearch search = For(request);
+    search.bytes.clear();
+    search.isOfOldRows = true;
+    for (const QChar letter : request.find) {
+        int byte = letter.unicode();
+        if (byte >= kFirst)
+            for (byte = kFirst;
+                 byte < kEnd && ToUtf16(std::string(1, char(byte))) != std::u16string(1, letter.unicode());)
+                ++byte;
+        if (byte == kEnd) return {};
+        search.bytes.append(search.matchesCase ? char(byte) : Folded(char(byte)));
+    }
+    return search.bytes.size() == request.find.toUtf8().size() ? std::nullopt : std::optional(search);
+}
+
 QByteArray ByteSearch::Read(const FileBytes& file, quint64 from, quint64 to) const {
     QByteArray read = file.Read(from, to);
     if (!matchesCase) std::ranges::transform(read, read.begin(), Folded);
@@ -41,6 +61,10 @@ QByteArray ByteSearch::Read(const FileBytes& file, quint64 from, quint64 to) con
 }
 
 bool ByteSearch::IsHit(const FileBytes& file, quint64 place) const {
+    if (isOfOldRows) {
+        const TextRow row(file, RowAt(file, place));
+        if (IsUtf8({row.bytes.data(), size_t(row.bytes.size())})) return false;
+    }
     if (!isWholeWord) return true;
     const quint64 end = place + quint64(bytes.size());
     const QByteArray before = file.Read(place == 0 ? 0 : place - 1, place), behind = file.Read(end, end + 1);

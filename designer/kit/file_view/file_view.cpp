@@ -224,12 +224,13 @@ quint64 FileView::PlaceUnder(const QPoint& point) const {
 
 void FileView::mousePressEvent(QMouseEvent* event) {
     if (!file_ || event->button() != Qt::LeftButton) return;
+    isDragging_ = true;
     MoveTo(PlaceUnder(event->position().toPoint()), event->modifiers() & Qt::ShiftModifier);
 }
 
 void FileView::mouseMoveEvent(QMouseEvent* event) {
     constexpr int kBetweenRows = 20;  // milliseconds
-    if (!file_ || !(event->buttons() & Qt::LeftButton)) return;
+    if (!file_ || !isDragging_ || !(event->buttons() & Qt::LeftButton)) return;
     dragged_ = event->position().toPoint();
     MoveTo(PlaceUnder(dragged_), true);
     const bool isOutside = dragged_.y() < 0 || dragged_.y() > viewport()->height();
@@ -241,6 +242,7 @@ void FileView::mouseMoveEvent(QMouseEvent* event) {
 }
 
 void FileView::mouseReleaseEvent(QMouseEvent*) {
+    isDragging_ = false;
     dragging_.stop();
 }
 
@@ -318,24 +320,30 @@ bool FileView::FindNext(const FindRequest& request) {
     // The file may be let go while the search lets events in.
     const std::shared_ptr<const FileBytes> file = file_;
     if (!file) return false;
-    const ByteSearch search = ByteSearch::For(request);
     bool isStopped = false;
+    using Hit = std::pair<quint64, quint64>;
     const auto find = [&](quint64 from) {
         LongWorkDialog work(this, tr("Find %1").arg(request.find));
-        const auto hit = request.backwards ? search.Previous(*file, from, work) : search.Next(*file, from, work);
-        isStopped = !hit && !work.Step(0, 0);
-        return hit;
+        std::optional<Hit> nearest;
+        for (const auto& search : {std::optional(ByteSearch::For(request)), ByteSearch::InOldRows(request)}) {
+            if (!search) continue;
+            const auto hit = request.backwards ? search->Previous(*file, from, work) : search->Next(*file, from, work);
+            const bool isNearer = hit && (!nearest || (*hit < nearest->first) != request.backwards);
+            if (isNearer) nearest = Hit(*hit, *hit + quint64(search->bytes.size()));
+        }
+        isStopped = !nearest && !work.Step(0, 0);
+        return nearest;
     };
     const quint64 from = request.backwards ? SelectionStart() : SelectionEnd();
     const quint64 otherEnd = request.backwards ? file->Size() : 0;
-    std::optional<quint64> hit = find(from);
+    std::optional<Hit> hit = find(from);
     if (!hit && !isStopped && from != otherEnd) {
         const QString question = request.backwards ? tr("Nothing found up to the beginning. Go on from the end?")
                                                    : tr("Nothing found up to the end. Go on from the beginning?");
         if (Confirm(this, question, tr("Go on"))) hit = find(otherEnd);
     }
     if (!hit) return false;
-    Select(*hit, *hit + quint64(search.bytes.size()));
+    Select(hit->first, hit->second);
     return true;
 }
 

@@ -51,6 +51,7 @@ class FileView : public QAbstractScrollArea, public EditTarget, public Searchabl
     /// So many rows down, or up, as far as there are any.
     quint64 RowsFrom(quint64 row, int count) const;
     quint64 Top() const { return top_; }
+    quint64 PlaceUnder(const QPoint&) const;
     void ScrollTo(quint64 top);
     /// Rows begin elsewhere now.
     void LayOutAnew();
@@ -76,7 +77,6 @@ class FileView : public QAbstractScrollArea, public EditTarget, public Searchabl
     void MoveRows(int count, bool selects);
     void ShowCaret();
     void LeaveSelection(int key);
-    quint64 PlaceUnder(const QPoint&) const;
     void Copy();
     void Print();
 
@@ -86,6 +86,7 @@ class FileView : public QAbstractScrollArea, public EditTarget, public Searchabl
     int widest_ = 0;              ///< of the rows seen so far
     std::optional<int> wantedX_;  ///< up and down keep it over short rows
     int wheel_ = 0;               ///< turned, but not yet a row
+    bool isDragging_ = false;     ///< since a click, not since a double click
     QPoint dragged_;
     QBasicTimer dragging_;  ///< beyond the edge
 };

@@ -1,5 +1,6 @@
 #include "designer/kit/file_view/text_file_view.h"
 
+#include <QMouseEvent>
 #include <QPainter>
 #include <QTextLayout>
 
@@ -69,21 +70,34 @@ quint64 CTextFileView::EndOf(quint64 start, bool) const {
     return row.start + quint64(row.bytes.size());
 }
 
-quint64 CTextFileView::Beside(quint64 place, bool isForward, bool) const {
+quint64 CTextFileView::Beside(quint64 place, bool isForward, bool isWide) const {
+    const auto mode = isWide ? QTextLayout::SkipWords : QTextLayout::SkipCharacters;
     const quint64 start = RowAt(place);
     const TextRow row(*Bytes(), start);
     const int column = row.ColumnOf(place);
     if (isForward) {
         if (column == row.text.size()) return std::max(place, RowsFrom(start, 1));
-        return row.PlaceOf(QTextLayout(row.text).nextCursorPosition(column));
+        return row.PlaceOf(QTextLayout(row.text).nextCursorPosition(column, mode));
     }
-    if (column > 0) return row.PlaceOf(QTextLayout(row.text).previousCursorPosition(column));
+    if (column > 0) return row.PlaceOf(QTextLayout(row.text).previousCursorPosition(column, mode));
     if (start == 0) return 0;
     const TextRow before(*Bytes(), RowAt(start - 1));
     const quint64 end = before.start + quint64(before.bytes.size());
     // A line that was cut ends where the next row begins.
     const int last = int(before.text.size());
-    return end < start ? end : before.PlaceOf(QTextLayout(before.text).previousCursorPosition(last));
+    return end < start ? end : before.PlaceOf(QTextLayout(before.text).previousCursorPosition(last, mode));
+}
+
+/// Selects the word.
+void CTextFileView::mouseDoubleClickEvent(QMouseEvent* event) {
+    if (!Bytes() || event->button() != Qt::LeftButton) return;
+    const quint64 place = PlaceUnder(event->position().toPoint());
+    const TextRow row(*Bytes(), RowAt(place));
+    const auto isOfWord = [&](int at) { return row.text[at].isLetterOrNumber() || row.text[at] == '_'; };
+    int from = row.ColumnOf(place), to = from;
+    while (from > 0 && isOfWord(from - 1)) --from;
+    while (to < row.text.size() && isOfWord(to)) ++to;
+    Select(row.PlaceOf(from), row.PlaceOf(to));
 }
 
 }  // namespace weft::designer

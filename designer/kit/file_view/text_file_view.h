@@ -23,6 +23,7 @@ class CTextFileView : public FileView {
     QString PrintedRow(quint64 row, quint64 from, quint64 to) const override;
     quint64 EndOf(quint64 row, bool selects) const override;
     quint64 Beside(quint64 place, bool isForward, bool isWide) const override;
+    void mouseDoubleClickEvent(QMouseEvent*) override;
 
   private:
     void LayOut(QTextLayout&, const TextRow&) const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "designer/model/base/name_order.h"
 #include "designer/model/base/stored_paths.h"
 
 namespace weft::designer {
@@ -136,6 +137,12 @@ void Comparison::Pair() {
         maps_.append(CompareMaps(pair.left < 0 ? none : left_.maps[pair.left],
                                  pair.right < 0 ? none : right_.maps[pair.right], pair, blanks_));
     }
+    QStringList names;
+    for (const Compared& map : std::as_const(maps_))
+        names.append(map.place.left >= 0 ? left_.maps[map.place.left].name : right_.maps[map.place.right].name);
+    QList<Compared> sorted;
+    for (const int place : InNameOrder(names)) sorted.append(maps_[place]);
+    maps_ = sorted;
 }
 
 const Compared& Comparison::At(const ComparedPlace& place) const {

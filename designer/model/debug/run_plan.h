@@ -33,6 +33,9 @@ struct RunPlan {
     /// Its map runs with the cards and options that the record has now, when the arguments name it by its full path.
     std::shared_ptr<RunCallerRecord> prepared;
     QString resourceNames;
+    /// Each map runs so often between one load and one unload, 0: once. Above 0 every run is followed by
+    /// MapRun::Paused.
+    int runs = 0;
     int refreshRate = 2;  ///< tenths of a second between two updates
 
     // Profile

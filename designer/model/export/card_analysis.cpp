@@ -178,6 +178,8 @@ ExportedCard AnalyzeCard(const StoredSource& source, MapNumber map, Side side, i
     const PartKind& type = tree->KindOf(tree->IsOpen() ? tree->Find(card.type) : TypeId::None);
     if (!tree->IsOpen()) {
         exported.problems.append(tree->Error());
+    } else if (type.type == TypeId::None) {
+        exported.problems.append(Tr(T("Its type tree has no type %1.")).arg(card.type));
     } else if (const PartKind* const record = RecordOf(*tree, type)) {
         Analysis analysis(*tree, side, exported.problems);
         if (record->type != type.type) analysis.CheckAround(type);

@@ -1,9 +1,8 @@
 #include "designer/model/rows/map_tree_lines.h"
 
-#include <QCollator>
 #include <algorithm>
-#include <vector>
 
+#include "designer/model/base/name_order.h"
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/source_control.h"
@@ -24,20 +23,13 @@ Picture PictureOf(const StoredSource& source, MapNumber map) {
     return KnowsItsData(source, map) ? Picture::Runnable : Picture::Map;
 }
 
-/// As a person looks for them: "Map 2" before "Map 10", whatever the case.
 QList<MapNumber> ByName(const StoredSource& source) {
-    QList<MapNumber> maps = source.Maps();
-    // The locale "C" knows neither numbers nor letters, only bytes.
-    const bool isPlain = QLocale().language() == QLocale::C;
-    QCollator order(isPlain ? QLocale(QLocale::English) : QLocale());
-    order.setNumericMode(true);
-    order.setCaseSensitivity(Qt::CaseInsensitive);
-    std::vector<std::pair<QCollatorSortKey, MapNumber>> keys;
-    keys.reserve(size_t(maps.size()));
-    for (const MapNumber map : maps) keys.emplace_back(order.sortKey(source.Name(map)), map);
-    std::ranges::stable_sort(keys, [](const auto& a, const auto& b) { return a.first < b.first; });
-    std::ranges::transform(keys, maps.begin(), [](const auto& key) { return key.second; });
-    return maps;
+    const QList<MapNumber> maps = source.Maps();
+    QStringList names;
+    for (const MapNumber map : maps) names.append(source.Name(map));
+    QList<MapNumber> sorted;
+    for (const int place : InNameOrder(names)) sorted.append(maps[place]);
+    return sorted;
 }
 
 Picture PictureOf(const CMapEditDoc& doc) {

@@ -9,6 +9,7 @@
 
 #include "designer/kit/ask.h"
 #include "designer/kit/work_area.h"
+#include "designer/model/base/stored_paths.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/compare/compare_window.h"
 #include "host/files.h"
@@ -62,10 +63,10 @@ QLineEdit* CompareSourcesDialog::AddFile(const QString& label, const QString& pa
 void CompareSourcesDialog::Check() {
     if (!compare_) return;
     QString problem;
-    for (const QLineEdit* const field : {first_, second_})
-        if (problem.isEmpty() && !field->text().isEmpty() && !QFileInfo(field->text()).isFile())
-            problem = tr("There is no file %1.").arg(field->text());
     const bool areBoth = !first_->text().isEmpty() && !second_->text().isEmpty();
+    for (const QString& file : {First(), Second()})
+        if (problem.isEmpty() && !file.isEmpty() && !QFileInfo(file).isFile())
+            problem = tr("There is no file %1.").arg(file);
     if (areBoth && problem.isEmpty() && IsSameFile(First().toStdString(), Second().toStdString()))
         problem = tr("Both are the same file.");
     problem_->setText(problem.isEmpty() ? " " : problem);
@@ -73,10 +74,11 @@ void CompareSourcesDialog::Check() {
 }
 
 QString CompareSourcesDialog::First() const {
-    return QFileInfo(first_->text()).absoluteFilePath();
+    return first_->text().isEmpty() ? QString() : QFileInfo(first_->text()).absoluteFilePath();
 }
+/// A name alone lies beside the first one.
 QString CompareSourcesDialog::Second() const {
-    return QFileInfo(second_->text()).absoluteFilePath();
+    return second_->text().isEmpty() ? QString() : FullPath(First(), second_->text());
 }
 
 namespace {

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <algorithm>
 
+#include "designer/model/base/name_order.h"
 #include "designer/windows/compare/compared_view.h"
 
 namespace weft::designer {
@@ -29,7 +30,9 @@ QList<MapTreeLine> LinesBelow(const SourceCopy& source, const QList<MapTreeLine>
     if (wayDown.isEmpty()) return {{Kind::Source, "source", file, source.path, Picture::Source, true}};
     QList<MapTreeLine> lines;
     if (wayDown.size() == 1) {
-        for (const MapCopy& map : source.maps) lines.append(LineOf(map));
+        QStringList names;
+        for (const MapCopy& map : source.maps) names.append(map.name);
+        for (const int place : InNameOrder(names)) lines.append(LineOf(source.maps[place]));
         return lines;
     }
     const MapCopy* const map = Named(source.maps, wayDown[1].name);
@@ -75,11 +78,12 @@ QString DifferenceAt(const Comparison& comparison, const ComparedPlace& place) {
         return MapAt(comparison, at, side);
     };
     const ObjectCopy *const left = objectAt(place, &Paired::left), *const right = objectAt(place, &Paired::right);
-    const QString name = left ? left->name : right->name;
+    QString name = left ? left->name : right->name;
     if (!left || !right)
         return MapTree::tr("Only %1 has %2.")
             .arg(SourceOf(comparison, left ? &Paired::left : &Paired::right).path, name);
 
+    if (left->name != right->name) name += " (" + right->name + ')';  // a pair that the person made
     const Compared& compared = comparison.At(place);
     QStringList differ;
     for (const AspectWords& words : WordsOfAspects()) {

@@ -145,6 +145,13 @@ void FindBar::ChangeKind() {
     rows_.Clear(kind);
     const bool hasRules = kind == SearchKind::Rules || kind == SearchKind::OutputTypes;
     list_->setItemDelegateForColumn(kRuleColumn, hasRules ? ruleCells_ : nullptr);
+    if (const auto usual = std::exchange(usual_, std::nullopt)) ChooseScope(usual->scope, usual->options);
+}
+
+void FindBar::ChooseScope(SearchScope scope, TextPattern::Options options) {
+    scope_->setCurrentIndex(scope_->findData(int(scope)));
+    matchesCase_->setChecked(options.matchesCase);
+    isWholeWord_->setChecked(options.isWholeWord);
 }
 
 SearchRequest FindBar::Request() const {
@@ -211,9 +218,8 @@ void FindBar::Start() {
 void FindBar::ShowCallsOf(const QString& map) {
     Start();
     kind_->setCurrentIndex(kind_->findData(int(SearchKind::CallsOfMap)));
-    scope_->setCurrentIndex(scope_->findData(int(SearchScope::AllMaps)));
-    matchesCase_->setChecked(true);
-    isWholeWord_->setChecked(true);
+    if (!usual_) usual_ = Request();
+    ChooseScope(SearchScope::AllMaps, {.matchesCase = true, .isWholeWord = true});
     find_->setText(map);
     Find();
 }

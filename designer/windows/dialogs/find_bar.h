@@ -30,6 +30,7 @@ class FindBar : public QWidget {
   private:
     QWidget* MakeFields();
     void ChangeKind();
+    void ChooseScope(SearchScope, TextPattern::Options);
     void Find();
     void Replace();
     void GoTo(const QModelIndex&);
@@ -40,6 +41,7 @@ class FindBar : public QWidget {
     FoundRows rows_;
     QLineEdit *find_, *replace_, *by_;
     QComboBox *kind_, *scope_, *where_;
+    std::optional<SearchRequest> usual_;  ///< what "Where used" has changed, until another kind is chosen
     QCheckBox *matchesCase_, *isWholeWord_;
     QPushButton *start_, *chooseAll_, *change_;
     QLabel* count_;

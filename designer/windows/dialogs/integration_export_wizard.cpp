@@ -1,5 +1,6 @@
 #include "designer/windows/dialogs/integration_export_wizard.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <QFormLayout>
 #include <QLabel>
@@ -50,13 +51,13 @@ class FilesPage : public QWizardPage {
     }
 
     bool validatePage() override {
-        const QString question = IntegrationExportWizard::tr("%1 is there already. Replace it?").arg(file_->text());
+        const QString file = QFileInfo(wizard_.Source().Path()).absoluteDir().absoluteFilePath(file_->text());
+        const QString question = IntegrationExportWizard::tr("%1 is there already. Replace it?").arg(file);
         // A file that was picked was asked about then.
-        if (!isPicked_ && QFileInfo::exists(file_->text()) &&
-            !Confirm(this, question, IntegrationExportWizard::tr("Replace")))
+        if (!isPicked_ && QFileInfo::exists(file) && !Confirm(this, question, IntegrationExportWizard::tr("Replace")))
             return false;
         IntegrationExport& given = wizard_.Export();
-        given.file = file_->text();
+        given.file = file;
         given.compiledMap = compiled_->text();
         given.remark = remark_->text();
         return true;

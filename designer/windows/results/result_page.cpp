@@ -60,6 +60,7 @@ ResultPage::ResultPage(const Result& result)
     whyNot_->setAlignment(Qt::AlignTop | Qt::AlignLeft);
     parts_->addWidget(whyNot_, 1);
     MakeView(As::Text);
+    if (result.isText) chosen_ = As::Text;
     if (result.isData && ShowsBytes()) chosen_ = As::Bytes;
     connect(as_, &QComboBox::activated, this, [this](int choice) {
         chosen_ = As(choice);
@@ -155,7 +156,7 @@ QString ResultPage::HeadOf(const Seen& now, const QString& whyNoXml) const {
     const QLocale locale;
     const QString time =
         locale.toString(QDateTime::fromMSecsSinceEpoch(now.modified / kNanoseconds), "yyyy-MM-dd HH:mm:ss");
-    QStringList parts{now.path, time, locale.formattedDataSize(qint64(now.size))};
+    QStringList parts{now.path, time, locale.formattedDataSize(qint64(now.size), 2, QLocale::DataSizeSIFormat)};
     if (!now.whyOld.isEmpty()) parts.append(now.whyOld);
     if (!whyNoXml.isEmpty()) parts.append(whyNoXml);
     return parts.join("    ");

@@ -24,6 +24,7 @@ struct Result {
     TextLook (*look)(const DesignerOptions&);
     std::function<Outcome(QString* path)> find;
     bool isData = false;  ///< of a card
+    bool isText = false;  ///< at first also when it could be shown as XML: a text can be searched
     /// Of files that a run writes: why this one, with its time, is not of the last run; empty: it is. Null: no such
     /// file
     std::function<QString(qint64 modified)> whyOld = {};

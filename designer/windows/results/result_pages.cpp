@@ -88,7 +88,7 @@ Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
         return Refused(QFileInfo::exists(CompiledMapOf(doc, map)) ? Tr(path->isEmpty() ? row.whyNever : row.whyMissing)
                                                                   : Tr(T("This map is not built yet.")));
     };
-    Result file{.look = row.look, .find = find};
+    Result file{.look = row.look, .find = find, .isText = row.kind != PageKind::XmlLog};
     if (row.kind != PageKind::Build) file.whyOld = [=, &doc](qint64 modified) { return WhyOld(doc, map, modified); };
     return file;
 }
@@ -98,16 +98,16 @@ Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
 QList<ResultPageKey> PagesOf(const CMapEditDoc& doc, MapNumber map) {
     if (doc.Source().Name(map).isEmpty()) return {};
     QList<ResultPageKey> pages;
-    // Maps that are only called get their data from others.
-    if (IsExecutable(doc.Source(), map))
-        for (const Side side : {Side::Input, Side::Output})
-            for (const QString& card : doc.Source().CardNames(map, side))
-                pages.append({PageKind::CardData, side, card});
     for (const PageRow& row : kPages) {
         // Most runs write none.
         const bool isAny = row.kind != PageKind::XmlLog || QFileInfo::exists(PathOf(doc, map, ResultFile::XmlLog));
         if (isAny) pages.append({row.kind});
     }
+    // Maps that are only called get their data from others.
+    if (IsExecutable(doc.Source(), map))
+        for (const Side side : {Side::Input, Side::Output})
+            for (const QString& card : doc.Source().CardNames(map, side))
+                pages.append({PageKind::CardData, side, card});
     return pages;
 }
 
@@ -133,7 +133,9 @@ QWidget* MakePage(const ResultPageKey& key, MapFocus& focus, CMapEditDoc& doc, M
     // What the last build of this session has found, else the file that an earlier one has left.
     const BuildReport* const last = key.kind == PageKind::Build ? LastBuild(doc, map) : nullptr;
     if (!last) return new ResultPage(FileOf(row, doc, map));
-    return new BuildPage(focus, doc, *last);
+    auto* const findings = new BuildPage(focus, doc, *last);
+    FollowLook(findings, row.look);
+    return findings;
 }
 #undef T
 

@@ -18,6 +18,7 @@ XmlView::XmlView(QWidget* parent) : QTreeView(parent) {
     setFont(FixedFont());
     header()->setFont(QApplication::font());
     connect(verticalScrollBar(), &QScrollBar::valueChanged, this, &XmlView::ReadOn);
+    connect(this, &QTreeView::collapsed, this, &XmlView::ReadOn, Qt::QueuedConnection);
 }
 
 void XmlView::SetFile(std::shared_ptr<const FileBytes> file) {

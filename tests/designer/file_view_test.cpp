@@ -267,6 +267,11 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     ASSERT_FALSE(WriteFileSafely(folder_.filePath("invoices.txt").toStdString(), "other"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
 
+    // A click on a tab gives the keys to what is read.
+    invoices->setFocus();
+    EXPECT_TRUE(Page("OrdersIn")->hasFocus());
+    Page("InvoicesOut");
+
     // The person chooses how.
     auto* const page = invoices->parentWidget();
     auto* const as = page->findChild<QComboBox*>("shownAs");
@@ -482,12 +487,16 @@ TEST_F(ResultsTest, ComeAfterARunWhenThePersonWantsThem) {
     auto* const results = window_.findChild<QTabWidget*>("results");
     auto* const wish = window_.findChild<QCheckBox*>("resultsAfterRuns");
     wish->setChecked(true);
-    results->parentWidget()->close();
+    results->currentWidget()->setFocus();
+    Press(Qt::Key_F4, Qt::ControlModifier);
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_FALSE(window_.findChild<QTabWidget*>("results"));
     Do("map.run");
     EXPECT_TRUE(QTest::qWaitFor([&] { return window_.findChild<QTabWidget*>("results"); }, 20'000));
     window_.findChild<QCheckBox*>("resultsAfterRuns")->setChecked(false);
+    EXPECT_TRUE(QApplication::focusWidget());
+    Press(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_FALSE(window_.Focus().Shown()) << "the key is that of the map source";
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include "host/descriptor.h"
 #include "host/environment_lock.h"
 #include "host/paths.h"
+#include "host/pipe_signal.h"
 
 namespace weft {
 namespace {
@@ -70,27 +71,6 @@ class SpawnSettings {
   private:
     posix_spawn_file_actions_t actions_;
     posix_spawnattr_t attributes_;
-};
-
-/// While it lives, a pipe without a reader is a failed write, not the end of the process.
-class PipeSignalHeld {
-  public:
-    PipeSignalHeld() {
-        sigemptyset(&signal_);
-        sigaddset(&signal_, SIGPIPE);
-        pthread_sigmask(SIG_BLOCK, &signal_, &before_);
-    }
-    ~PipeSignalHeld() {
-        if (sigismember(&before_, SIGPIPE)) return;
-        const timespec atOnce = {};
-        while (sigtimedwait(&signal_, nullptr, &atOnce) < 0 && errno == EINTR) {
-        }
-        pthread_sigmask(SIG_SETMASK, &before_, nullptr);
-    }
-    PipeSignalHeld(const PipeSignalHeld&) = delete;
-
-  private:
-    sigset_t signal_, before_;
 };
 
 /// Our end of a pipe: either the child reads from `source` or it writes to `sink`.

@@ -52,10 +52,19 @@ SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, 
     tree_.Settings().Show(task_.rows);
     tree_.setCurrentIndex(tree_.model()->index(0, 0));
     tree_.setFocus();
-    connect(&tree_.Settings(), &SettingsModel::Edited, this, [this] { below_->Tell({}); });
+    connect(&tree_.Settings(), &SettingsModel::Edited, this, &SettingsDialog::TellOfRow);
+    connect(tree_.selectionModel(), &QItemSelectionModel::currentChanged, this, &SettingsDialog::TellOfRow);
     atOpening_ = task_.rows();
     resize(kFirstSize);
     if (*task_.name) KeepPlace(this, task_.name);
+}
+
+void SettingsDialog::TellOfRow() {
+    const QModelIndex current = tree_.currentIndex();
+    const SettingRow row = current.isValid() ? tree_.Settings().Row(current) : SettingRow();
+    const QString& sentence = row.problem.isEmpty() ? row.remark : row.problem;
+    below_->Tell(sentence.isEmpty() ? QString() : QString("%1: %2").arg(row.label, sentence),
+                 row.problem.isEmpty() ? "information" : "error");
 }
 
 bool SettingsDialog::IsTouched() const {

@@ -147,7 +147,6 @@ void SettingsTree::OpenRowsOf(const QModelIndex& index) {
     for (int row = 0; row < model_.rowCount(index); ++row) OpenBelow(model_.index(row, 0, index));
 }
 
-/// As far as it is open.
 void SettingsTree::Print() {
     Commit();
     PrintPages(this, tr("Print settings"), [this](PagePrinter& printer) {

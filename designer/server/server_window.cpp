@@ -102,11 +102,11 @@ void ServerWindow::Run(const QStringList& arguments, std::shared_ptr<RunCallerRe
     ended_.clear();
     view_->Begin(tr("Running Map"));
     connect(run_.get(), &MapRun::Began, this, [this](const QString& path, bool isWatched) {
-        if (isWatched && running_.isEmpty()) show();  // the first map says whether the others are watched
         const QString name = QFileInfo(path).fileName();
         running_ = tr("Running %1").arg(name);
         setWindowTitle(tr("Command Server - %1").arg(name));
         view_->Name(running_);
+        if (isWatched) show();
     });
     connect(run_.get(), &MapRun::Progress, this, [this](const MAPSTATUS& now, const QString& text) {
         view_->Show(now);
@@ -143,7 +143,8 @@ void ServerWindow::End() {
     run_.release()->deleteLater();
     for (QAction* const start : starts_) start->setEnabled(true);
     if (!isVisible()) return EndUnseen();
-    if (isClosing_ || (closesWhenDone_ && (code_ == 0 || !onlyOnSuccess_))) close();
+    isClosing_ |= closesWhenDone_ && (code_ == 0 || !onlyOnSuccess_);  // only the person is asked before that
+    if (isClosing_) close();
 }
 
 void ServerWindow::EndUnseen() {

@@ -47,7 +47,7 @@ QString PlacesOfDocks(const QMainWindow& window) {
 }
 
 void PlaceDocks(QMainWindow& window, const QString& places) {
-    QList<QDockWidget*> sized;
+    QList<QDockWidget*> sized, shown;
     QList<int> widths, heights;
     for (const QString& place : places.split(", ", Qt::SkipEmptyParts)) {
         auto* const dock = window.findChild<QDockWidget*>(place.section('=', 0, 0));
@@ -57,9 +57,15 @@ void PlaceDocks(QMainWindow& window, const QString& places) {
         if (!dock || words.size() < 2 || area == std::end(kAreas)) continue;
         const auto behind = [&](const char* word) { return words.value(words.indexOf(word) + 1); };
         auto* const companion = words.contains("with") ? window.findChild<QDockWidget*>(behind("with")) : nullptr;
+        // Nobody knows the tab group of a hidden one: it stays in that where it was made.
+        const bool isHidden = words.contains("hidden");
+        const bool isApart = std::ranges::none_of(window.tabifiedDockWidgets(dock),
+                                                  [&](QDockWidget* other) { return shown.contains(other); });
+        const bool isInPlace = window.dockWidgetArea(dock) == area->first && (isHidden || isApart);
+        if (!isHidden) shown.append(dock);
         if (companion)
             window.tabifyDockWidget(companion, dock);
-        else
+        else if (!isInPlace)
             window.addDockWidget(area->first, dock);
         const QSize size = SizeOf(words[1]);
         if (words.contains("at")) {
@@ -73,7 +79,7 @@ void PlaceDocks(QMainWindow& window, const QString& places) {
             heights.append(size.height());
         }
         dock->resize(size);
-        dock->setVisible(!words.contains("hidden"));
+        dock->setVisible(!isHidden);
     }
     window.resizeDocks(sized, widths, Qt::Horizontal);
     window.resizeDocks(sized, heights, Qt::Vertical);

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QFileInfo>
+#include <QLayout>
 #include <QMessageBox>
 #include <QStatusBar>
 #include <QToolButton>
@@ -65,10 +66,7 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
         focus_.Ask(PlaceOf(rule));
     });
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* source) {
-        if (!run_ || source != source_) return;
-        delete run_;  // stops it
-        place_ = {};  // nobody can look at its results
-        End();
+        if (source == source_) Close();
     });
     patience_.setSingleShot(true);
     patience_.setInterval(kPatience);
@@ -186,10 +184,9 @@ void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& 
     breakpoints_->ForgetMisfits();
     stop_->setVisible(plan.kind != RunKind::Debug);  // the debugger has one of its own
     Say(window_, tr("%1 is running.").arg(what), "run");
-    if (plan.kind == RunKind::Debug) {
-        debugger_->ShowRunning(tr("Debugging Map"));
-        ShowDebugger(true);
-    }
+    const bool isDebugged = plan.kind == RunKind::Debug;
+    debugger_->ShowRunning(isDebugged ? tr("Debugging Map") : tr("Executing Map"));  // its keys stop any run
+    if (isDebugged) ShowDebugger(true);
     connect(run_, &MapRun::Progress, this, [this](const MAPSTATUS& now) {
         debugger_->ShowStatus(now);
         Say(window_,
@@ -205,6 +202,11 @@ void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& 
         run_->deleteLater();
         run_ = nullptr;
         End();
+    });
+    connect(&source, &CMapEditDoc::Changed, run_, [this](const SourceChanges& changes) {
+        run_->Follow(changes);
+        for (DebuggedRules& rules : plan_.rules)
+            for (DebuggedRule& rule : rules) Follow(rule, changes);
     });
     connect(&source, &CMapEditDoc::StateChanged, run_, [this, &source] { run_->SetBreakpoints(StopsOf(source)); });
 }
@@ -257,12 +259,21 @@ void RunControl::Stop() {
     patience_.start();
 }
 
+void RunControl::Close() {
+    failures_.clear();  // nobody wants to hear of them now
+    if (run_) Drop();
+}
+
+void RunControl::Drop() {
+    delete run_;  // stops it
+    place_ = {};  // it has no results
+    End();
+}
+
 /// A run that waits in a call of its own hears nobody.
 void RunControl::LeaveBehind() {
     if (!run_) return;
-    delete run_;
-    place_ = {};  // it has no results
-    End();
+    Drop();
     Say(window_, tr("%1 still waits for its data. It ends when they come, and writes nothing.").arg(what_), "stop");
 }
 
@@ -307,7 +318,8 @@ void RunControl::End() {
     } else if (!failures_.isEmpty()) {
         LongWork::WhenFree(window_, [=, this, failures = failures_] { Tell(window_, Refused(failures.join("\n\n"))); });
     }
-    ShowResultsAfterRun(focus_, window_, place_);
+    // A build may use the libraries that pages are made with.
+    LongWork::WhenFree(this, [this, ran = place_] { ShowResultsAfterRun(focus_, window_, ran); });
 }
 
 /// Below the cards, and as high as it needs to be while it is there.
@@ -321,10 +333,12 @@ void RunControl::ShowDebugger(bool isShown) {
         }
         return dock_->raise();
     }
-    if (dock_->isHidden()) return;
     dock_->hide();
     auto* const front = window_->findChild<QDockWidget*>("ruleDock");
-    if (front && heightBefore_ > 0) window_->resizeDocks({front}, {heightBefore_}, Qt::Vertical);
+    const int height = std::exchange(heightBefore_, 0);
+    if (!front || height == 0) return;
+    window_->layout()->activate();  // without the tabs, which took their share
+    window_->resizeDocks({front}, {height}, Qt::Vertical);
 }
 
 }  // namespace weft::designer

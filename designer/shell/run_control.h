@@ -30,6 +30,8 @@ class RunControl : public QObject {
     /// False when there is a run already: one that is held goes on, in whichever window.
     bool MayBegin();
     void Run(CMapEditDoc&, const QList<MapNumber>& maps);
+    /// Ends the run, if there is one, and its docks are as they were.
+    void Close();
     /// Go, into, over, out and stop, for a menu.
     QList<QAction*> Steps() const;
     /// Asks for the machine and the compiled map there.
@@ -44,6 +46,7 @@ class RunControl : public QObject {
     void Release(DebugStep);
     void Stop();
     void LeaveBehind();
+    void Drop();
     void ShowHeld(const std::vector<BPStackEntry>& stack, bool isBreakpoint, int map);
     void Ask(const QString& question, bool otherwise);
     void Note(const RunEndReport&);

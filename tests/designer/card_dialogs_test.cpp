@@ -1,5 +1,6 @@
 // Dialogs of cards stay open while the person works elsewhere. OK never changes a card that the dialog does not name.
 #include <QFileDialog>
+#include <QLabel>
 #include <QMessageBox>
 #include <QPushButton>
 
@@ -111,6 +112,16 @@ TEST_F(CardDialogs, ChooseFilesFromTheFolderOfTheSource) {
     });
     EXPECT_TRUE(QTest::qWaitFor([&] { return !folder.isEmpty(); }));
     EXPECT_EQ(folder, folder_.filePath("in"));
+}
+
+TEST_F(CardDialogs, SayWhatIsWrongBeforeOk) {
+    SettingsDialog* const dialog = Open(Side::Input, "Second");
+    const auto* const below = dialog->findChild<QLabel*>("below");
+    dialog->Tree().Open({"schema", "name"});
+    Set(*dialog, {"schema", "name"}, "Third");
+    EXPECT_TRUE(below->text().startsWith("Card name: ")) << below->text().toStdString();
+    dialog->Tree().Open({"schema", "tree"});
+    EXPECT_EQ(below->text(), "");
 }
 
 TEST_F(CardDialogs, WaitForARuleThatIsBeingTyped) {

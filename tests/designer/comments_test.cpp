@@ -77,6 +77,9 @@ TEST_F(Comments, AreDraggedWithTheirPlace) {
     const auto path = [this] { return window_.findChild<QLabel*>("attributePath")->text(); };
     Click(View("comments:Src"), "Comment");
     EXPECT_EQ(path(), "Comment Notes") << "its own attributes, not those of the card";
+    EXPECT_TRUE(window_.findChild<QAction*>("row.type")->isEnabled());
+    const auto tree = TypeTrees::Instance().Open(folder_.filePath("notes.qtt"));
+    EXPECT_EQ(comments->UnnamedType(), tree->Find("Comment Notes"));
     Click(objects, "Key");
     EXPECT_EQ(path(), "Key Notes");
     ShowComments(false);

@@ -30,8 +30,10 @@
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/object_name.h"
+#include "designer/shell/docks.h"
 #include "designer/shell/run_control.h"
 #include "designer/windows/dialogs/platform_dialog.h"
+#include "host/pipe_signal.h"
 #include "maprun/maprun.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
@@ -181,6 +183,27 @@ TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
     EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
 }
 
+TEST_F(Debugging, BreakpointsHoldUnderANameThatIsNewSinceTheRunBegan) {
+    Stop("MakeInvoice", "Tier:InvoiceOut");
+    Stop("MakeInvoice", "OrderId:InvoiceOut", 1);
+    RunPlan plan;
+    QStringList doubts;
+    ASSERT_TRUE(PlanRun(*source_, {Map("MakeInvoices")}, RunKind::Debug, &plan, &doubts));
+    const std::unique_ptr<MapRun> run = MapRun::Start(plan);
+    QObject::connect(source_.get(), &CMapEditDoc::Changed, run.get(), &MapRun::Follow);
+    QObject::connect(source_.get(), &CMapEditDoc::StateChanged, run.get(),
+                     [&] { run->SetBreakpoints(StopsOf(*source_)); });
+    QSignalSpy held(run.get(), &MapRun::Held), ended(run.get(), &MapRun::Ended);
+    ASSERT_TRUE(held.wait(kPatience));
+    CCard card = *source_->Source().Card(Map("MakeInvoice"), Side::Output, "InvoiceOut");
+    card.name = "Bill";
+    ASSERT_TRUE(ChangeCard(*source_, Map("MakeInvoice"), Side::Output, "InvoiceOut", card));
+    QObject::connect(run.get(), &MapRun::Held, run.get(), [&] { run->Release(DebugStep::Go); });
+    run->Release(DebugStep::Go);
+    ASSERT_TRUE(ended.wait(kPatience));
+    EXPECT_EQ(held.size(), 3);
+}
+
 TEST_F(Debugging, BreakpointsKeepTheirPlaceAndFollowNames) {
     Stop("MakeInvoice", "Total:InvoiceOut");
     Stop("MakeInvoice", "Tier:InvoiceOut");
@@ -230,6 +253,29 @@ TEST_F(Debugging, ProfilesSeveralMapsAndTellsWhyOneFailed) {
     EXPECT_NE(codes[0], 0);
     EXPECT_EQ(codes[1], 0);
     EXPECT_GT(QFileInfo(folder_.filePath("MakeInvoices.QPROF")).size(), 0);
+}
+
+TEST_F(Debugging, OutlivesAReaderThatGoesAway) {
+    constexpr int kMoreThanAPipeHolds = 20'000;
+    QFile orders(folder_.filePath("orders.txt"));
+    ASSERT_TRUE(orders.open(QFile::WriteOnly));
+    for (int order = 0; order < kMoreThanAPipeHolds; ++order) orders.write("A1,Smith & Sons,20240131,3,12.25\n");
+    orders.close();
+    const QString pipe = folder_.filePath("invoices.txt");
+    ASSERT_EQ(mkfifo(pipe.toUtf8(), 0600), 0);
+    RunPlan plan;
+    QStringList doubts;
+    ASSERT_TRUE(PlanRun(*source_, {Map("MakeInvoices")}, RunKind::Plain, &plan, &doubts));
+    const std::unique_ptr<MapRun> run = MapRun::Start(plan);
+    QSignalSpy ended(run.get(), &MapRun::Ended);
+    int code = 0;
+    QObject::connect(run.get(), &MapRun::MapEnded, run.get(), [&](const RunEndReport& end) { code = end.code; });
+    QFile reader(pipe);
+    ASSERT_TRUE(reader.open(QFile::ReadOnly | QFile::Unbuffered));
+    EXPECT_EQ(reader.read(1), "A");
+    reader.close();
+    EXPECT_TRUE(ended.wait(kPatience));
+    EXPECT_NE(code, 0);
 }
 
 TEST_F(Debugging, PlatformsAreAskedFor) {
@@ -418,6 +464,19 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     // Closing the debugger ends what is held in it.
     window_.findChild<QDockWidget*>("debuggerDock")->close();
     EXPECT_TRUE(MapRun::WaitForEnd(std::chrono::milliseconds(kPatience)));
+
+    // So does closing the program. Next time the rule is as high as it was.
+    const auto ruleDock = [&] { return PlacesOfDocks(window_).section("ruleDock=", 1).section(',', 0, 0); };
+    QApplication::processEvents();  // the window, too, hears that the run has ended
+    const QString before = ruleDock();
+    View("navigator").setFocus();
+    Press(Qt::Key_F5);
+    ASSERT_TRUE(QTest::qWaitFor(RunControl::IsHeld, kPatience));
+    EXPECT_NE(ruleDock(), before);
+    ASSERT_TRUE(source.Save());
+    window_.close();
+    EXPECT_TRUE(MapRun::WaitForEnd(std::chrono::milliseconds(kPatience)));
+    EXPECT_EQ(ruleDock().toStdString(), before.toStdString());
 }
 
 /// A pipe that nobody writes to cannot be left from outside.
@@ -439,7 +498,10 @@ TEST_F(DebuggingPerson, LeavesARunBehindThatHearsNobody) {
         Do("map.run");
         EXPECT_EQ(said(), "MakeInvoices is still running.");
         QTest::qWait(tries * kStep);
-        stop->click();
+        if (tries % 2 == 0)
+            stop->click();
+        else
+            Press(Qt::Key_F5, Qt::ShiftModifier);
         ASSERT_TRUE(QTest::qWaitFor([&] { return stop->isHidden(); }, kPatience));
     }
     ASSERT_TRUE(said().contains("still waits")) << said().toStdString();
@@ -450,6 +512,7 @@ TEST_F(DebuggingPerson, LeavesARunBehindThatHearsNobody) {
     ASSERT_TRUE(QTest::qWaitFor([&] { return said().contains("successfully"); }, kPatience));
     const std::string invoices = Output();
     EXPECT_NE(invoices, "");
+    const PipeSignalHeld hold;
     QFile writer(pipe);
     ASSERT_TRUE(writer.open(QFile::WriteOnly));
     writer.write("late");
@@ -506,7 +569,9 @@ TEST_F(DebuggingPerson, KeepsBreakpointsInAList) {
     EXPECT_EQ(ReadState(file.readAll(), source.Source()).breakpoints, source.State().breakpoints);
 
     Show();
-    list->setFocus();
+    list->setCurrentItem(nullptr);
+    View("navigator").setFocus();
+    QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualItemRect(list->topLevelItem(0)).center());
     Press(Qt::Key_Delete);
     ASSERT_EQ(source.State().breakpoints.size(), 1);
     EXPECT_EQ(source.State().breakpoints[0].object, "Tier:InvoiceOut");

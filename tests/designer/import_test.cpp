@@ -51,6 +51,23 @@ TEST_F(Importing, SaysWhichLinesAreWrongAndSavesTheTree) {
     EXPECT_NE(tree->Find("Name Trade"), TypeId::None);
 }
 
+TEST_F(Importing, WhatTheAnalysisFindsHasItsOwnLine) {
+    const std::string_view script =
+        "<PI>UTF-8,ANALYZE\n"
+        "<NEWTREE>trade.qtt,[<ROOT>Trade]\n"
+        "<ITEM>Trade,Id\n"
+        "<GROUP>Trade,Order\n"
+        "<Sequence>\n"
+        "<SequenceComponent>Lost,[<Range>1,1]\n";
+    ASSERT_FALSE(WriteFileSafely(folder_.filePath("lost.qts").toStdString(), script));
+    UnwatchedWork work;
+    const TreeImport end = ImportTree(folder_.filePath("lost.qts"), folder_.filePath("lost.qtt"), work);
+    ASSERT_GT(end.messages.size(), 1);
+    EXPECT_EQ(end.messages[0].line, 4);
+    EXPECT_TRUE(end.messages[0].isError);
+    EXPECT_TRUE(end.messages[0].text.startsWith("Component 'Lost'")) << end.messages[0].text.toStdString();
+}
+
 class StopInLine3 : public LongWork {
     bool Step(qint64, qint64, const QString& what) override { return !what.endsWith('3'); }
 };

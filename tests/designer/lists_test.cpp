@@ -107,9 +107,11 @@ TEST_F(Lists, ARemarkBeginsWithItsObject) {
     ASSERT_TRUE(remarks->Change({{0, 1, "Ask sales\nbefore June"}}).outcome);
     EXPECT_EQ(Text(*remarks), "Tier:InvoiceOut|Ask sales\nbefore June");
     EXPECT_EQ(remarks->rowCount(), 2) << "an empty row for the next one";
+    ASSERT_TRUE(remarks->Change({{0, 1, "Ask them"}}).outcome);
     source_->Undo();
+    EXPECT_EQ(Text(*remarks), "Tier:InvoiceOut|Ask sales\nbefore June");
     source_->Undo();
-    EXPECT_EQ(remarks->Count(), 0);
+    EXPECT_EQ(remarks->Count(), 0) << "an object and its first text are one edit";
 }
 
 TEST_F(Lists, ALostRuleFindsAnObject) {
@@ -156,7 +158,6 @@ TEST_F(ListsInWindow, AHalfTypedRemarkIsSaved) {
     const QList<RemarkRecord> expected = {{"Tier:InvoiceOut", "Ask"}};
     EXPECT_EQ(source.Source().Remarks(source.CurrentMap()), expected);
     Press(Qt::Key_Escape);  // else Undo belongs to the editor
-    Press(Qt::Key_Z, Qt::ControlModifier);
     Press(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_TRUE(source.Source().Remarks(source.CurrentMap()).isEmpty());
 }

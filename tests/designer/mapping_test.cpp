@@ -177,6 +177,40 @@ TEST_F(Mapping, TheCardBeforeThePersonStays) {
     EXPECT_EQ(outputs.FrontCard(), "Second");
 }
 
+TEST_F(Mapping, ACardWithANewNameKeepsWhatIsOpenInIt) {
+    CMapEditDoc& source = *window_.Focus().Shown();
+    const MapNumber map = source.Source().Find("MakeInvoices");
+    source.SetCurrentMap(map);
+    auto& orders = Find<ObjectView>("input:OrdersIn");
+    orders.expand(Row(orders, "Order (s)"));
+    CCard card = *source.Source().Card(map, Side::Input, "OrdersIn");
+    card.name = "Bought";
+    ASSERT_TRUE(ChangeCard(source, map, Side::Input, "OrdersIn", card));
+    auto& bought = Find<ObjectView>("input:Bought");
+    EXPECT_TRUE(bought.isExpanded(Row(bought, "Order (s)")));
+    EXPECT_EQ(bought.Carry(Row(bought, "Quantity"))->text(), "Quantity:Order:Bought");
+    card.access.adapter.file = "other.txt";
+    ASSERT_TRUE(ChangeCard(source, map, Side::Input, "Bought", card));
+    EXPECT_TRUE(bought.isExpanded(Row(bought, "Order (s)")));
+    source.Undo();
+    source.Undo();
+    EXPECT_TRUE(Find<ObjectView>("input:OrdersIn").isExpanded(Row(orders, "Order (s)")));
+}
+
+TEST_F(Mapping, AGroupTakesARuleOnceItIsClosed) {
+    Output().setFocus();
+    Output().setCurrentIndex(Output().model()->index(0, 0));
+    auto& rule = *window_.findChild<RuleEdit*>("rule");
+    EXPECT_TRUE(rule.isReadOnly());
+    Press(Qt::Key_A, Qt::ControlModifier);
+    Press(Qt::Key_Delete);
+    Output().setCurrentIndex(Output().model()->index(0, 0));
+    Press(Qt::Key_Left);
+    EXPECT_FALSE(rule.isReadOnly());
+    Press(Qt::Key_Right);
+    EXPECT_TRUE(rule.isReadOnly());
+}
+
 TEST_F(Mapping, CopyTakesWhatWasClicked) {
     const auto copied = [&](int column) {
         const QModelIndex cell = Row(Output(), "Total").siblingAtColumn(column);
@@ -210,6 +244,7 @@ TEST_F(Mapping, AnOccurrenceThatIsAddedIsSelectedAlone) {
     Press(Qt::Key_Insert, Qt::ControlModifier);
     ASSERT_EQ(view.Selected().size(), 1);
     EXPECT_EQ(view.Selected().front().data(), "Invoice[1]");
+    Press(Qt::Key_Down, Qt::ShiftModifier);  // the current row is none that was added, but one is selected
     Press(Qt::Key_Delete, Qt::ControlModifier);
     EXPECT_FALSE(Row(view, "Invoice[1]").isValid());
     view.setCurrentIndex(Row(view, "Invoice (s)"));

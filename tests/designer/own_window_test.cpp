@@ -90,6 +90,19 @@ TEST_F(OwnWindow, OpensWhereACardIsDroppedBesideTheOthers) {
     EXPECT_EQ(Titles(), QStringList("OrdersIn of MakeInvoices"));
 }
 
+TEST(CardStack, ThePageHasAllTheRoom) {
+    CCardHolderView stack;
+    stack.resize(300, 300);
+    stack.SetHint("No cards yet.", {{"Add card", [] {}}});
+    stack.show();
+    QTest::qWait(1);
+    stack.SetCards({{1, "First", "A"}}, 0, 2);
+    stack.SetHint({}, {});
+    auto* const page = new QWidget;
+    stack.SetPage(page);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return page->height() > 240; })) << page->height();
+}
+
 TEST(CardStack, ATitleIsDraggedAndNothingBeside) {
     CCardHolderView stack;
     stack.resize(300, 300);

@@ -11,12 +11,18 @@
 #include <QTimer>
 #include <QTreeView>
 
+#include "designer/model/settings/workspace.h"
 #include "designer/shell/main_window.h"
 #include "host/files.h"
 
 namespace weft::designer {
 
-class PersonTest : public ::testing::Test {
+/// Made before the window, which else stands as the test before has left it.
+struct UsualPlaces {
+    UsualPlaces() { CMapEditWorkSpace::Remember("docks", {}); }
+};
+
+class PersonTest : UsualPlaces, public ::testing::Test {
   protected:
     void Show() {
         window_.show();

@@ -50,10 +50,16 @@ TEST_F(Rows, OccurrencesTakeTheirRulesAlong) {
         const QString object = QString("Customer:Invoice [%1]:InvoicesOut").arg(rule);
         ASSERT_TRUE(StoreRule(*source_, source_->CurrentMap(), object, QString("=\"%1\"").arg(rule)));
     }
-    ASSERT_TRUE(Edits().Move(Row("Invoice [3]:InvoicesOut"), Row("Invoice [1]:InvoicesOut")));
+    using enum RowEdits::Beside;
+    const QModelIndex last = Row("Invoice [3]:InvoicesOut");
+    EXPECT_FALSE(Edits().Move(last, Behind, Row("Invoice [2]:InvoicesOut"))) << "there it stands";
+    ASSERT_TRUE(Edits().Move(last, Before, Row("Invoice [1]:InvoicesOut")));
     EXPECT_EQ(Rules(),
               QStringList({"Customer:Invoice [2]:InvoicesOut =\"1\"", "Customer:Invoice [3]:InvoicesOut =\"2\"",
                            "Customer:Invoice [1]:InvoicesOut =\"3\""}));
+    ASSERT_TRUE(Edits().Move(Row("Invoice [1]:InvoicesOut"), Behind, Row("Invoice [2]:InvoicesOut")));
+    EXPECT_EQ(Rules().last(), "Customer:Invoice [2]:InvoicesOut =\"3\"");
+    source_->Undo();
     ASSERT_TRUE(Edits().Remove({Row("Invoice [2]:InvoicesOut")}));
     EXPECT_EQ(Rules(),
               QStringList({"Customer:Invoice [2]:InvoicesOut =\"2\"", "Customer:Invoice [1]:InvoicesOut =\"3\""}));
@@ -95,7 +101,7 @@ TEST_F(Rows, ARuleThatFindsNoRowIsUnresolvedAndSaysWhy) {
               "2 The card has no such object.\n"
               "3 A rule further up builds this object.\n"
               "4 The map has no output card Gone.\n"
-              "5 The card has no such object.");
+              "5 [LAST] has no row of its own.");
 }
 
 TEST_F(Rows, UndoPutsRulesBackWhereAnotherOneStoodMeanwhile) {

@@ -40,6 +40,9 @@ TEST_F(ServerWindows, RunsMapsAndEndsWithTheLastCode) {
     EXPECT_EQ(QProcess::execute(LUMOWINDOW, {map, "-OF1", "my invoices.txt", "-B"}), 0);
     EXPECT_TRUE(QFile::exists(Path("my invoices.txt")));
     EXPECT_EQ(QProcess::execute(LUMOWINDOW, {map, "-IF1", "gone.txt", "-B"}), 12);
+    QProcess asking;
+    asking.start(LUMOWINDOW, {map, "-C", "-B"});
+    EXPECT_TRUE(asking.waitForFinished()) << "only the person is asked";
 }
 
 TEST_F(ServerWindows, ShowsTheRunOfAnotherProgram) {

@@ -41,6 +41,21 @@ TEST(MainWindow, StandsWhereItWasLeft) {
     CMapEditWorkSpace::Remember("docks", {});
 }
 
+TEST(MainWindow, ShowsItsHiddenPartsAsTabsAgain) {
+    for (int time = 0; time < 2; ++time) {
+        MainWindow window;
+        window.show();
+        auto* const breakpoints = window.findChild<QDockWidget*>("breakpointsDock");
+        if (time == 1) {
+            breakpoints->show();
+            EXPECT_TRUE(window.tabifiedDockWidgets(breakpoints).contains(window.findChild<QDockWidget*>("ruleDock")));
+            breakpoints->hide();
+        }
+        ASSERT_TRUE(window.close());
+    }
+    CMapEditWorkSpace::Remember("docks", {});
+}
+
 TEST(MainWindow, AsksBeforeASourceWithEditsCloses) {
     QTemporaryDir folder;
     MakeOrders(folder);

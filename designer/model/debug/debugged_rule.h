@@ -5,7 +5,8 @@
 #include <QList>
 #include <QString>
 
-#include "designer/model/source/map_records.h"
+#include "designer/model/source/source_change.h"
+#include "designer/model/text/object_name.h"
 
 namespace weft::designer {
 
@@ -21,6 +22,13 @@ struct DebuggedRule {
     bool operator==(const DebuggedRule&) const = default;
 };
 using DebuggedRules = QList<DebuggedRule>;  ///< of one map that runs and of all that it calls
+
+/// Cards and rows of the map source got other names.
+inline void Follow(DebuggedRule& rule, const SourceChanges& changes) {
+    if (rule.here == MapNumber::None) return;
+    rule.object = NowCalled(rule.object, rule.here, changes);
+    rule.card = CardOf(rule.object);
+}
 
 /// A rule where a run is held.
 struct DebugStop {

@@ -16,6 +16,12 @@ void HeldRun::SetBreakpoints(const QList<DebugStop>& breakpoints) {
     breakpoints_ = breakpoints;
 }
 
+void HeldRun::Follow(const SourceChanges& changes) {
+    const std::lock_guard held(lock_);
+    changes_.append(changes);
+    for (auto& [place, known] : rules_) designer::Follow(known.rule, changes);
+}
+
 void HeldRun::Release(DebugStep step) {
     {
         const std::lock_guard held(lock_);
@@ -44,8 +50,12 @@ void HeldRun::WhenStopped(std::function<void()> tell) {
 
 void HeldRun::Begin(const DebuggedRules& rules) {
     stack_.Clear();
+    const std::lock_guard held(lock_);
     rules_.clear();
-    for (const DebuggedRule& rule : rules) rules_.insert({{rule.map, rule.outputCard, rule.number}, {rule}});
+    for (DebuggedRule rule : rules) {
+        for (const SourceChanges& changes : changes_) designer::Follow(rule, changes);
+        rules_.insert({{rule.map, rule.outputCard, rule.number}, {rule}});
+    }
 }
 
 HeldRun::Rule* HeldRun::Find(const BPStackEntry& rule) {

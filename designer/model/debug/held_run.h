@@ -26,6 +26,8 @@ class HeldRun {
     // On the window's thread.
 
     void SetBreakpoints(const QList<DebugStop>&);
+    /// The person may edit all the time: breakpoints then have the new names.
+    void Follow(const SourceChanges&);
     void Release(DebugStep);  ///< when it is held
     void Stop();              ///< releases it, too
     bool IsStopped() const { return isStopped_; }
@@ -63,12 +65,13 @@ class HeldRun {
     bool isHeld_ = false;
     DebugStep step_ = DebugStep::Go;
     QList<DebugStop> breakpoints_;
+    QList<SourceChanges> changes_;  ///< since the run began
     std::function<void()> whenStopped_;
 
     // Of the run's thread alone.
     CBreakPointStack stack_;
-    size_t depth_ = 0;  ///< of the stack when the run was held last
-    std::map<std::tuple<QString, int, int>, Rule> rules_;
+    size_t depth_ = 0;                                     ///< of the stack when the run was held last
+    std::map<std::tuple<QString, int, int>, Rule> rules_;  ///< the names of their objects under the lock
 };
 
 /// What the engine calls in a run of this process.

@@ -60,6 +60,7 @@ RunKind ChosenKind(const CMapEditDoc& doc) {
 
 void ChooseKind(CMapEditDoc& doc, RunKind kind) {
     doc.setProperty(kKind, int(kind));
+    Q_EMIT doc.StateChanged();  // breakpoints look as they work
 }
 
 RunKind NextKind(const CMapEditDoc& doc) {

@@ -31,6 +31,14 @@ std::pair<const Row*, const Row*> Neighbours(const Row* a, const Row* b) {
     return {a, b};
 }
 
+/// Which one of its series an occurrence is when it stands there.
+int NumberBeside(const Row& moved, RowEdits::Beside side, const Row& other) {
+    if (&moved == &other) return moved.number;
+    const int behind = side == RowEdits::Beside::Behind ? 1 : 0;
+    const int left = moved.number < other.number ? 1 : 0;  // its old place is gone
+    return other.number + behind - left;
+}
+
 }  // namespace
 
 Outcome RowEdits::Ended(Outcome end) {
@@ -126,20 +134,21 @@ Outcome RowEdits::Remove(const QModelIndexList& indexes) {
         RenameObjects(source_, map_, CMapEditDoc::tr("remove %n occurrences", nullptr, int(gone.size())), names));
 }
 
-QString RowEdits::WhyNotMove(const QModelIndex& occurrence, const QModelIndex& to) const {
-    const Row &moved = rows_.RowAt(occurrence), &target = rows_.RowAt(to);
+QString RowEdits::WhyNotMove(const QModelIndex& occurrence, Beside side, const QModelIndex& other) const {
+    const Row &moved = rows_.RowAt(occurrence), &target = rows_.RowAt(other);
     const bool isSeries = moved.parent == target.parent && moved.kind == target.kind;
-    const bool areOccurrences = moved.number != 0 && target.number != 0;
-    return isSeries && areOccurrences ? QString() : CMapEditDoc::tr("Occurrences move within their series.");
+    if (!isSeries || moved.number == 0 || target.number == 0)
+        return CMapEditDoc::tr("Occurrences move within their series.");
+    return NumberBeside(moved, side, target) == moved.number ? CMapEditDoc::tr("It stands there now.") : QString();
 }
 
-Outcome RowEdits::Move(const QModelIndex& occurrence, const QModelIndex& to) {
-    if (const QString why = WhyNotMove(occurrence, to); !why.isEmpty()) return Refused(why);
+Outcome RowEdits::Move(const QModelIndex& occurrence, Beside side, const QModelIndex& other) {
+    if (const QString why = WhyNotMove(occurrence, side, other); !why.isEmpty()) return Refused(why);
     Row& moved = rows_.RowAt(occurrence);
-    const int number = rows_.RowAt(to).number;
+    const int number = NumberBeside(moved, side, rows_.RowAt(other));
     QList<std::pair<Row*, QString>> counted;
-    for (const auto& other : moved.parent->parts)
-        if (other->kind == moved.kind && other->number != 0) counted.append({other.get(), NameOf(*other)});
+    for (const auto& each : moved.parent->parts)
+        if (each->kind == moved.kind && each->number != 0) counted.append({each.get(), NameOf(*each)});
     rows_.MoveOccurrence(moved, number);
     QList<std::pair<QString, QString>> names;
     for (const auto& [row, old] : counted)

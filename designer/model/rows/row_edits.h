@@ -22,9 +22,10 @@ class RowEdits {
     bool CanAdd(const QModelIndex&) const;
     QModelIndex Add(const QModelIndex&);  ///< needs no edit, as it has no rule yet
     Outcome Remove(const QModelIndexList&);
-    /// In the place of the other one, of the same series.
-    QString WhyNotMove(const QModelIndex& occurrence, const QModelIndex& to) const;
-    Outcome Move(const QModelIndex& occurrence, const QModelIndex& to);
+    enum class Beside { Before, Behind };
+    /// Next to another one of the same series.
+    QString WhyNotMove(const QModelIndex& occurrence, Beside, const QModelIndex& other) const;
+    Outcome Move(const QModelIndex& occurrence, Beside, const QModelIndex& other);
 
     /// Empty: it can be dropped on the rule of this row. An object of the output side only on later rows and cards.
     QString WhyNotDrop(const Carried&, const QModelIndex&) const;

@@ -5,11 +5,14 @@
 namespace weft::designer {
 
 std::optional<CCard> CardOfDroppedType(const QMimeData& data, const QString& sourceFile) {
-    const QStringList parts = QString::fromUtf8(data.data(kCardTypeFormat)).split('\n');
-    if (parts.size() != 2 || parts[0].isEmpty() || parts[1].isEmpty()) return {};
+    constexpr int kLongest = 255;
+    const QString text = QString::fromUtf8(data.data(kCardTypeFormat));
+    const QString tree = text.section('\n', 0, 0).trimmed(), type = text.section('\n', 1).trimmed();
+    const bool isWhole = !tree.isEmpty() && !type.isEmpty() && !type.contains('\n');
+    if (!isWhole || tree.size() > kLongest || type.size() > kLongest) return {};
     CCard card;
-    card.tree = StoredPath(sourceFile, parts[0]);
-    card.type = parts[1];
+    card.tree = StoredPath(sourceFile, tree);
+    card.type = type;
     return card;
 }
 

@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <array>
 
 #include "design/treesmith/treesmith.h"
@@ -18,13 +19,28 @@ QString Tr(const char* text) {
 struct Import {
     TreeImport& result;
     LongWork& work;
+    int findings = 0;  ///< the last messages that are not counted: the next one says how grave they are
 };
 
+/// What the analysis finds names the line of the type itself.
+ScriptMessage FindingOf(const TreeMakerProgress& now, const QString& text) {
+    static const QRegularExpression kAtLine("^Line (\\d+): ");
+    const QRegularExpressionMatch place = kAtLine.match(text);
+    if (!place.hasMatch()) return {int(now.line), false, text};
+    return {place.captured(1).toInt(), false, text.mid(place.capturedLength())};
+}
+
 void Hear(const TreeMakerProgress* now, void* data) {
-    auto& [result, work] = *static_cast<Import*>(data);
-    if (now->message) {
+    auto& [result, work, findings] = *static_cast<Import*>(data);
+    const bool isCounted = now->errors != result.errors || now->warnings != result.warnings;
+    const QString text = QString::fromUtf8(now->message).trimmed();
+    if (now->message && !isCounted) {
+        result.messages.append(FindingOf(*now, text));
+        ++findings;
+    } else if (now->message) {
         const bool isError = now->errors > result.errors;
-        result.messages.append({int(now->line), isError, QString::fromUtf8(now->message).trimmed()});
+        for (; findings > 0; --findings) result.messages[result.messages.size() - findings].isError = isError;
+        result.messages.append({int(now->line), isError, text});
     }
     result.errors = now->errors;
     result.warnings = now->warnings;

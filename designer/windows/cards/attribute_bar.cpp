@@ -155,11 +155,13 @@ void AttributeBar::FillTab() {
 
 bool AttributeBar::Offers(EditCommand command) const {
     const auto* const tree = qobject_cast<const SettingsTree*>(tabs_->currentWidget());
-    return command == EditCommand::Copy && tree && tree->currentIndex().isValid();
+    if (!tree || object_.type == TypeId::None) return false;
+    return command == EditCommand::Print || (command == EditCommand::Copy && tree->currentIndex().isValid());
 }
 
-void AttributeBar::Do(EditCommand) {
+void AttributeBar::Do(EditCommand command) {
     auto* const tree = qobject_cast<SettingsTree*>(tabs_->currentWidget());
+    if (command == EditCommand::Print) return tree->Print();
     const SettingRow& row = tree->Settings().Row(tree->currentIndex());
     auto value = tree == values_ ? Carry(row) : nullptr;
     if (value)

@@ -35,6 +35,11 @@ QString WhyNotOwnCards(const MapFocus& focus) {
     return why.isEmpty() ? WhyNoMap(focus) : why;
 }
 
+QString WhyNotEdit(const MapFocus& focus) {
+    const QString why = WhyNotOneCard(focus);
+    return why.isEmpty() ? WhyNoMap(focus) : why;
+}
+
 template <Side kSide>
 QString WhyNotAdd(const MapFocus& focus) {
     const QString why = WhyNoMap(focus);
@@ -67,6 +72,10 @@ void Add(MapFocus& focus, QWidget* parent) {
 
 void Edit(MapFocus& focus, QWidget* parent) {
     ShowCard(focus, focus.Place(), parent);
+}
+
+void View(MapFocus& focus, QWidget* parent) {
+    ShowCard(focus, focus.Place(), parent, CardUse::Look);
 }
 
 void CopyTo(MapFocus& focus, QWidget* parent) {
@@ -147,7 +156,8 @@ void OpenIt(MapFocus& focus, QWidget* parent) {
 constexpr Command kCommands[] = {
     {"card.addInput", T("Add &input card..."), nullptr, WhyNotAdd<Side::Input>, Add<Side::Input>},
     {"card.addOutput", T("Add &output card..."), nullptr, WhyNotAdd<Side::Output>, Add<Side::Output>},
-    {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotOneCard, Edit, false, Named},
+    {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotEdit, Edit, false, Named},
+    {"card.view", T("Loo&k at..."), "Ctrl+Shift+E", WhyNotOneCard, View, false, Named},
     {"card.queryFile", T("Open &query file"), nullptr, WhyNotQueryFile, OpenQueryFile},
     {"card.convert", T("Con&vert"), nullptr, WhyNotConvert, Convert, false, Named},
     {"card.copyTo", T("&Copy to..."), nullptr, WhyNotOneCard, CopyTo},

@@ -5,6 +5,7 @@
 #include "designer/kit/looks.h"
 #include "designer/kit/theme.h"
 #include "designer/model/debug/breakpoints.h"
+#include "designer/model/debug/run_plan.h"
 #include "designer/model/rows/output_card.h"
 #include "designer/model/settings/workspace.h"
 
@@ -27,15 +28,19 @@ void MarkedRules::paint(QPainter* painter, const QStyleOptionViewItem& option, c
     RuleCells::paint(painter, option, index);
     if (!card_.source) return;
     const QString object = index.data(COutputCardTreeInfo::ObjectNameRole).toString();
-    const bool isBreakpoint = FindBreakpoint(*card_.source, card_.Map(), object) >= 0;
+    const bool takesRule = Obstacle(index.data(COutputCardTreeInfo::ObstacleRole).toInt()) == Obstacle::None;
+    const bool isBreakpoint = takesRule && FindBreakpoint(*card_.source, card_.Map(), object) >= 0;
     const bool isHeld = HeldPlace::Of(*card_.source).Is(card_.Map(), object);
     if (!isBreakpoint && !isHeld) return;
+    // While the debugger is off, no run is held there: the mark stays, but pale.
+    const bool holds = ChosenKind(*card_.source) == RunKind::Debug;
     const QString chosen = CMapEditWorkSpace::GetItsInstance().Options().breakpointColour;
-    if (isBreakpoint && !chosen.isEmpty()) tint(ColourOf(chosen, {}));
+    if (isBreakpoint && holds && !chosen.isEmpty()) tint(ColourOf(chosen, {}));
     if (isHeld) tint(ColourOf(Tone::Warning, option.palette));
     const QRect place(option.rect.left() + kEdge, option.rect.center().y() - measure::kIcon / 2, measure::kIcon,
                       measure::kIcon);
-    Icon(isHeld ? "held" : "breakpoint").paint(painter, place);
+    Icon(isHeld ? "held" : "breakpoint")
+        .paint(painter, place, Qt::AlignCenter, isHeld || holds ? QIcon::Normal : QIcon::Disabled);
 }
 
 }  // namespace weft::designer

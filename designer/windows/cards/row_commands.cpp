@@ -1,6 +1,7 @@
 #include "designer/windows/cards/row_commands.h"
 
 #include <QApplication>
+#include <QDockWidget>
 #include <algorithm>
 
 #include "designer/kit/ask.h"
@@ -9,6 +10,7 @@
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/rule_text.h"
+#include "designer/windows/cards/attribute_bar.h"
 #include "designer/windows/cards/output_card_view.h"
 #include "designer/windows/dialogs/functional_maps.h"
 
@@ -37,8 +39,8 @@ QString WhyNotAdd(const MapFocus& focus) {
 
 QString WhyNotRemove(const MapFocus& focus) {
     if (const QString why = WhyNotEdit(focus); !why.isEmpty()) return why;
-    const bool isOne = RowEdits::IsOccurrence(View()->currentIndex());
-    return isOne ? QString() : Commands::tr("Select an occurrence that was added.");
+    const bool isAny = std::ranges::any_of(View()->selectionModel()->selectedRows(), &RowEdits::IsOccurrence);
+    return isAny ? QString() : Commands::tr("Select an occurrence that was added.");
 }
 
 /// Those of this source that the rule of the current row calls.
@@ -122,20 +124,28 @@ ObjectView* Objects() {
 QString WhyNoObject(const MapFocus&) {
     return Objects() && Objects()->currentIndex().isValid() ? QString() : Commands::tr("Select an object of a card.");
 }
-/// Whose type the person sees: any object of a card.
+QString WhyNoType(const MapFocus& focus) {
+    return focus.Place().object.isEmpty() ? WhyNoObject(focus) : QString();
+}
+/// Of any object of a card that the person sees, also of a comment, which no place names.
 void OpenTypeDesigner(MapFocus& focus, QWidget* parent) {
     const MapPlace& place = focus.Place();
     const StoredSource& source = place.source->Source();
     const auto card = source.Card(place.Map(), *place.side, place.Card());
-    const auto name = ObjectName::Of(place.object);
-    if (!card || !name) return;
+    if (!card) return;
     const QString path = source.TreePath(place.Map(), *card);
     const auto tree = TypeTrees::Instance().Open(path);
-    const ObjectType object = TypeOf(*tree, tree->Find(card->type), *name);
-    Tell(parent, Start(OutsideProgram::TypeTreeDesigner, {path, QString::number(quint16(object.type))}));
+    const auto name = ObjectName::Of(place.object);
+    const TypeId type = name ? TypeOf(*tree, tree->Find(card->type), *name).type : Objects()->UnnamedType();
+    Tell(parent, Start(OutsideProgram::TypeTreeDesigner, {path, QString::number(quint16(type))}));
 }
-QString WhyNoType(const MapFocus& focus) {
-    return focus.Place().object.isEmpty() ? Commands::tr("Select an object of a card.") : QString();
+
+void ShowAttributes(MapFocus&, QWidget* parent) {
+    auto* const attributes = parent->window()->findChild<AttributeBar*>();
+    auto* const dock = attributes ? qobject_cast<QDockWidget*>(attributes->parentWidget()) : nullptr;
+    if (!dock) return;
+    dock->show();
+    dock->raise();
 }
 
 void OpenAll(MapFocus&, QWidget*) {
@@ -154,6 +164,7 @@ constexpr Command kCommands[] = {
     {"row.goToMap", T("&Go to the map that is called"), "Ctrl+G", WhyNotGoToMap, GoToMap},
     {"row.type", T("Open its t&ype"), nullptr, WhyNoType, OpenTypeDesigner},
     {"row.makeMaps", T("Ma&ke called maps..."), nullptr, WhyNotMakeMaps, MakeMaps},
+    {"row.attributes", T("Show a&ttributes"), "Alt+Return", WhyNoObject, ShowAttributes},
     {"row.openAll", T("&Open all below"), "Ctrl+Right", WhyNoObject, OpenAll},
     {"row.closeAll", T("&Close all below"), "Ctrl+Left", WhyNoObject, CloseAll},
 };

@@ -103,7 +103,7 @@ void BreakpointsWnd::GoThere() {
 }
 
 bool BreakpointsWnd::Offers(EditCommand command) const {
-    return command == EditCommand::Delete && Current() >= 0;
+    return command == EditCommand::Delete;  // nobody asks again when a row is selected
 }
 
 void BreakpointsWnd::Do(EditCommand command) {

@@ -3,6 +3,7 @@
 #include "designer/kit/ask.h"
 #include "designer/model/debug/breakpoints.h"
 #include "designer/model/debug/run_plan.h"
+#include "designer/model/rows/rule_table.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
@@ -14,11 +15,19 @@ QString WhyNoBreakpoint(const MapFocus& focus) {
     return isObject ? QString() : Commands::tr("Select an object of an output card.");
 }
 
+/// Runs are held at rules.
+QString WhyNoRule(const MapPlace& place) {
+    COutputCardTreeInfo* const card = CRuleTable::Of(*place.source).Card(place.Card());
+    const auto object = ObjectName::Of(place.object);
+    return card && object ? TextOf(card->WhyNoRule(card->Find(*object))) : QString();
+}
+
 void Toggle(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     CMapEditDoc& source = *place.source;
     const int at = FindBreakpoint(source, place.Map(), place.object);
     if (at >= 0) return RemoveBreakpoints(source, {at});
+    if (const QString why = WhyNoRule(place); !why.isEmpty()) return Say(parent, why, "information");
     if (!Tell(parent, AddBreakpoint(source, place.Map(), place.object, int(source.State().breakpoints.size())))) return;
     if (ChosenKind(source) != RunKind::Debug)
         Say(parent, Commands::tr("A breakpoint is set. Runs are held there while the debugger is on (Ctrl+F9)."),
@@ -37,10 +46,26 @@ bool IsChosen(const MapFocus& focus) {
     return WhyNoKind(focus).isEmpty() && ChosenKind(*focus.Place().source) == kKind;
 }
 
+QString WhatRunsDo(const CMapEditDoc& source) {
+    switch (ChosenKind(source)) {
+        case RunKind::Debug:
+            return source.State().breakpoints.isEmpty()
+                       ? Commands::tr("The debugger is on. Runs are held once there is a breakpoint (F9).")
+                       : Commands::tr("The debugger is on: runs are held at breakpoints.");
+        case RunKind::Profile:
+            return Commands::tr("The profiler is on: runs write a profile.");
+        case RunKind::Plain:
+            break;
+    }
+    return Commands::tr("Debugger and profiler are off.");
+}
+
 /// One switches the other off.
 template <RunKind kKind>
-void Choose(MapFocus& focus, QWidget*) {
-    ChooseKind(*focus.Place().source, IsChosen<kKind>(focus) ? RunKind::Plain : kKind);
+void Choose(MapFocus& focus, QWidget* parent) {
+    CMapEditDoc& source = *focus.Place().source;
+    ChooseKind(source, IsChosen<kKind>(focus) ? RunKind::Plain : kKind);
+    Say(parent, WhatRunsDo(source), "information");
 }
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)

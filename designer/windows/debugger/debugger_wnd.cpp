@@ -9,6 +9,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "designer/kit/one_line.h"
 #include "designer/kit/rule_edit.h"
 #include "designer/kit/theme.h"
 #include "designer/model/debug/rule_rows.h"
@@ -34,8 +35,18 @@ QString ToLine(const ShownValue& value) {
     return text;
 }
 
+/// What things are called never takes the place of what they are.
+class NamedValues : public QTreeWidget {
+  protected:
+    void resizeEvent(QResizeEvent* event) override {
+        QTreeWidget::resizeEvent(event);
+        const int most = viewport()->width() / 2;
+        if (header()->sectionSize(0) > most) header()->resizeSection(0, most);
+    }
+};
+
 QTreeWidget* MakeList(const char* name, const QStringList& heads) {
-    auto* const list = new QTreeWidget;
+    auto* const list = new NamedValues;
     list->setObjectName(name);
     list->setFrameShape(QFrame::NoFrame);
     list->setUniformRowHeights(true);
@@ -47,7 +58,7 @@ QTreeWidget* MakeList(const char* name, const QStringList& heads) {
 
 DebuggerWnd::DebuggerWnd()
     : state_(new QLabel),
-      counts_(new QLabel),
+      counts_(new OneLine(Qt::AlignRight)),
       rules_(MakeList("heldRules", {tr("Map"), tr("Object")})),
       values_(MakeList("heldValues", {tr("Object or function"), tr("Length"), tr("Value")})),
       text_(new RuleEdit) {
@@ -70,10 +81,10 @@ DebuggerWnd::DebuggerWnd()
     auto* const head = new QHBoxLayout;
     head->setContentsMargins(0, 0, measure::kGap, 0);
     head->addWidget(bar);
-    head->addStretch(1);
+    head->addSpacing(2 * measure::kGap);
     head->addWidget(state_);
     head->addSpacing(2 * measure::kGap);
-    head->addWidget(counts_);
+    head->addWidget(counts_, 1);
     counts_->setForegroundRole(QPalette::PlaceholderText);
     state_->setObjectName("runState");
 
@@ -101,8 +112,6 @@ DebuggerWnd::DebuggerWnd()
     text_->setObjectName("heldRule");
     text_->setReadOnly(true);
     text_->setFrameShape(QFrame::NoFrame);
-    text_->setFixedHeight(measure::kField);
-    text_->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     text_->setTabChangesFocus(true);
 
     auto* const rows = new QVBoxLayout(this);
@@ -185,11 +194,21 @@ void DebuggerWnd::ShowHeld(const DebuggedRules& rules, const std::vector<BPStack
     ShowValues(int(stack_.size()) - 1);
 }
 
+/// The values need the room more than a long rule.
+void DebuggerWnd::ShowText(const QString& rule) {
+    constexpr int kMostLines = 2;
+    text_->SetRule(rule);
+    const int lines = int(text_->document()->size().height());
+    const int further = std::clamp(lines, 1, kMostLines) - 1;
+    text_->setFixedHeight(measure::kField + further * text_->fontMetrics().lineSpacing());
+    text_->setVerticalScrollBarPolicy(lines > kMostLines ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
+}
+
 void DebuggerWnd::ShowValues(int at) {
     values_->clear();
     const BPStackEntry* const entry = at >= 0 && at < int(stack_.size()) ? &stack_[size_t(at)] : nullptr;
     const DebuggedRule* const rule = entry ? RuleOf(*entry) : nullptr;
-    text_->SetRule(rule ? rule->text : QString());
+    ShowText(rule ? rule->text : QString());
     if (!rule) return;
     const auto fill = [&](QTreeWidgetItem* row, int place) {
         row->setTextAlignment(Length, Qt::AlignRight | Qt::AlignVCenter);

@@ -161,12 +161,15 @@ SettingsDialog* MakeDialog(const MapPlace& place, Side side, SettingsTask task, 
 
 }  // namespace
 
-void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent) {
+void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent, CardUse use) {
     const Side side = *place.side;
     const QString name = place.Card();
     const std::optional<CCard> stored = place.source->Source().Card(place.Map(), side, name);
     if (!stored) return;
-    const MapPlace card{.source = place.source, .maps = place.maps, .side = side, .cards = {name}};
+    const bool isReadOnly = use == CardUse::Look || place.source->Source().Reference(place.Map()).has_value();
+    // To look at a card and to edit it are two dialogs.
+    const MapPlace card{
+        .source = place.source, .maps = place.maps, .side = side, .cards = {name}, .isOnlyShown = isReadOnly};
     OpenDialogs::Of(focus.Sources()).Show(card, [&] {
         const auto edited = std::make_shared<Edited>();
         edited->card = *stored;
@@ -183,7 +186,7 @@ void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent) {
                                         return CardRows(std::as_const(in), side, Around(at));
                                     },
                                 .store = [edited, &focus](const MapPlace& at) { return StoreCard(focus, at, *edited); },
-                                .isReadOnly = place.source->Source().Reference(place.Map()).has_value()};
+                                .isReadOnly = isReadOnly};
         return MakeDialog(card, side, task, parent, edited);
     });
 }

@@ -12,8 +12,9 @@ namespace weft::designer {
 
 class SettingsDialog;
 
+enum class CardUse { Edit, Look };
 /// Brings the dialog of the card forward, or opens it. Cards of a referenced map can only be looked at.
-void ShowCard(MapFocus&, const MapPlace& card, QWidget* parent);
+void ShowCard(MapFocus&, const MapPlace& card, QWidget* parent, CardUse = CardUse::Edit);
 /// `card`: what is known of it already, for example the type that was dropped.
 void AddNewCard(MapFocus&, const MapPlace& map, Side, const CCard& card, QWidget* parent);
 

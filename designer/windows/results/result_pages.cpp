@@ -98,16 +98,16 @@ Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
 QList<ResultPageKey> PagesOf(const CMapEditDoc& doc, MapNumber map) {
     if (doc.Source().Name(map).isEmpty()) return {};
     QList<ResultPageKey> pages;
-    // Maps that are only called get their data from others.
-    if (IsExecutable(doc.Source(), map))
-        for (const Side side : {Side::Input, Side::Output})
-            for (const QString& card : doc.Source().CardNames(map, side))
-                pages.append({PageKind::CardData, side, card});
     for (const PageRow& row : kPages) {
         // Most runs write none.
         const bool isAny = row.kind != PageKind::XmlLog || QFileInfo::exists(PathOf(doc, map, ResultFile::XmlLog));
         if (isAny) pages.append({row.kind});
     }
+    // Maps that are only called get their data from others.
+    if (IsExecutable(doc.Source(), map))
+        for (const Side side : {Side::Input, Side::Output})
+            for (const QString& card : doc.Source().CardNames(map, side))
+                pages.append({PageKind::CardData, side, card});
     return pages;
 }
 

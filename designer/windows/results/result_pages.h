@@ -1,5 +1,5 @@
-// The pages of a map's results in the order of their tabs: data of its cards, its lists, and what builds and runs have
-// left.
+// The pages of a map's results in the order of their tabs: its lists, what builds and runs have left, and the data of
+// its cards, of which there may be many.
 #pragma once
 
 #include <QIcon>

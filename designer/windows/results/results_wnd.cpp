@@ -1,5 +1,6 @@
 #include "designer/windows/results/results_wnd.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QMenu>
 #include <QShortcut>
@@ -9,6 +10,7 @@
 #include "designer/kit/ask.h"
 #include "designer/kit/record_grid.h"
 #include "designer/kit/work_area.h"
+#include "designer/model/rows/rule_table.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/stored_source.h"
@@ -52,6 +54,11 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
         tabs_->setCurrentIndex((tabs_->currentIndex() + 1) % tabs_->count());
         FocusPage();
     });
+    // Qt gives the keys to what stands first in a page.
+    connect(tabs_, &QTabWidget::currentChanged, this, [this] {
+        const QWidget* const page = tabs_->currentWidget();
+        if (page && page->isAncestorOf(QApplication::focusWidget())) FocusPage();
+    });
     // Commands work on the map whose results the person looks at.
     connect(this, &QMdiSubWindow::aboutToActivate, this, [this] {
         const MapPlace& now = focus_.Place();
@@ -60,8 +67,8 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
     });
     connect(&source, &CMapEditDoc::Changed, this, &ResultsWnd::Follow);
     connect(&source, &CMapEditDoc::FileChanged, this, [this] {
-        while (tabs_->count() > 0) RemovePage(0);
         Refresh();
+        RefreshBuild();
     });
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* closing) {
         if (closing == place_.source) Leave();
@@ -75,10 +82,16 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
         menu.addAction(tr("Open in own &window"), this, &ResultsWnd::TearOff)->setEnabled(CanTearOff());
         menu.exec(tabs_->tabBar()->mapToGlobal(at));
     });
+    // In an open window the person sees which rules are lost.
+    CRuleTable& rules = CRuleTable::Of(source);
+    connect(&rules, &CRuleTable::Lost, this, [this] {
+        if (place_.source->CurrentMap() == place_.Map()) ShowPage(PageKind::Unresolved);
+    });
     Refresh();
-    // What the run has made comes first before the person.
+    // What the run has made comes first before the person, unless there are rules that it did not use.
     const auto output = std::ranges::find(made_, Side::Output, &ResultPageKey::side);
-    if (output != made_.end()) tabs_->setCurrentIndex(int(output - made_.begin()));
+    if (output != made_.end() && UnresolvedRules(source.Source(), map).isEmpty())
+        tabs_->setCurrentIndex(int(output - made_.begin()));
 }
 
 void ResultsWnd::Follow(const SourceChanges& changes) {
@@ -91,11 +104,15 @@ void ResultsWnd::Leave() {
     deleteLater();
 }
 
-/// Within the card area. It is kept with the map source.
+/// Within the card area. It is kept with the map source. At the bottom all results have one place.
 void ResultsWnd::KeepPlace() {
-    if (!place_.source || !isVisible() || isMaximized() || isMinimized()) return;
+    const auto* const area = qobject_cast<WorkArea*>(mdiArea());
+    if (!area || !place_.source || !isVisible() || isMaximized() || isMinimized()) return;
     SourceState state = place_.source->State();
-    state.resultWindows[place_.Map()] = geometry();
+    if (area->IsAtBottom(*this))
+        state.resultWindows.remove(place_.Map());
+    else
+        state.resultWindows[place_.Map()] = geometry();
     place_.source->SetState(state);
 }
 

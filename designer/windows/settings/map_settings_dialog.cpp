@@ -33,7 +33,7 @@ SettingsDialog* MakeDialog(const MapPlace& place, QWidget* parent) {
                                 [edited](const MapPlace& now) {
                                     return SetMapSettings(*now.source, now.Map(), edited->options, edited->runtime);
                                 },
-                            .isReadOnly = edited->reference.has_value() || place.source->IsReadOnly(),
+                            .isReadOnly = edited->reference.has_value(),
                             .name = "map settings",
                             .titleAt = title};
     constexpr int kShareOfNames = 65;

@@ -62,7 +62,7 @@ std::optional<uint32_t> HashOf(Run& run, const Value& value, const TypeForm& key
 }
 
 /// Whether keys of the type are equal to the value when they have its bytes.
-bool IsEqualByBytes(Run& run, const Value& value, uint16_t type) {
+bool IsEqualByBytes(Run& run, const Value& value, TypeId type) {
     const TypeForm& form = run.map.rules->FormOf(type);
     if (value.kind != Value::Kind::Text || form.hasNoneText) return false;
     if (value.type == type) return true;
@@ -71,7 +71,7 @@ bool IsEqualByBytes(Run& run, const Value& value, uint16_t type) {
     if (!form.number)
         return value.charset == form.charset || isIn([](char c) { return static_cast<uint8_t>(c) < 0x80; });
     const char point = form.plainPoint;
-    return value.type != 0 && point != 0 && run.map.rules->FormOf(value.type).plainPoint == point &&
+    return value.type != kNoType && point != 0 && run.map.rules->FormOf(value.type).plainPoint == point &&
            isIn([point](char c) { return (c >= '0' && c <= '9') || c == point; });
 }
 

@@ -9,6 +9,8 @@
 #include <memory>
 #include <vector>
 
+#include "formats/record_ids.h"
+
 namespace weft::engine {
 
 class CardObjects;
@@ -28,7 +30,7 @@ struct PageEntry {
     uint16_t previous = 0;
     uint8_t flags = 0;
     uint8_t level = 0;
-    uint16_t type = 0;
+    TypeId type{};
     uint32_t start = 0;
     uint32_t length = 0;
 };
@@ -72,6 +74,7 @@ struct Page {
     bool pinned = false;  // the page that its card is filling
 
     PageList* Lists() { return reinterpret_cast<PageList*>(bytes); }
+    PageList& ListOf(TypeId type) { return Lists()[static_cast<size_t>(type)]; }
     PageEntry* Entries(const PageLayout& layout) {
         return reinterpret_cast<PageEntry*>(bytes + size_t{8} * layout.lists);
     }

@@ -391,12 +391,12 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
     EXPECT_EQ(inputs->geometry().bottom() + 1, first->y());
     EXPECT_EQ(first->geometry().bottomRight(), first->mdiArea()->viewport()->rect().bottomRight());
     window_.resize(window_.size() - QSize(100, 80));
-    // It stays with its map, and in sight beside the next one.
+    // It stays with its map, also while the next one is in front of it.
     ShowMap("MakeInvoice");
     EXPECT_EQ(windows(), "MakeInvoices");
     Do("map.results");
     EXPECT_EQ(windows(), "MakeInvoices MakeInvoice");
-    EXPECT_NE(window_.findChildren<QMdiSubWindow*>("results").back()->pos(), first->pos());
+    EXPECT_EQ(window_.findChildren<QMdiSubWindow*>("results").back()->geometry(), first->geometry());
 
     // Whoever works in it works on its map.
     const auto place = [&] { return window_.Focus().Place().source->Source().Name(window_.Focus().Place().Map()); };
@@ -407,12 +407,12 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
     // Each comes back to its place, which is kept with the source.
     const QRect there(40, 50, 500, 200);
     first->setGeometry(there);
-    EXPECT_EQ(inputs->geometry(), whole);
     first->close();
     Do("file.save");
     window_.Focus().Sources().Close(window_.Focus().Shown());
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_EQ(windows(), "");
+    EXPECT_EQ(inputs->geometry(), whole);
     window_.Open(folder_.filePath("MakeInvoices.qms"));
     QApplication::processEvents();
     ShowMap("MakeInvoices");

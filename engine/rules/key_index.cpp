@@ -217,6 +217,9 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
 }
 
 void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {
+    // Members with the same key lie all over the card.
+    const bool isFixed = card->IsInput() && !card->source.inBursts && !card->record.usesGetAndSet;
+    if (isFixed && !card->isShared) card->data.LoadWhole(frame.run.settings.mostLoaded);
     const auto make = [&] { return TableOf(frame, call); };
     if (card->isShared) {
         const auto shared =

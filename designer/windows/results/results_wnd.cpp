@@ -107,7 +107,7 @@ void ResultsWnd::Leave() {
 /// Within the card area. It is kept with the map source. At the bottom all results have one place.
 void ResultsWnd::KeepPlace() {
     const auto* const area = qobject_cast<WorkArea*>(mdiArea());
-    if (!area || !place_.source || !isVisible() || isMaximized() || isMinimized()) return;
+    if (!area || !place_.source || !isVisible() || !area->HasPlace(*this)) return;
     SourceState state = place_.source->State();
     if (area->IsAtBottom(*this))
         state.resultWindows.remove(place_.Map());

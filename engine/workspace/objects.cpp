@@ -114,6 +114,7 @@ void CardObjects::DropAfter(ObjectRef last) {
         for (size_t number = keptPages; number < pages_.size(); ++number)
             if (pages_[number]) pool_.Release(pages_[number]);
         pages_.resize(keptPages);
+        wereLoaded_.clear();
         for (auto& pages : typePages_)
             while (!pages.empty() && pages.back() >= keptPages) pages.pop_back();
     }
@@ -168,6 +169,10 @@ void CardObjects::Spill(Page& page) {
 }
 
 Page& CardObjects::Load(uint32_t number) {
+    // Who goes through a card once more needs each page once, and no more memory for it.
+    if (wereLoaded_.size() <= number) wereLoaded_.resize(pages_.size());
+    if (wereLoaded_[number]) pool_.Grow();
+    wereLoaded_[number] = true;
     Page* page = pool_.Take(*this, number);
     pages_[number] = page;
     if (WorkFile().ReadAt(uint64_t{number} * layout_.size, page->bytes, layout_.size) != layout_.size)

@@ -213,6 +213,7 @@ class CardObjects {
     bool fromEarlierRun_ = false;  // the work file was written by another run: its pages are checked when they come
 
     std::vector<Page*> pages_;                       // null: in the work file
+    std::vector<bool> wereLoaded_;                   // from there, by page
     ById<TypeId, std::vector<uint16_t>> typePages_;  // the pages that hold objects of the type
     uint32_t current_ = 0;
     uint16_t next_ = 1;  // next free entry of the current page

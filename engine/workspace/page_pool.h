@@ -84,9 +84,16 @@ class PagePool {
   public:
     static constexpr size_t kNoLimit = SIZE_MAX;
 
-    PagePool(PageLayout layout, size_t limit) : layout_(layout), limit_(limit < 1 ? 1 : limit) {}
+    /// `limit`: pages in memory; they may become `most` when too few.
+    PagePool(PageLayout layout, size_t limit, size_t most = 0)
+        : layout_(layout), limit_(std::max<size_t>(limit, 1)), most_(std::max(limit_, most)) {}
 
     const PageLayout& Layout() const { return layout_; }
+
+    /// A page was wanted again and again: there is room for one more from now on, as far as there may be.
+    void Grow() { limit_ = std::min(limit_ + 1, most_); }
+    /// Somebody will look here and there in all that is read now.
+    void GrowAtOnce() { limit_ = most_; }
 
     /// A page for this owner; its bytes are whatever they were.
     Page* Take(CardObjects& owner, uint32_t number);
@@ -102,6 +109,7 @@ class PagePool {
 
     PageLayout layout_;
     size_t limit_;
+    size_t most_;
     size_t hand_ = 0;
     std::vector<std::unique_ptr<Page>> pages_;
     std::vector<std::unique_ptr<char[]>> slabs_;  // each twice as large as the one before, up to a limit

@@ -213,7 +213,8 @@ void MapAnalysis::CheckForAppliance(uint16_t map, const compiler::CompiledCard& 
     }
     if (FindFolded(TextView(source.lpszTreeName), u".xsd") != std::u16string_view::npos) {
         const Message message = isInput ? Message::InputTree : Message::OutputTree;
-        const auto first = static_cast<size_t>(isInput ? c_.maps[map].record.firstInput : c_.maps[map].record.firstOutput);
+        const auto first =
+            static_cast<size_t>(isInput ? c_.maps[map].record.firstInput : c_.maps[map].record.firstOutput);
         return report({.message = message,
                        .text = FormatTemplate(Text(message), NameOf(map), c_.cards.size() - first),
                        .reason = FormatTemplate(Text("ApplianceTree"), TextView(source.lpszTreeName))});

@@ -58,8 +58,7 @@ std::optional<CardId> CardIndex(const CompiledMap& map, uint32_t number) {
     const MapRecord& own = map.Maps()[0];
     if (number >= 1 && number <= own.inputCount) return own.Inputs()[number - 1];
     const uint32_t output = number - own.inputCount;
-    if (number > own.inputCount && output <= own.outputCount)
-        return own.Outputs()[output - 1];
+    if (number > own.inputCount && output <= own.outputCount) return own.Outputs()[output - 1];
     return std::nullopt;
 }
 

@@ -171,8 +171,7 @@ class RowMapFinder {
         return isSame && (form == CharForm::Byte || form == CharForm::Utf8);
     }
 
-    bool AddItem(MapId number, const OutputType& group, const OutputPart& part, const Rule* rule,
-                 RowMap& map) const {
+    bool AddItem(MapId number, const OutputType& group, const OutputPart& part, const Rule* rule, RowMap& map) const {
         const bool isThere = part.kind == OutputPart::Kind::Rule;
         if (part.type == kNoType || !part.OccursOnce() || (!isThere && part.kind != OutputPart::Kind::Nothing))
             return false;

@@ -155,7 +155,8 @@ bool Debugger::Locate(DebugPosition& position) {
         position.nOutputCard = visits_.back().outputCard;
         position.nRule = visits_.back().number;
     }
-    CopyText(position.szMapName, sizeof position.szMapName, file.MapName(visits_.empty() ? kOwnMap : visits_.back().map));
+    CopyText(position.szMapName, sizeof position.szMapName,
+             file.MapName(visits_.empty() ? kOwnMap : visits_.back().map));
     return true;
 }
 

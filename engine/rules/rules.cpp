@@ -13,7 +13,8 @@ Scope OwnScope(Run& run) {
     Scope scope;
     const MapRecord& map = run.map.file.Maps()[0];
     const auto bind = [&run](std::vector<CardBinding>& cards, IdRange<CardId> numbers) {
-        for (const CardId card : numbers) cards.push_back({.card = run.cards.Has(card) ? run.cards[card].get() : nullptr});
+        for (const CardId card : numbers)
+            cards.push_back({.card = run.cards.Has(card) ? run.cards[card].get() : nullptr});
     };
     bind(scope.inputs, map.Inputs());
     bind(scope.outputs, map.Outputs());

@@ -13,7 +13,8 @@ std::string ResourceOf(const CardSource& source, const LoadedMap& map, CardId in
     std::optional<DatabaseKey> key = TakeDatabaseKey(options);
     const CardRecord& card = map.file.Cards()[index];
     if (!key && card.adapter == CARD_ADAPTER_DATABASE) key = ReadDatabaseKey(map.file.Text(Pool::Texts, card.resource));
-    const std::string text = WriteDatabaseKey({key ? key->entry : RowsOfCard(static_cast<uint16_t>(index)), map.number});
+    const std::string text =
+        WriteDatabaseKey({key ? key->entry : RowsOfCard(static_cast<uint16_t>(index)), map.number});
     return options.empty() ? text : text + ' ' + std::string(options);
 }
 

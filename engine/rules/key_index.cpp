@@ -194,7 +194,8 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
     if (!HasHashes(run, form)) return std::nullopt;
     frame.BeginAround(keyed->steps[0], call.series);
     const Place& whole = frame.At(frame.Step(keyed->steps[0]).parent);
-    if (!whole.object || !frame.state.IsLasting(whole.card)) return std::nullopt;
+    // A card that is still being read or built may lose objects again.
+    if (!whole.object || !whole.card->root || !frame.state.IsLasting(whole.card)) return std::nullopt;
 
     KeyIndex& index = frame.state.indexes[call.site];
     if (index.card != whole.card || index.whole_ != whole.object) {

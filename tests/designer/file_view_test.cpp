@@ -267,6 +267,11 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     ASSERT_FALSE(WriteFileSafely(folder_.filePath("invoices.txt").toStdString(), "other"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
 
+    // A click on a tab gives the keys to what is read.
+    invoices->setFocus();
+    EXPECT_TRUE(Page("OrdersIn")->hasFocus());
+    Page("InvoicesOut");
+
     // The person chooses how.
     auto* const page = invoices->parentWidget();
     auto* const as = page->findChild<QComboBox*>("shownAs");
@@ -386,12 +391,12 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
     EXPECT_EQ(inputs->geometry().bottom() + 1, first->y());
     EXPECT_EQ(first->geometry().bottomRight(), first->mdiArea()->viewport()->rect().bottomRight());
     window_.resize(window_.size() - QSize(100, 80));
-    // It stays with its map, and in sight beside the next one.
+    // It stays with its map, also while the next one is in front of it.
     ShowMap("MakeInvoice");
     EXPECT_EQ(windows(), "MakeInvoices");
     Do("map.results");
     EXPECT_EQ(windows(), "MakeInvoices MakeInvoice");
-    EXPECT_NE(window_.findChildren<QMdiSubWindow*>("results").back()->pos(), first->pos());
+    EXPECT_EQ(window_.findChildren<QMdiSubWindow*>("results").back()->geometry(), first->geometry());
 
     // Whoever works in it works on its map.
     const auto place = [&] { return window_.Focus().Place().source->Source().Name(window_.Focus().Place().Map()); };
@@ -402,12 +407,12 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
     // Each comes back to its place, which is kept with the source.
     const QRect there(40, 50, 500, 200);
     first->setGeometry(there);
-    EXPECT_EQ(inputs->geometry(), whole);
     first->close();
     Do("file.save");
     window_.Focus().Sources().Close(window_.Focus().Shown());
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_EQ(windows(), "");
+    EXPECT_EQ(inputs->geometry(), whole);
     window_.Open(folder_.filePath("MakeInvoices.qms"));
     QApplication::processEvents();
     ShowMap("MakeInvoices");
@@ -482,12 +487,16 @@ TEST_F(ResultsTest, ComeAfterARunWhenThePersonWantsThem) {
     auto* const results = window_.findChild<QTabWidget*>("results");
     auto* const wish = window_.findChild<QCheckBox*>("resultsAfterRuns");
     wish->setChecked(true);
-    results->parentWidget()->close();
+    results->currentWidget()->setFocus();
+    Press(Qt::Key_F4, Qt::ControlModifier);
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_FALSE(window_.findChild<QTabWidget*>("results"));
     Do("map.run");
     EXPECT_TRUE(QTest::qWaitFor([&] { return window_.findChild<QTabWidget*>("results"); }, 20'000));
     window_.findChild<QCheckBox*>("resultsAfterRuns")->setChecked(false);
+    EXPECT_TRUE(QApplication::focusWidget());
+    Press(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_FALSE(window_.Focus().Shown()) << "the key is that of the map source";
 }
 
 }  // namespace

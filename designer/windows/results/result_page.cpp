@@ -156,7 +156,7 @@ QString ResultPage::HeadOf(const Seen& now, const QString& whyNoXml) const {
     const QLocale locale;
     const QString time =
         locale.toString(QDateTime::fromMSecsSinceEpoch(now.modified / kNanoseconds), "yyyy-MM-dd HH:mm:ss");
-    QStringList parts{now.path, time, locale.formattedDataSize(qint64(now.size))};
+    QStringList parts{now.path, time, locale.formattedDataSize(qint64(now.size), 2, QLocale::DataSizeSIFormat)};
     if (!now.whyOld.isEmpty()) parts.append(now.whyOld);
     if (!whyNoXml.isEmpty()) parts.append(whyNoXml);
     return parts.join("    ");

@@ -19,6 +19,7 @@
 #include "designer/kit/rule_edit.h"
 #include "designer/kit/theme.h"
 #include "designer/model/debug/result_files.h"
+#include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
@@ -465,6 +466,13 @@ TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
     Do("map.build");
     auto* const findings = window_.findChild<QTreeWidget*>("findings");
     ASSERT_TRUE(findings && findings->isVisible());
+    DesignerOptions options;
+    options.results[int(ResultWindow::BuildErrors)].font = "DejaVu Serif, 14";
+    for (const int size : {14, QApplication::font().pointSize()}) {
+        ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions(options));
+        EXPECT_EQ(findings->font().pointSize(), size);
+        options = {};
+    }
     ASSERT_GT(findings->topLevelItemCount(), 0);
     QTreeWidgetItem* const first = findings->topLevelItem(0);
     EXPECT_EQ(first->text(1), "MakeInvoice");

@@ -9,6 +9,7 @@
 #include <QMessageBox>
 #include <QScrollBar>
 #include <QTabWidget>
+#include <QTextDocument>
 #include <QTreeWidget>
 #include <random>
 
@@ -16,6 +17,7 @@
 #include "designer/kit/file_view/hex_edit_view.h"
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/file_view/text_rows.h"
+#include "designer/kit/plain_tip.h"
 #include "designer/kit/rule_edit.h"
 #include "designer/kit/theme.h"
 #include "designer/model/debug/result_files.h"
@@ -327,6 +329,17 @@ TEST_F(FileViewTest, ReadsXmlAsFarAsItIsLookedAt) {
     XmlTree endless(Write("<a>" + std::string(40'000'000, 'x') + "</a>"));
     endless.ReadMore(1000);
     EXPECT_TRUE(endless.Error().contains("too long"));
+}
+
+TEST(PlainTips, ShowTagsAsTheyAre) {
+    for (const QString text : {"=\"<b>\" + Name", "a < b\nc & d", "<img src=\"/etc/x\">"}) {
+        QTextDocument shown;
+        if (const QString tip = PlainTip(text); Qt::mightBeRichText(tip))
+            shown.setHtml(tip);
+        else
+            shown.setPlainText(tip);
+        EXPECT_EQ(shown.toPlainText(), text);
+    }
 }
 
 TEST_F(ResultsTest, TearPagesOffAndTakeThemBack) {

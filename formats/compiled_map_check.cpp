@@ -85,25 +85,26 @@ void CompiledMapCheck::CheckTypes() {
 
 /// Parents, siblings and subtypes: all walks over them must end.
 void CompiledMapCheck::CheckFamily() {
-    const std::vector<TypeRecord>& types = map_.types_;
+    const ById<TypeId, TypeRecord>& types = map_.types_;
     for (size_t i = 0; i < types.size(); ++i) {
         const TypeRecord& type = types[i];
         At("type", i);
-        for (uint16_t relative :
+        for (const TypeId relative :
              {type.parent, type.previousSibling, type.nextSibling, type.firstSubtype, type.lastSubtype}) {
             RequireType(relative, "a relative that does not exist");
         }
         Require(type.nextOfName <= types.size(), "a wrong chain of names");
-        Require(type.firstSubtype == 0 || types[type.firstSubtype].parent == i, "a subtype with another parent");
-        Require(type.nextSibling == 0 || types[type.nextSibling].parent == type.parent,
+        Require(type.firstSubtype == kNoType || types[type.firstSubtype].parent == TypeId(i),
+                "a subtype with another parent");
+        Require(type.nextSibling == kNoType || types[type.nextSibling].parent == type.parent,
                 "a sibling with another parent");
     }
 
     At("map", 0);
-    const auto follow = [&types](uint16_t TypeRecord::*link) {
+    const auto follow = [&types](TypeId TypeRecord::*link) {
         return ChainsEnd(types.size(), [&types, link](size_t i) {
-            const uint16_t next = types[i].*link;
-            return next == 0 ? types.size() : next;
+            const TypeId next = types[i].*link;
+            return next == kNoType ? types.size() : static_cast<size_t>(next);
         });
     };
     Require(follow(&TypeRecord::parent), "types that are their own ancestors");
@@ -199,16 +200,16 @@ void CompiledMapCheck::CheckMaps() {
         const MapRecord& map = map_.maps_[i];
         At("map", i);
         RequireEntry(Pool::MapNames, map.name, "a wrong name");
-        Require(size_t{map.firstInput} + map.inputCount <= map_.cards_.size(), "too many inputs");
-        Require(size_t{map.firstOutput} + map.outputCount <= map_.cards_.size(), "too many outputs");
+        Require(map_.cards_.HasAll(map.Inputs()), "too many inputs");
+        Require(map_.cards_.HasAll(map.Outputs()), "too many outputs");
     }
 
     const MapRecord& own = map_.maps_[0];
     At("map", 0);
-    for (size_t i = own.firstInput; i < size_t{own.firstInput} + own.inputCount; ++i)
-        Require(i < map_.header_.ownCardCount && map_.cards_[i].IsInput(), "an input that is none");
-    for (size_t i = own.firstOutput; i < size_t{own.firstOutput} + own.outputCount; ++i)
-        Require(i < map_.header_.ownCardCount && !map_.cards_[i].IsInput(), "an output that is none");
+    for (const CardId card : own.Inputs())
+        Require(map_.OwnCards().Has(card) && map_.cards_[card].IsInput(), "an input that is none");
+    for (const CardId card : own.Outputs())
+        Require(map_.OwnCards().Has(card) && !map_.cards_[card].IsInput(), "an output that is none");
 }
 
 void CompiledMapCheck::CheckAudits() {

@@ -168,9 +168,9 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
         compiler::CompiledCard& added = compiler::AddCard(c_, map, card, isInput);
         if (runtime_ != kNoAppliance) CheckForAppliance(map, added, card);
         if (isInput && !card.bIntegralMode && card.dwFetchUnit == 1)
-            singles_.insert(static_cast<uint16_t>(c_.cards.size() - 1));
+            singles_.insert(static_cast<CardId>(c_.cards.size() - 1));
         if (DescribeType(c_, added.record.type).kind != OperandClass::Category) return;
-        added.record.type = 0;
+        added.record.type = kNoType;
         report(Message::CardOfCategory, FormatTemplate(Text(Message::CardOfCategory), NameOf(map), name),
                FormatTemplate(Text("Category"), TextView(card.lpszTypeName)));
     } catch (const CompileError& error) {
@@ -188,9 +188,9 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
             case kCompileNoInputType:
             case kCompileNoOutputType:
                 return report(Message::BadCard, FormatTemplate(Text(Message::BadCard), NameOf(map), name),
-                              WhyNoType(static_cast<uint16_t>(c_.cards.size() - 1), card));
+                              WhyNoType(static_cast<CardId>(c_.cards.size() - 1), card));
             default:
-                c_.cards.back().record.type = 0;
+                c_.cards.back().record.type = kNoType;
                 return report(
                     Message::Compiler,
                     Text(std::to_string(uint16_t(Message::Compiler) + error.status)) + u"\r\n\t" + error.object,
@@ -213,7 +213,8 @@ void MapAnalysis::CheckForAppliance(uint16_t map, const compiler::CompiledCard& 
     }
     if (FindFolded(TextView(source.lpszTreeName), u".xsd") != std::u16string_view::npos) {
         const Message message = isInput ? Message::InputTree : Message::OutputTree;
-        const size_t first = isInput ? c_.maps[map].record.firstInput : c_.maps[map].record.firstOutput;
+        const auto first =
+            static_cast<size_t>(isInput ? c_.maps[map].record.firstInput : c_.maps[map].record.firstOutput);
         return report({.message = message,
                        .text = FormatTemplate(Text(message), NameOf(map), c_.cards.size() - first),
                        .reason = FormatTemplate(Text("ApplianceTree"), TextView(source.lpszTreeName))});
@@ -245,7 +246,7 @@ std::u16string MapAnalysis::WhyNoTree(const SourceCardEx& card) const {
     return FormatTemplate(Text("NoTree"), TextView(card.lpszTreeName), TextView(message));
 }
 
-std::u16string MapAnalysis::WhyNoType(uint16_t card, const SourceCardEx& source) const {
+std::u16string MapAnalysis::WhyNoType(CardId card, const SourceCardEx& source) const {
     const std::string name = ToUtf8(TextView(source.lpszTypeName));
     const compiler::SourceTree* tree = c_.cards[card].tree;
     std::vector<std::string> types;
@@ -291,7 +292,7 @@ void MapAnalysis::CheckMap(uint16_t map) {
             const auto next = std::ranges::find_if(deepest->children, [&](const auto& child) {
                 const ObjectStep& step = reference.steps[i];
                 const unsigned wanted = step.pick == Pick::First ? 1 : step.occurrence;
-                return child->type == step.number && (wanted == 0 || child->occurrence == wanted);
+                return child->type == step.Type() && (wanted == 0 || child->occurrence == wanted);
             });
             if (next == deepest->children.end()) break;
             deepest = next->get();
@@ -303,7 +304,7 @@ void MapAnalysis::CheckMap(uint16_t map) {
 }
 
 void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const std::u16string& text) {
-    const std::optional<uint16_t> card = FindCard(c_, map, ToUtf8(LastName(object)));
+    const std::optional<CardId> card = FindCard(c_, map, ToUtf8(LastName(object)));
     if (!IsSound(card)) return;
     std::vector<Finding> found;
     const Reporter report = [&found](Finding finding) { found.push_back(std::move(finding)); };
@@ -319,7 +320,7 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
                 .passage = rule.Fault(),
                 .reason = WhyNotValid(map, text, rule)});
     } else if (target || c_.maps[map].record.outputCount != 0) {
-        const uint16_t ownCard = target ? target->card : card.value_or(c_.maps[map].record.firstOutput);
+        const CardId ownCard = target ? target->card : card.value_or(c_.maps[map].record.firstOutput);
         const ObjectNode* const node = target ? target->node : &c_.cards[ownCard].objects;
         if (IsSound(ownCard)) CheckValue({map, ownCard, node}, target.has_value(), object, text, rule, report);
     }
@@ -395,8 +396,8 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
 void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject, const std::u16string& object,
                              const std::u16string& text, const RuleText& rule, const Reporter& report) {
     const uint16_t map = target.map;
-    const std::function<std::optional<uint16_t>(const std::u16string&)> outputOf =
-        [&](const std::u16string& name) -> std::optional<uint16_t> {
+    const std::function<std::optional<TypeId>(const std::u16string&)> outputOf =
+        [&](const std::u16string& name) -> std::optional<TypeId> {
         const std::optional<uint16_t> called = FindMap(map, name);
         if (!called || c_.maps[*called].record.outputCount == 0) return std::nullopt;
         return c_.cards[c_.maps[*called].record.firstOutput].record.type;
@@ -459,7 +460,7 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
             lostRules_.push_back({std::nullopt, ToUtf8(object.substr(0, object.find_first_of(u":<[")))});
             reason = WhyUnknownCard(c_, map, error.unknown->name, true);
         } else {
-            const uint16_t within = *error.unknown->within;
+            const TypeId within = *error.unknown->within;
             reason = WhyUnknownPart(c_, within, Around(object, error.unknown->name), error.unknown->name);
             lostRules_.push_back({within, ToUtf8(error.unknown->name)});
         }
@@ -540,7 +541,7 @@ std::u16string MapAnalysis::WhyNotPlaced(const ObjectNode& node) const {
 
 bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
     enum class Wanted : uint8_t { Object, Partitioned, Partition } wanted = Wanted::Object;
-    uint16_t partitioned = 0;
+    TypeId partitioned{};
     const uint16_t map = rule.target.map;
     for (RuleReader in(rule.text.Value()); const auto record = in.Next();) {
         if (record->Is(Opcode::PartitionOp)) wanted = Wanted::Partitioned;
@@ -551,9 +552,9 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
             if (wanted == Wanted::Partition) {
                 wanted = Wanted::Object;
                 for (const PathPart& part : path) {
-                    const uint16_t around = partitioned;
+                    const TypeId around = partitioned;
                     partitioned = compiler::FindSubtype(c_, around, ToUtf8(part.name));
-                    if (partitioned == 0)
+                    if (partitioned == kNoType)
                         throw CompileError{kCompileBadReference, {}, compiler::UnknownName{part.name, around}};
                 }
                 continue;
@@ -562,7 +563,7 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
             const std::vector<ObjectStep> steps = compiler::ResolveReference(c_, rule.target, path);
             if (wanted == Wanted::Partitioned) {
                 wanted = Wanted::Partition;
-                partitioned = steps.size() > 1 ? steps.back().number : c_.cards[steps.front().number].record.type;
+                partitioned = TypeReached(c_, steps);
             }
             CheckOwnReference(rule, path, steps);
         } catch (const CompileError& error) {
@@ -589,7 +590,7 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
 /// Outputs are built card by card, and each from its first object to its last.
 void MapAnalysis::CheckOwnReference(const CheckedRule& rule, const std::vector<PathPart>& path,
                                     const std::vector<ObjectStep>& steps) {
-    const uint16_t card = steps.front().number;
+    const CardId card = steps.front().Card();
     const bool isFree = std::ranges::any_of(
         path, [](const PathPart& part) { return part.name.starts_with(u'$') || part.relation == Opcode::InOp; });
     if (isFree || c_.cards[card].record.IsInput() || card < rule.target.card) return;
@@ -610,9 +611,9 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
     constexpr std::string_view kNil =
         "xsi#nil";  // an element of a schema has content unless a rule says that it is nil
     const MapRecord& record = c_.maps[map].record;
-    for (size_t i = 0; i < record.outputCount; ++i) {
-        const compiler::CompiledCard& card = c_.cards[record.firstOutput + i];
-        if (card.record.type == 0) continue;
+    for (const CardId number : record.Outputs()) {
+        const compiler::CompiledCard& card = c_.cards[number];
+        if (card.record.type == kNoType) continue;
         const auto report = [&](const ObjectNode& node) {
             std::u16string object;
             for (const ObjectNode* at = &node; at->parent; at = at->parent) {
@@ -679,7 +680,7 @@ void MapAnalysis::CheckCall(const Call& call) {
                FormatTemplate(Text("Outputs"), call.map, called.outputCount));
     if (call.arguments.size() != called.inputCount) {
         std::vector<std::string> cards;
-        for (size_t i = 0; i < called.inputCount; ++i) cards.push_back(ToUtf8(c_.cards[called.firstInput + i].name));
+        for (const CardId card : called.Inputs()) cards.push_back(ToUtf8(c_.cards[card].name));
         report(Message::ArgumentCount,
                FormatTemplate(Text(Message::ArgumentCount), NameOf(call.caller), call.object, call.map,
                               call.arguments.size(), called.inputCount),
@@ -689,18 +690,20 @@ void MapAnalysis::CheckCall(const Call& call) {
 }
 
 void MapAnalysis::CheckArgument(const Call& call, size_t index) {
-    const compiler::CompiledCard& card = c_.cards[c_.maps[call.called].record.firstInput + index];
+    const compiler::CompiledCard& card = c_.cards[c_.maps[call.called].record.Inputs()[index]];
     const MapCall::Argument& argument = call.arguments[index];
     const ObjectDescriptor &given = argument.type, wanted = DescribeType(c_, card.record.type);
-    if (card.record.type == 0 || given.kind == OperandClass::Unknown || given.kind == OperandClass::Nothing) return;
+    if (card.record.type == kNoType || given.kind == OperandClass::Unknown || given.kind == OperandClass::Nothing)
+        return;
     const bool isSameItem =
         given.itemFormat == wanted.itemFormat ? given.Kind() == wanted.Kind() : given.itemKind == wanted.itemKind;
-    const bool isSameGroup = given.type == 0 || given.type == wanted.type;
+    const bool isSameGroup = given.type == kNoType || given.type == wanted.type;
     if (given.kind == wanted.kind && (given.IsItem() ? isSameItem : isSameGroup)) return;
     const Message message = wanted.IsGroup() ? Message::WrongGroup : Message::WrongItem;
     std::u16string reason =
         FormatTemplate(Text("CallArgument"), argument.text, Tell(c_, given), card.name, call.map, Tell(c_, wanted));
-    const std::string way = given.IsGroup() && given.type != 0 ? WayTo(c_, given.type, c_.types[wanted.type].name) : "";
+    const std::string way =
+        given.IsGroup() && given.type != kNoType ? WayTo(c_, given.type, c_.types[wanted.type].name) : "";
     if (!way.empty()) reason += u' ' + FormatTemplate(Text("WriteWay"), way + ToUtf8(argument.text));
     Report(call.caller,
            {.message = message,
@@ -770,7 +773,7 @@ void MapAnalysis::CheckAudits() {
         Owned<SourceAuditEx> audit;
         if (!GetAuditEx(place.source->handle, place.number, i, &audit)) continue;
         const std::u16string setting(TextView(audit.lpszType));
-        const std::optional<uint16_t> card = FindCard(c_, 0, ToUtf8(LastName(setting)));
+        const std::optional<CardId> card = FindCard(c_, 0, ToUtf8(LastName(setting)));
         if (!IsSound(card)) continue;
         const compiler::CompiledCard* found = card ? &c_.cards[*card] : nullptr;
         const bool isValid =

@@ -184,10 +184,9 @@ void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& 
     breakpoints_->ForgetMisfits();
     stop_->setVisible(plan.kind != RunKind::Debug);  // the debugger has one of its own
     Say(window_, tr("%1 is running.").arg(what), "run");
-    if (plan.kind == RunKind::Debug) {
-        debugger_->ShowRunning(tr("Debugging Map"));
-        ShowDebugger(true);
-    }
+    const bool isDebugged = plan.kind == RunKind::Debug;
+    debugger_->ShowRunning(isDebugged ? tr("Debugging Map") : tr("Executing Map"));  // its keys stop any run
+    if (isDebugged) ShowDebugger(true);
     connect(run_, &MapRun::Progress, this, [this](const MAPSTATUS& now) {
         debugger_->ShowStatus(now);
         Say(window_,
@@ -319,7 +318,8 @@ void RunControl::End() {
     } else if (!failures_.isEmpty()) {
         LongWork::WhenFree(window_, [=, this, failures = failures_] { Tell(window_, Refused(failures.join("\n\n"))); });
     }
-    ShowResultsAfterRun(focus_, window_, place_);
+    // A build may use the libraries that pages are made with.
+    LongWork::WhenFree(this, [this, ran = place_] { ShowResultsAfterRun(focus_, window_, ran); });
 }
 
 /// Below the cards, and as high as it needs to be while it is there.

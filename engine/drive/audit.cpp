@@ -109,7 +109,7 @@ class AuditWriter {
         std::deque<OutputAsInput> outputs;
         RunCode code = kMapCompleted;
         for (uint16_t i = 0; i < map.outputCount; ++i) {
-            const uint16_t index = map.firstOutput + i;
+            const CardId index = map.Outputs()[i];
             if (!IsAudited(index)) continue;
             code = static_cast<RunCode>(Graver(code, Read(outputs.emplace_back(*run_.cards[index]).card)));
         }
@@ -117,7 +117,7 @@ class AuditWriter {
 
         Put("\r\n<DataLog>");
         for (uint16_t i = 0; i < map.inputCount; ++i) {
-            const uint16_t index = map.firstInput + i;
+            const CardId index = map.Inputs()[i];
             if (run_.cards[index] && IsAudited(index)) WriteCard(*run_.cards[index], "input");
         }
         for (const OutputAsInput& output : outputs) WriteCard(output.card, "output");
@@ -129,18 +129,18 @@ class AuditWriter {
         if (!run_.environment.Write(run_.settings.auditFile, text)) throw WriteFailed();
     }
 
-    std::vector<AuditPath> PathsOf(uint16_t card, std::vector<const AuditRecord*>& records) const {
+    std::vector<AuditPath> PathsOf(CardId card, std::vector<const AuditRecord*>& records) const {
         std::vector<AuditPath> paths;
         for (const AuditRecord& audit : file_.Audits()) {
             AuditPath path = file_.PathOf(audit);
-            if (path.steps.empty() || path.steps[0].number != card) continue;
+            if (path.steps.empty() || path.steps[0].Card() != card) continue;
             path.steps.erase(path.steps.begin());
             paths.push_back(std::move(path));
             records.push_back(&audit);
         }
         return paths;
     }
-    bool IsAudited(uint16_t card) const {
+    bool IsAudited(CardId card) const {
         std::vector<const AuditRecord*> records;
         return !PathsOf(card, records).empty();
     }
@@ -189,14 +189,14 @@ class AuditWriter {
             return;
         }
         const ObjectStep& step = path_->steps[depth];
-        const uint16_t around = depth == 0 ? card.record.type : path_->steps[depth - 1].number;
+        const TypeId around = depth == 0 ? card.record.type : path_->steps[depth - 1].Type();
         const bool isComponent = std::ranges::any_of(file_.ComponentsOf(file_.Types()[around]),
-                                                     [&step](const auto& one) { return one.type == step.number; });
+                                                     [&step](const auto& one) { return one.type == step.Type(); });
         CardObjects& objects = card.objects;
         const int level = (whole ? objects.Get(whole).level : kCardLevel) + 1;
         uint32_t occurrence = 0;
         ObjectRef last;
-        for (ObjectRef part = whole ? objects.FirstInside(whole, step.number) : objects.First(step.number); part;
+        for (ObjectRef part = whole ? objects.FirstInside(whole, step.Type()) : objects.First(step.Type()); part;
              part = whole ? objects.NextInside(whole, part) : objects.Next(part)) {
             if (isComponent && objects.Get(part).level != level) continue;
             last = part;
@@ -255,7 +255,7 @@ class AuditWriter {
     }
 
     void WriteCount(Card& card) {
-        const uint16_t type = path_->steps.empty() ? card.record.type : path_->steps.back().number;
+        const TypeId type = path_->steps.empty() ? card.record.type : path_->steps.back().Type();
         std::string line = std::string(kIndent) + "<count ";
         AppendAttribute(line, 0, "total", std::to_string(index_));
         AppendAttribute(line, kLevelColumn, "level", std::to_string(level_));
@@ -272,7 +272,7 @@ class AuditWriter {
                static_cast<char>('0' + number % 10);
     }
 
-    std::string NameOf(uint16_t type) const { return file_.TypePath(type, "&lt;&gt;"); }
+    std::string NameOf(TypeId type) const { return file_.TypePath(type, "&lt;&gt;"); }
 
     void AppendData(std::string& line, Card& card, ObjectRef ref, const Object& object) {
         const TypeRecord& type = file_.Types()[object.type];

@@ -42,7 +42,7 @@ class LoadedMap {
     std::shared_ptr<const RulePlan> rules;
     std::shared_ptr<const OutputTypes> outputTypes;
     std::shared_ptr<const OutputPlan> output;
-    std::vector<RowUse> rows;  ///< by type; empty in tests without an output plan
+    ById<TypeId, RowUse> rows;  ///< empty in tests without an output plan
 
     /// Asks every stage for its plan, in the order above. A stage's own test may set only the plans that it needs.
     void MakePlans();
@@ -53,8 +53,8 @@ class LoadedMap {
     uint32_t number = 0;  ///< names the map in DatabaseKey; 0 for a map that nobody looks up
     /// A run has found that work files can be written.
     std::shared_ptr<std::atomic<bool>> hasWorkFolder = std::make_shared<std::atomic<bool>>(false);
-    RunSettings settings;             ///< for runs that bring none
-    std::vector<CardSource> sources;  ///< of the compiled map's own cards, inputs first
+    RunSettings settings;              ///< for runs that bring none
+    ById<CardId, CardSource> sources;  ///< of the compiled map's own cards, inputs first
     std::vector<BreakpointRecord> breakpoints;
 
     uint16_t InputCount() const { return file.Maps().empty() ? 0 : file.Maps()[0].inputCount; }
@@ -70,7 +70,7 @@ std::shared_ptr<const InputPlan> PlanInput(const LoadedMap& map);
 std::shared_ptr<const RulePlan> PlanRules(const LoadedMap& map);
 std::shared_ptr<const OutputTypes> PlanOutputTypes(const LoadedMap& map);
 std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap& map);
-std::vector<RowUse> FindRows(const LoadedMap& map);
+ById<TypeId, RowUse> FindRows(const LoadedMap& map);
 
 inline void LoadedMap::MakePlans() {
     input = PlanInput(*this);

@@ -34,7 +34,7 @@ struct OutputType;
 
 /// What a map that makes rows is called with.
 struct RowArgument {
-    uint16_t type = 0;
+    TypeId type{};
     enum class Kind : uint8_t {
         Other,  ///< a computed value perhaps, which rules take as it is
         Row,    ///< fields are cut out of its data
@@ -56,6 +56,7 @@ struct RowItem {
     bool searches = false;         ///< the rule goes through objects: it sees the call as all rules do
     std::vector<uint16_t> fields;  ///< by the rule's steps: see RowFields
     FieldProgram program;
+    DigitWriter number;  ///< for what a rule that searches has calculated
     bool isRequired = false;
     bool staysEmpty = false;  ///< its delimiter stays when it is missing and something follows
     bool mayMiss = false;     ///< no more than that is to do when it is missing
@@ -84,15 +85,15 @@ class RowPlan {
     RowPlan(const LoadedMap& map, const OutputPlan& output);
 
     /// Null for a map that does anything else.
-    const RowMap* Find(uint16_t map) const { return maps_[map].type ? &maps_[map] : nullptr; }
+    const RowMap* Find(MapId map) const { return maps_[map].type ? &maps_[map] : nullptr; }
     /// What makes rows of `type` out of such of the type `copied`. Null when no rule does, or not all that they hold is
     /// plain.
-    const RowMap* FindCopy(uint16_t copied, uint16_t type) const;
+    const RowMap* FindCopy(TypeId copied, TypeId type) const;
     /// What the rule of an object of `type` calls, or how it copies.
-    const RowMap* Find(const Rule& rule, uint16_t type) const;
+    const RowMap* Find(const Rule& rule, TypeId type) const;
     size_t Count() const { return count_; }
     /// Of input cards, by type.
-    const std::vector<RowUse>& Uses() const { return uses_; }
+    const ById<TypeId, RowUse>& Uses() const { return uses_; }
 
   private:
     struct Copy {
@@ -100,10 +101,10 @@ class RowPlan {
         RowMap map;
     };
 
-    std::vector<RowMap> maps_;
-    std::map<std::pair<uint16_t, uint16_t>, std::unique_ptr<const Copy>> copies_;  ///< by both types
+    ById<MapId, RowMap> maps_;
+    std::map<std::pair<TypeId, TypeId>, std::unique_ptr<const Copy>> copies_;  ///< by both types
     size_t count_ = 0;
-    std::vector<RowUse> uses_;
+    ById<TypeId, RowUse> uses_;
 };
 
 }  // namespace weft::engine

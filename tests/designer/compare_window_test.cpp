@@ -3,6 +3,7 @@
 
 #include <QFile>
 #include <QLabel>
+#include <QMenuBar>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTabBar>
@@ -73,7 +74,12 @@ TEST_F(CompareWindowTest, F8ShowsEachDifferenceWithoutAFurtherClick) {
     EXPECT_EQ(Line(), "InvoiceOut differs in: rules.");
     EXPECT_EQ(Text("leftText"), "=Price:OrderIn");
     EXPECT_EQ(Text("rightText"), "=Quantity:OrderIn * Price:OrderIn");
-    EXPECT_EQ(compared_->findChild<QPlainTextEdit*>("rightText")->textCursor().position(), 1) << "the difference";
+    auto* const right = compared_->findChild<QPlainTextEdit*>("rightText");
+    EXPECT_EQ(right->textCursor().position(), 1) << "the difference";
+    right->setFocus();
+    window_.menuBar()->setFocus(Qt::MenuBarFocusReason);
+    EXPECT_TRUE(window_.findChild<QAction*>("edit.copy")->isEnabled()) << "chosen by keys";
+    right->setFocus();
     Press(Qt::Key_F8);
     EXPECT_EQ(Line(), "Only " + folder_.filePath("MakeInvoices.qms") + " has VatOf.");
     EXPECT_FALSE(View("rightMaps").selectionModel()->hasSelection());

@@ -498,7 +498,10 @@ TEST_F(DebuggingPerson, LeavesARunBehindThatHearsNobody) {
         Do("map.run");
         EXPECT_EQ(said(), "MakeInvoices is still running.");
         QTest::qWait(tries * kStep);
-        stop->click();
+        if (tries % 2 == 0)
+            stop->click();
+        else
+            Press(Qt::Key_F5, Qt::ShiftModifier);
         ASSERT_TRUE(QTest::qWaitFor([&] { return stop->isHidden(); }, kPatience));
     }
     ASSERT_TRUE(said().contains("still waits")) << said().toStdString();

@@ -13,8 +13,8 @@
 
 namespace weft::test {
 
-inline constexpr uint16_t kFileType = 1;
-inline constexpr uint16_t kLineType = 2;
+inline constexpr TypeId kFileType{1};
+inline constexpr TypeId kLineType{2};
 
 /// Two input cards "in" and "more" and an output card "out", each with a file of its name.
 inline MapBuilder LineMap() {
@@ -36,7 +36,7 @@ inline MapBuilder LineMap() {
     more.resource = map.Add(Pool::Texts, "more");
     map.cards = {in, more, out};
     map.maps[0].inputCount = 2;
-    map.maps[0].firstOutput = 2;
+    map.maps[0].firstOutput = CardId{2};
     map.header.ownCardCount = 3;
     return map;
 }
@@ -44,7 +44,7 @@ inline MapBuilder LineMap() {
 /// Audits the lines of a card: all of them with their data, and how many there are.
 inline void AuditLines(MapBuilder& map, uint16_t card) {
     std::vector<uint8_t> path;
-    for (const uint16_t word : {uint16_t{2}, card, kLineType}) AppendLe(path, word);
+    for (const uint16_t word : {uint16_t{2}, card, static_cast<uint16_t>(kLineType)}) AppendLe(path, word);
     const auto id = static_cast<uint16_t>(map.Add(Pool::AuditPaths, path) - 1);
     AuditRecord audit;
     audit.path = id;

@@ -23,22 +23,22 @@ bool EndsCountedRepeat(ItemCode code) {
 /// Goes wherever the engine goes without looking.
 size_t UseMap(const CompiledMap& map) {
     size_t sum = map.Options().wPageCount;
-    for (size_t i = 0; i < map.Types().size(); ++i) {
-        const TypeRecord& type = map.Types()[i];
-        sum += map.TypeName(i).size() + Touch(map.Entry(Pool::Literals, type.emptyValue));
-        for (size_t up = i; up != 0; up = map.Types()[up].parent) ++sum;
-        for (size_t part = type.firstSubtype; part != 0; part = map.Types()[part].nextSibling) ++sum;
+    for (const TypeId number : map.Types().Ids()) {
+        const TypeRecord& type = map.Types()[number];
+        sum += map.TypeName(number).size() + Touch(map.Entry(Pool::Literals, type.emptyValue));
+        for (TypeId up = number; up != kNoType; up = map.Types()[up].parent) ++sum;
+        for (TypeId part = type.firstSubtype; part != kNoType; part = map.Types()[part].nextSibling) ++sum;
         for (size_t next = type.nextOfName; next != 0; next = map.Types()[next - 1].nextOfName) ++sum;
         for (const ComponentRecord& component : map.ComponentsOf(type)) sum += map.Types()[component.type].name;
         for (uint16_t id : map.RestrictionsOf(type)) sum += Touch(map.Entry(Pool::Restrictions, id));
         if (const CharacterClass* characters = map.CharacterClassOf(type)) sum += Touch(characters->table);
     }
-    for (size_t i = 0; i < map.Maps().size(); ++i) sum += map.MapName(i).size();
+    for (const MapId number : map.Maps().Ids()) sum += map.MapName(number).size();
     for (const AuditRecord& audit : map.Audits()) sum += map.PathOf(audit).steps.size();
-    for (size_t i = 0; i < map.Cards().size(); ++i) {
-        sum += map.CardName(i).size();
-        if (map.Cards()[i].IsInput()) continue;
-        size_t at = map.Cards()[i].program;
+    for (const CardId card : map.Cards().Ids()) {
+        sum += map.CardName(card).size();
+        if (map.Cards()[card].IsInput()) continue;
+        size_t at = map.Cards()[card].program;
         for (size_t open = 0;;) {
             const ItemInstruction item = ReadItemInstruction(map.ItemPrograms(), at).value();
             if (item.code == ItemCode::End) break;

@@ -218,10 +218,10 @@ std::vector<std::vector<ObjectStep>> FindAuditPaths(const SourceTree& tree, uint
 bool CompileAudit(Compilation& c, uint16_t map, const SourceAuditEx& audit) {
     const std::optional<AuditSetting> setting = ReadAuditSetting(TextView(audit.lpszType));
     if (!setting || setting->card.empty()) return false;
-    const std::optional<uint16_t> card = FindCard(c, map, setting->card);
+    const std::optional<CardId> card = FindCard(c, map, setting->card);
     if (!card) return false;
     SourceTree& tree = *c.cards[*card].tree;
-    const uint16_t cardType = c.cards[*card].record.type;
+    const TypeId cardType = c.cards[*card].record.type;
     const auto paths = FindAuditPaths(tree, c.types[cardType].source, setting->parts);
 
     AuditRecord record;
@@ -231,14 +231,14 @@ bool CompileAudit(Compilation& c, uint16_t map, const SourceAuditEx& audit) {
 
     for (std::vector<ObjectStep> path : paths) {
         for (ObjectStep& step : path) {
-            step.number = CompileType(c, tree, step.number);
-            c.types[step.number].record.classes.Set(TypeClass::RecordedForAudit);
+            step.SetType(CompileType(c, tree, step.number));
+            c.types[step.Type()].record.classes.Set(TypeClass::RecordedForAudit);
         }
-        TypeRecord& audited = c.types[path.empty() ? cardType : path.back().number].record;
+        TypeRecord& audited = c.types[path.empty() ? cardType : path.back().Type()].record;
         audited.classes.Set(TypeClass::RecordedForAudit);
         if (record.detail.bits != 0) audited.releaseFlags.Set(SyntaxFlag::Audited);
 
-        path.insert(path.begin(), ObjectStep{*card});
+        path.insert(path.begin(), ObjectStep::To(*card));
         RuleWriter words;
         words.AddObject(path);
         const auto code = words.Take();

@@ -12,6 +12,7 @@
 #include <QStandardItemModel>
 #include <QTabBar>
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "designer/kit/ask.h"
 #include "designer/kit/long_work_dialog.h"
@@ -47,7 +48,8 @@ QStringList FirstMarked(const QList<SettingRow>& rows) {
     return {};
 }
 
-void Highlight(QPlainTextEdit& text, const QList<Passage>& passages) {
+/// `first`: where the texts begin to differ; it may lie within a long passage.
+void Highlight(QPlainTextEdit& text, const QList<Passage>& passages, int first) {
     QList<QTextEdit::ExtraSelection> marks;
     for (const Passage& passage : passages) {
         QTextEdit::ExtraSelection mark{text.textCursor(), {}};
@@ -59,10 +61,11 @@ void Highlight(QPlainTextEdit& text, const QList<Passage>& passages) {
     }
     text.setExtraSelections(marks);
     if (passages.isEmpty()) return;
-    QTextCursor first = text.textCursor();
-    first.setPosition(passages.front().start);
-    text.setTextCursor(first);
-    text.ensureCursorVisible();
+    const Passage& passage = passages.front();
+    QTextCursor place = text.textCursor();
+    place.setPosition(std::clamp(first, passage.start, passage.start + passage.length));
+    text.setTextCursor(place);
+    text.centerCursor();
 }
 
 }  // namespace
@@ -198,10 +201,9 @@ QWidget* CompareWindow::MakeLine() {
         line->addWidget(button);
         return button;
     };
-    rules_ =
-        add(tr("Rule &differences"), tr("Shows the two rules in a window of their own"), "ruleDifferences", [this] {
-            ShowRuleDifferences(this, TextOf(*halves_[0].text->document()), TextOf(*halves_[1].text->document()));
-        });
+    rules_ = add(tr("Rule &differences"), {}, "ruleDifferences", [this] {
+        ShowRuleDifferences(this, TextOf(*halves_[0].text->document()), TextOf(*halves_[1].text->document()));
+    });
     add(tr("&Previous"), tr("The difference before (F7)"), "previousDifference", [this] { Go(-1); });
     add(tr("&Next"), tr("The next difference (F8)"), "nextDifference", [this] { Go(1); });
     add(tr("Read ane&w"), tr("Reads both map sources again (F5)"), "readAnew", [this] { ReadAnew(); });
@@ -361,7 +363,7 @@ void CompareWindow::ShowPages() {
         tabs_->setCurrentIndex(std::max(front, 0));
     }
     pages_->setVisible(any);
-    rules_->setEnabled(false);
+    AllowRules(false);
     if (any) ShowPage();
 
     const bool isSame =
@@ -385,7 +387,7 @@ void CompareWindow::ShowPage() {
 }
 
 void CompareWindow::ShowSettings() {
-    rules_->setEnabled(false);
+    AllowRules(false);
     std::array<QList<SettingRow>, 2> rows;
     for (size_t at = 0; at < rows.size(); ++at) {
         const Half& half = halves_[at];
@@ -462,11 +464,17 @@ void CompareWindow::ShowTexts() {
     }
     const bool areRules = aspect == Aspect::Rules || aspect == Aspect::UnresolvedRules;
     const bool areBoth = areRules && !texts[0].isEmpty() && !texts[1].isEmpty();
-    rules_->setEnabled(areBoth);
+    AllowRules(areBoth);
     if (!areBoth) return;
     const RuleDifferences differences = CompareRules(texts[0], texts[1], WantedBlanks());
-    Highlight(*halves_[0].text, differences.first);
-    Highlight(*halves_[1].text, differences.second);
+    const int first = int(std::ranges::mismatch(texts[0], texts[1]).in1 - texts[0].begin());
+    Highlight(*halves_[0].text, differences.first, first);
+    Highlight(*halves_[1].text, differences.second, first);
+}
+
+void CompareWindow::AllowRules(bool areBoth) {
+    rules_->setEnabled(areBoth);
+    rules_->setToolTip(areBoth ? tr("Shows the two rules in a window of their own") : tr("Select a rule on each side"));
 }
 
 void CompareWindow::WriteReport() {

@@ -62,6 +62,7 @@ class CompareWindow : public QMdiSubWindow {
     void ShowSettings();
     void ShowEntries(Aspect);
     void ShowTexts();
+    void AllowRules(bool areBoth);  ///< to be shown in a window of their own
     void WriteReport();
 
     MapFocus& focus_;

@@ -112,8 +112,6 @@ DebuggerWnd::DebuggerWnd()
     text_->setObjectName("heldRule");
     text_->setReadOnly(true);
     text_->setFrameShape(QFrame::NoFrame);
-    text_->setFixedHeight(measure::kField);
-    text_->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     text_->setTabChangesFocus(true);
 
     auto* const rows = new QVBoxLayout(this);
@@ -196,11 +194,21 @@ void DebuggerWnd::ShowHeld(const DebuggedRules& rules, const std::vector<BPStack
     ShowValues(int(stack_.size()) - 1);
 }
 
+/// The values need the room more than a long rule.
+void DebuggerWnd::ShowText(const QString& rule) {
+    constexpr int kMostLines = 2;
+    text_->SetRule(rule);
+    const int lines = int(text_->document()->size().height());
+    const int further = std::clamp(lines, 1, kMostLines) - 1;
+    text_->setFixedHeight(measure::kField + further * text_->fontMetrics().lineSpacing());
+    text_->setVerticalScrollBarPolicy(lines > kMostLines ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
+}
+
 void DebuggerWnd::ShowValues(int at) {
     values_->clear();
     const BPStackEntry* const entry = at >= 0 && at < int(stack_.size()) ? &stack_[size_t(at)] : nullptr;
     const DebuggedRule* const rule = entry ? RuleOf(*entry) : nullptr;
-    text_->SetRule(rule ? rule->text : QString());
+    ShowText(rule ? rule->text : QString());
     if (!rule) return;
     const auto fill = [&](QTreeWidgetItem* row, int place) {
         row->setTextAlignment(Length, Qt::AlignRight | Qt::AlignVCenter);

@@ -36,6 +36,7 @@ class DebuggerWnd : public QWidget {
   private:
     QAction* MakeStep(const QString& text, const char* icon, const QKeySequence&, DebugStep);
     const DebuggedRule* RuleOf(const BPStackEntry&) const;
+    void ShowText(const QString& rule);
     void ShowValues(int entry);
     void SetHeld(bool);
 

@@ -1,5 +1,6 @@
 #include "designer/windows/results/results_wnd.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QMenu>
 #include <QShortcut>
@@ -53,6 +54,11 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
         tabs_->setCurrentIndex((tabs_->currentIndex() + 1) % tabs_->count());
         FocusPage();
     });
+    // Qt gives the keys to what stands first in a page.
+    connect(tabs_, &QTabWidget::currentChanged, this, [this] {
+        const QWidget* const page = tabs_->currentWidget();
+        if (page && page->isAncestorOf(QApplication::focusWidget())) FocusPage();
+    });
     // Commands work on the map whose results the person looks at.
     connect(this, &QMdiSubWindow::aboutToActivate, this, [this] {
         const MapPlace& now = focus_.Place();
@@ -61,8 +67,8 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
     });
     connect(&source, &CMapEditDoc::Changed, this, &ResultsWnd::Follow);
     connect(&source, &CMapEditDoc::FileChanged, this, [this] {
-        while (tabs_->count() > 0) RemovePage(0);
         Refresh();
+        RefreshBuild();
     });
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* closing) {
         if (closing == place_.source) Leave();
@@ -98,11 +104,15 @@ void ResultsWnd::Leave() {
     deleteLater();
 }
 
-/// Within the card area. It is kept with the map source.
+/// Within the card area. It is kept with the map source. At the bottom all results have one place.
 void ResultsWnd::KeepPlace() {
-    if (!place_.source || !isVisible() || isMaximized() || isMinimized()) return;
+    const auto* const area = qobject_cast<WorkArea*>(mdiArea());
+    if (!area || !place_.source || !isVisible() || !area->HasPlace(*this)) return;
     SourceState state = place_.source->State();
-    state.resultWindows[place_.Map()] = geometry();
+    if (area->IsAtBottom(*this))
+        state.resultWindows.remove(place_.Map());
+    else
+        state.resultWindows[place_.Map()] = geometry();
     place_.source->SetState(state);
 }
 

@@ -129,7 +129,7 @@ jint CountCards(jlong number, int (*count)(QPIOBJ*, int*)) {
     return cards;
 }
 
-using GetCard = static_cast<int>(QPIOBJ* map, int number, QPIOBJ** card);
+using GetCard = int(QPIOBJ* map, int number, QPIOBJ** card);
 
 int GetRecord(QPIOBJ* map, int number, GetCard* getCard, CARDINFO& record) {
     QPIOBJ* card = nullptr;

@@ -431,7 +431,7 @@ TEST_F(Http, DISABLED_Gigabyte) {
     QPIOBJ* up = MakeMap({{.adapter = kHttp, .command = "-method PUT -url " + url + "2", .onFailure = 2}}, 1)[0];
     qpiAdaptGetInputStreamObject(up, &sent);
     std::vector<char> piece(1 << 20);
-    for (int count = 0; qpiStreamRead(got, piece.data(), int(piece.size()), &count) == 0 && count > 0;)
+    for (int count = 0; qpiStreamRead(got, piece.data(), static_cast<int>(piece.size()), &count) == 0 && count > 0;)
         qpiStreamWrite(sent, piece.data(), count);
     for (int turn = 0; turn < 2; ++turn) {
         uint8_t flags = 0;

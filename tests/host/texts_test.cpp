@@ -71,7 +71,9 @@ TEST(Templates, AreFilledLikeTheirPlacesSay) {
     const std::pair<std::string, std::string> kFilled[] = {
         {FormatTemplate("%s|%s", evil, u"wide"), "%s%n%1|wide"},
         {FormatTemplate("%d %u %X", -1, -1, -1), "-1 4294967295 FFFFFFFF"},
-        {FormatTemplate("%d %s %d", uint32_t(-1), uint32_t(-1), int64_t(1) << 40), "-1 4294967295 1099511627776"},
+        {FormatTemplate("%d %s %d", static_cast<uint32_t>(-1), static_cast<uint32_t>(-1),
+                        static_cast<int64_t>(1) << 40),
+         "-1 4294967295 1099511627776"},
         {FormatTemplate("%s", INT64_MIN), "-9223372036854775808"},
         {FormatTemplate("%04X %02X %5d|%-5d|%05ld", 0xAB, 0xABC, -12, -12, -12), "00AB ABC   -12|-12  |-0012"},
         {FormatTemplate("0x%p", reinterpret_cast<void*>(0xBEEF)), "0x000000000000BEEF"},

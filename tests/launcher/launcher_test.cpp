@@ -270,7 +270,7 @@ TEST_F(Launched, TheTimeOfARunBeginsWhenItHasItsFiles) {
         Sleep(kRun);
         EXPECT_EQ(write(pipe, "y\n", 2), 2);
         close(pipe);
-        ASSERT_TRUE(Soon([&] { return Count("in") == size_t(1 - i); }));
+        ASSERT_TRUE(Soon([&] { return Count("in") == static_cast<size_t>(1 - i); }));
     }
     std::vector<uint32_t> starts;  // milliseconds
     while (starts.size() < 2) {

@@ -53,7 +53,7 @@ TEST_F(Sessions, StatusAnswersRequestsHoweverTheyArrive) {
     statistics.RunEnds(run);
     const std::string failures = Answers<StatusSession>(Words({8, 2}));
     ASSERT_EQ(failures.size(), 16u + 20);
-    EXPECT_EQ(failures.substr(16), Words({0, 7, 1000, 12u << 16 | 1, uint32_t(-5)}));
+    EXPECT_EQ(failures.substr(16), Words({0, 7, 1000, 12u << 16 | 1, static_cast<uint32_t>(-5)}));
     EXPECT_EQ(Answers<StatusSession>(Words({8, 3})).size(), 16u);
 
     const std::string watch = Answers<StatusSession>(Words({8, 1}));

@@ -27,7 +27,7 @@ inline uint16_t FreePort() {
     static std::mt19937 numbers{std::random_device()()};
     constexpr int kFirst = 10'000, kLast = 32'000;
     for (;;) {
-        const uint16_t port = uint16_t(std::uniform_int_distribution(kFirst, kLast)(numbers));
+        const uint16_t port = static_cast<uint16_t>(std::uniform_int_distribution(kFirst, kLast)(numbers));
         if (Listener("127.0.0.1", port)) return port;
     }
 }

@@ -142,7 +142,7 @@ std::string Show(const Values&... values) {
     std::ostringstream out;
     const auto show = [&out](const auto& value) {
         if constexpr (std::is_integral_v<std::decay_t<decltype(value)>>) {
-            out << int64_t(value) << ' ';
+            out << static_cast<int64_t>(value) << ' ';
         } else {
             out << Utf8(value) << ' ';
         }

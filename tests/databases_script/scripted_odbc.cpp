@@ -91,7 +91,7 @@ SQLRETURN SQLSetConnectOption(SQLHDBC, SQLUSMALLINT, SQLULEN) {
 }
 SQLRETURN SQLSetConnectAttr(SQLHDBC, SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER) {
     return Answer("SQLSetConnectAttr " + std::to_string(attribute) + " " +
-                  std::to_string(static_cast<uintptr_t>(value)));
+                  std::to_string(reinterpret_cast<uintptr_t>(value)));
 }
 SQLRETURN SQLGetConnectAttr(SQLHDBC, SQLINTEGER, SQLPOINTER value, SQLINTEGER, SQLINTEGER*) {
     *static_cast<SQLUINTEGER*>(value) = script.isLost ? SQL_CD_TRUE : SQL_CD_FALSE;

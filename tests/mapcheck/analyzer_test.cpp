@@ -297,7 +297,7 @@ TEST_F(Analyzer, TellsWhichMapsCanRunAlone) {
     Save();
     const auto names = [this](uint32_t flags) {
         uint16_t count = 99;
-        static_cast<char>(*const found)[34] = GetExecutableMapNamesA(Source().c_str(), &count, flags);
+        char(*const found)[34] = GetExecutableMapNamesA(Source().c_str(), &count, flags);
         std::string all;
         for (uint16_t i = 0; i < count; ++i) all += std::string(found[i]) + " ";
         BlockFree(found);

@@ -23,6 +23,7 @@
 #include "formats/flags.h"
 #include "formats/map_settings.h"
 #include "formats/record_fields.h"
+#include "formats/record_ids.h"
 
 namespace weft {
 
@@ -300,7 +301,7 @@ struct ItemFields {
 struct GroupFields {
     uint16_t delimiter = 0;         ///< Pool::Literals, or the type of a variable one
     uint16_t defaultDelimiter = 0;  ///< Pool::Literals
-    uint16_t commentType = 0;       ///< may stand between and after the components; 0 none
+    TypeId commentType{};           ///< may stand between and after the components
     uint16_t firstComponent = 0;
     uint16_t componentCount = 0;
     Flags<SyntaxFlag> delimiterFlags;
@@ -315,12 +316,12 @@ struct TypeRecord {
 
     uint16_t name = 0;        ///< Pool::TypeNames
     uint16_t nextOfName = 0;  ///< 1 + the next type of the same name; 0 ends the chain
-    uint16_t parent = 0;      ///< 0 for the root of a tree
-    uint16_t previousSibling = 0;
-    uint16_t nextSibling = 0;
+    TypeId parent{};          ///< kNoType for the root of a tree; so the others at the end of their rows
+    TypeId previousSibling{};
+    TypeId nextSibling{};
     uint16_t subtypeCount = 0;
-    uint16_t firstSubtype = 0;
-    uint16_t lastSubtype = 0;
+    TypeId firstSubtype{};
+    TypeId lastSubtype{};
 
     uint16_t release = 0;         ///< Pool::Literals, or the type of a variable one; so the next two pairs
     uint16_t defaultRelease = 0;  ///< Pool::Literals; used while a variable one has no value
@@ -485,7 +486,7 @@ enum class ComponentFlag : uint8_t {
 struct ComponentRecord {
     static constexpr size_t kSize = 16;
 
-    uint16_t type = 0;  ///< 0 none
+    TypeId type{};
     uint16_t rule = 0;  ///< Pool::Rules
     Flags<ComponentFlag> flags;
     uint8_t nameBlanks = 0;  ///< words in the component's name less 1
@@ -532,7 +533,7 @@ struct CardRecord {
 
     uint16_t name = 0;      ///< Pool::CardNames
     uint16_t typeName = 0;  ///< Pool::TypeNames
-    uint16_t type = 0;
+    TypeId type{};
     uint16_t resource = 0;          ///< Pool::Texts: file or command; of a database card its key, see DatabaseKey
     uint16_t databaseQuery = 0;     ///< Pool::Database
     uint16_t metadataLocation = 0;  ///< Pool::Texts

@@ -85,25 +85,26 @@ void CompiledMapCheck::CheckTypes() {
 
 /// Parents, siblings and subtypes: all walks over them must end.
 void CompiledMapCheck::CheckFamily() {
-    const std::vector<TypeRecord>& types = map_.types_;
+    const ById<TypeId, TypeRecord>& types = map_.types_;
     for (size_t i = 0; i < types.size(); ++i) {
         const TypeRecord& type = types[i];
         At("type", i);
-        for (uint16_t relative :
+        for (const TypeId relative :
              {type.parent, type.previousSibling, type.nextSibling, type.firstSubtype, type.lastSubtype}) {
             RequireType(relative, "a relative that does not exist");
         }
         Require(type.nextOfName <= types.size(), "a wrong chain of names");
-        Require(type.firstSubtype == 0 || types[type.firstSubtype].parent == i, "a subtype with another parent");
-        Require(type.nextSibling == 0 || types[type.nextSibling].parent == type.parent,
+        Require(type.firstSubtype == kNoType || types[type.firstSubtype].parent == TypeId(i),
+                "a subtype with another parent");
+        Require(type.nextSibling == kNoType || types[type.nextSibling].parent == type.parent,
                 "a sibling with another parent");
     }
 
     At("map", 0);
-    const auto follow = [&types](uint16_t TypeRecord::*link) {
+    const auto follow = [&types](TypeId TypeRecord::*link) {
         return ChainsEnd(types.size(), [&types, link](size_t i) {
-            const uint16_t next = types[i].*link;
-            return next == 0 ? types.size() : next;
+            const TypeId next = types[i].*link;
+            return next == kNoType ? types.size() : static_cast<size_t>(next);
         });
     };
     Require(follow(&TypeRecord::parent), "types that are their own ancestors");

@@ -52,6 +52,7 @@ class CompiledMapCheck {
     [[noreturn]] void Fail(const char* what) const;
 
     void RequireType(size_t type, const char* what) const { Require(type < map_.types_.size(), what); }
+    void RequireType(TypeId type, const char* what) const { RequireType(static_cast<size_t>(type), what); }
     void RequireEntry(Pool pool, uint32_t id, const char* what) const {
         Require(id == 0 || map_.Entry(pool, id).data() != nullptr, what);
     }

@@ -115,9 +115,9 @@ const CharacterClass* CompiledMap::CharacterClassOf(const TypeRecord& type) cons
     return &characterClasses_[item.restriction - 1u];
 }
 
-std::string CompiledMap::TypePath(uint16_t type, std::string_view behindPartition) const {
+std::string CompiledMap::TypePath(TypeId type, std::string_view behindPartition) const {
     std::string path(TypeName(type));
-    for (uint16_t around = types_[type].parent; around != 0; around = types_[around].parent) {
+    for (TypeId around = types_[type].parent; around != kNoType; around = types_[around].parent) {
         path += types_[around].classes.Has(TypeClass::Partitioned) ? behindPartition : " ";
         path += TypeName(around);
     }

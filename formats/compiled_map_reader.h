@@ -59,14 +59,14 @@ class CompiledMap {
     const CompiledMapHeader& Header() const { return header_; }
     const EXEOPTS& Options() const { return settings_.options; }
 
-    const std::vector<TypeRecord>& Types() const { return types_; }
+    const ById<TypeId, TypeRecord>& Types() const { return types_; }
     const std::vector<CardRecord>& Cards() const { return cards_; }
     const std::vector<MapRecord>& Maps() const { return maps_; }
     const std::vector<ComponentRecord>& Components() const { return components_; }
     const std::vector<AuditRecord>& Audits() const { return audits_; }
 
     /// The one thing that may change, while nobody else looks.
-    void SetItemCharset(size_t type, CharsetCode charset) { types_[type].item.charset = charset; }
+    void SetItemCharset(TypeId type, CharsetCode charset) { types_[type].item.charset = charset; }
 
     std::span<const ComponentRecord> ComponentsOf(const TypeRecord& group) const {
         return std::span(components_).subspan(group.group.firstComponent, group.group.componentCount);
@@ -83,10 +83,10 @@ class CompiledMap {
     }
     std::string_view Text(Pool pool, uint32_t id) const { return AsText(Entry(pool, id)); }
 
-    std::string_view TypeName(size_t type) const { return Text(Pool::TypeNames, types_[type].name); }
+    std::string_view TypeName(TypeId type) const { return Text(Pool::TypeNames, types_[type].name); }
     /// With the names of all types around it: "Id Order Trade". `behindPartition` stands between a partition and what
     /// it is one of.
-    std::string TypePath(uint16_t type, std::string_view behindPartition = " ") const;
+    std::string TypePath(TypeId type, std::string_view behindPartition = " ") const;
     std::string_view MapName(size_t map) const { return Text(Pool::MapNames, maps_[map].name); }
     std::string_view CardName(size_t card) const { return Text(Pool::CardNames, cards_[card].name).substr(2); }
 
@@ -100,7 +100,7 @@ class CompiledMap {
     /// All item programs. Offsets of cards and types count from here.
     ByteView ItemPrograms() const { return itemPrograms_; }
     /// Where the type's own program begins, or kNoTypeProgram or kTrivialTypeProgram.
-    uint32_t TypeProgram(size_t type) const { return typePrograms_[type]; }
+    uint32_t TypeProgram(TypeId type) const { return typePrograms_[type]; }
 
   private:
     friend class CompiledMapCheck;
@@ -115,13 +115,13 @@ class CompiledMap {
     CompiledMapHeader header_;
     MapSettings settings_;
     std::array<Area, kPools.size()> pools_;
-    std::vector<TypeRecord> types_;
+    ById<TypeId, TypeRecord> types_;
     std::vector<CardRecord> cards_;
     std::vector<MapRecord> maps_;
     std::vector<ComponentRecord> components_;
     std::vector<AuditRecord> audits_;
     std::vector<CharacterClass> characterClasses_;
-    std::vector<uint32_t> typePrograms_;
+    ById<TypeId, uint32_t> typePrograms_;
     std::vector<uint16_t> restrictionLists_;
     ByteView itemPrograms_;
 };

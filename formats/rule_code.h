@@ -20,6 +20,7 @@
 
 #include "formats/charsets.h"
 #include "formats/opcodes.h"
+#include "formats/record_ids.h"
 #include "host/bytes.h"
 
 namespace weft {
@@ -126,6 +127,11 @@ struct ObjectStep {
     uint16_t number = 0;
     Pick pick = Pick::Every;
     uint16_t occurrence = 0;  ///< with Pick::Numbered
+
+    static ObjectStep To(TypeId type) { return {static_cast<uint16_t>(type)}; }
+    // In compiled maps.
+    TypeId Type() const { return TypeId{number}; }
+    void SetType(TypeId type) { number = static_cast<uint16_t>(type); }
 
     bool operator==(const ObjectStep&) const = default;
 };

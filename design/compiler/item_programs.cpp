@@ -46,6 +46,7 @@ class Program {
   public:
     Program(Compilation& c, unsigned depth) : c_(c), depth_(depth) {}
 
+    void Add(ItemCode code, TypeId type, uint16_t second = 0) { Add(code, static_cast<uint32_t>(type), second); }
     void Add(ItemCode code, uint32_t first = 0, uint16_t second = 0) {
         AppendItemInstruction(bytes_, {code, first, second});
         last_ = code;
@@ -324,18 +325,18 @@ class ItemProgramCompiler {
     // --------------------------------------------------------------------------------------------- programs of types
 
     struct TypeCall {
-        uint16_t type;
+        TypeId type;
         const CompiledType* around;  ///< of the first call
         unsigned depth;
     };
 
-    void Call(uint16_t number, const CompiledType* around) { Call(number, around, program_.Depth()); }
+    void Call(TypeId number, const CompiledType* around) { Call(number, around, program_.Depth()); }
 
     /// Sees to it that the type has a program, or every partition of a partitioned type.
-    void Call(uint16_t number, const CompiledType* around, unsigned depth) {
-        std::vector<uint16_t> left = {number};
+    void Call(TypeId number, const CompiledType* around, unsigned depth) {
+        std::vector<TypeId> left = {number};
         while (!left.empty()) {
-            const uint16_t next = left.back();
+            const TypeId next = left.back();
             left.pop_back();
             CompiledType& type = c_.types[next];
             if (std::exchange(type.program, type.program == kNoTypeProgram ? kTrivialTypeProgram : type.program) !=
@@ -346,7 +347,7 @@ class ItemProgramCompiler {
                 calls_.push_back({next, around, depth});
                 continue;
             }
-            for (uint16_t part = type.record.lastSubtype; part != 0; part = c_.types[part].record.previousSibling) {
+            for (TypeId part = type.record.lastSubtype; part != kNoType; part = c_.types[part].record.previousSibling) {
                 left.push_back(part);
             }
         }
@@ -374,12 +375,12 @@ class ItemProgramCompiler {
             program.Add(ItemCode::End);
             type.program = Append(program);
         }
-        if (type.record.IsGroup() && group.commentType != 0) Call(group.commentType, call.around, call.depth);
+        if (type.record.IsGroup() && group.commentType != kNoType) Call(group.commentType, call.around, call.depth);
     }
 
     void AddComponentCalls(Program& program, const CompiledType& group, const ComponentRecord& component,
                            bool isFirst) {
-        if (component.type == 0) return;
+        if (component.type == kNoType) return;
         const CompiledType& type = c_.types[component.type];
         bool hasDelimiterBefore = Has(group, DelimiterPlace::Prefix) || (Has(group, DelimiterPlace::Infix) && !isFirst);
         if (isFirst) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "design/compiler/model/type_names.h"
 #include "formats/item_program.h"
 #include "formats/rule_code.h"
 
@@ -83,15 +84,15 @@ bool FindArgument(RuleReader& call, size_t position) {
 }
 
 /// The type of the object that the reader's next expression stands for; 0 when it is a value.
-uint16_t ObjectType(const Compilation& c, RuleReader expression) {
+TypeId ObjectType(const Compilation& c, RuleReader expression) {
     static constexpr Opcode kSelections[] = {Opcode::Extract,  Opcode::Lookup, Opcode::Unique,   Opcode::SortUp,
                                              Opcode::SortDown, Opcode::Choose, Opcode::SearchUp, Opcode::SearchDown};
     auto record = expression.Next();
     while (record && std::ranges::find(kSelections, static_cast<Opcode>(record->code)) != std::end(kSelections))
         record = expression.Next();
-    if (!record || !record->Is(Opcode::TypeName)) return 0;
+    if (!record || !record->Is(Opcode::TypeName)) return kNoType;
     const std::vector<ObjectStep> steps = ReadObjectSteps(record->data).value_or(std::vector<ObjectStep>(1));
-    return steps.size() > 1 ? steps.back().number : c.cards[steps.front().number].record.type;
+    return TypeReached(c, steps);
 }
 
 }  // namespace
@@ -106,9 +107,9 @@ void CheckArguments(const Compilation& c) {
                 RuleReader argument = rule;
                 if (!FindArgument(argument, i)) break;
                 const CompiledCard& card = c.cards[called.record.firstInput + i];
-                const uint16_t type = ObjectType(c, argument);
+                const TypeId type = ObjectType(c, argument);
                 const bool areGroups =
-                    type != 0 && c.types[type].record.IsGroup() && c.types[card.record.type].record.IsGroup();
+                    type != kNoType && c.types[type].record.IsGroup() && c.types[card.record.type].record.IsGroup();
                 if (areGroups && c.types[type].tree != card.tree)
                     throw CompileError{kCompileBadReference, u"Card " + card.name + u" in map " + called.name};
             }

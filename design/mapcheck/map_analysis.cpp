@@ -170,7 +170,7 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
         if (isInput && !card.bIntegralMode && card.dwFetchUnit == 1)
             singles_.insert(static_cast<uint16_t>(c_.cards.size() - 1));
         if (DescribeType(c_, added.record.type).kind != OperandClass::Category) return;
-        added.record.type = 0;
+        added.record.type = kNoType;
         report(Message::CardOfCategory, FormatTemplate(Text(Message::CardOfCategory), NameOf(map), name),
                FormatTemplate(Text("Category"), TextView(card.lpszTypeName)));
     } catch (const CompileError& error) {
@@ -190,7 +190,7 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
                 return report(Message::BadCard, FormatTemplate(Text(Message::BadCard), NameOf(map), name),
                               WhyNoType(static_cast<uint16_t>(c_.cards.size() - 1), card));
             default:
-                c_.cards.back().record.type = 0;
+                c_.cards.back().record.type = kNoType;
                 return report(
                     Message::Compiler,
                     Text(std::to_string(uint16_t(Message::Compiler) + error.status)) + u"\r\n\t" + error.object,
@@ -291,7 +291,7 @@ void MapAnalysis::CheckMap(uint16_t map) {
             const auto next = std::ranges::find_if(deepest->children, [&](const auto& child) {
                 const ObjectStep& step = reference.steps[i];
                 const unsigned wanted = step.pick == Pick::First ? 1 : step.occurrence;
-                return child->type == step.number && (wanted == 0 || child->occurrence == wanted);
+                return child->type == step.Type() && (wanted == 0 || child->occurrence == wanted);
             });
             if (next == deepest->children.end()) break;
             deepest = next->get();
@@ -395,8 +395,8 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
 void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject, const std::u16string& object,
                              const std::u16string& text, const RuleText& rule, const Reporter& report) {
     const uint16_t map = target.map;
-    const std::function<std::optional<uint16_t>(const std::u16string&)> outputOf =
-        [&](const std::u16string& name) -> std::optional<uint16_t> {
+    const std::function<std::optional<TypeId>(const std::u16string&)> outputOf =
+        [&](const std::u16string& name) -> std::optional<TypeId> {
         const std::optional<uint16_t> called = FindMap(map, name);
         if (!called || c_.maps[*called].record.outputCount == 0) return std::nullopt;
         return c_.cards[c_.maps[*called].record.firstOutput].record.type;
@@ -459,7 +459,7 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
             lostRules_.push_back({std::nullopt, ToUtf8(object.substr(0, object.find_first_of(u":<[")))});
             reason = WhyUnknownCard(c_, map, error.unknown->name, true);
         } else {
-            const uint16_t within = *error.unknown->within;
+            const TypeId within = *error.unknown->within;
             reason = WhyUnknownPart(c_, within, Around(object, error.unknown->name), error.unknown->name);
             lostRules_.push_back({within, ToUtf8(error.unknown->name)});
         }
@@ -540,7 +540,7 @@ std::u16string MapAnalysis::WhyNotPlaced(const ObjectNode& node) const {
 
 bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
     enum class Wanted : uint8_t { Object, Partitioned, Partition } wanted = Wanted::Object;
-    uint16_t partitioned = 0;
+    TypeId partitioned{};
     const uint16_t map = rule.target.map;
     for (RuleReader in(rule.text.Value()); const auto record = in.Next();) {
         if (record->Is(Opcode::PartitionOp)) wanted = Wanted::Partitioned;
@@ -551,9 +551,9 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
             if (wanted == Wanted::Partition) {
                 wanted = Wanted::Object;
                 for (const PathPart& part : path) {
-                    const uint16_t around = partitioned;
+                    const TypeId around = partitioned;
                     partitioned = compiler::FindSubtype(c_, around, ToUtf8(part.name));
-                    if (partitioned == 0)
+                    if (partitioned == kNoType)
                         throw CompileError{kCompileBadReference, {}, compiler::UnknownName{part.name, around}};
                 }
                 continue;
@@ -562,7 +562,7 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
             const std::vector<ObjectStep> steps = compiler::ResolveReference(c_, rule.target, path);
             if (wanted == Wanted::Partitioned) {
                 wanted = Wanted::Partition;
-                partitioned = steps.size() > 1 ? steps.back().number : c_.cards[steps.front().number].record.type;
+                partitioned = TypeReached(c_, steps);
             }
             CheckOwnReference(rule, path, steps);
         } catch (const CompileError& error) {
@@ -612,7 +612,7 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
     const MapRecord& record = c_.maps[map].record;
     for (size_t i = 0; i < record.outputCount; ++i) {
         const compiler::CompiledCard& card = c_.cards[record.firstOutput + i];
-        if (card.record.type == 0) continue;
+        if (card.record.type == kNoType) continue;
         const auto report = [&](const ObjectNode& node) {
             std::u16string object;
             for (const ObjectNode* at = &node; at->parent; at = at->parent) {
@@ -692,15 +692,17 @@ void MapAnalysis::CheckArgument(const Call& call, size_t index) {
     const compiler::CompiledCard& card = c_.cards[c_.maps[call.called].record.firstInput + index];
     const MapCall::Argument& argument = call.arguments[index];
     const ObjectDescriptor &given = argument.type, wanted = DescribeType(c_, card.record.type);
-    if (card.record.type == 0 || given.kind == OperandClass::Unknown || given.kind == OperandClass::Nothing) return;
+    if (card.record.type == kNoType || given.kind == OperandClass::Unknown || given.kind == OperandClass::Nothing)
+        return;
     const bool isSameItem =
         given.itemFormat == wanted.itemFormat ? given.Kind() == wanted.Kind() : given.itemKind == wanted.itemKind;
-    const bool isSameGroup = given.type == 0 || given.type == wanted.type;
+    const bool isSameGroup = given.type == kNoType || given.type == wanted.type;
     if (given.kind == wanted.kind && (given.IsItem() ? isSameItem : isSameGroup)) return;
     const Message message = wanted.IsGroup() ? Message::WrongGroup : Message::WrongItem;
     std::u16string reason =
         FormatTemplate(Text("CallArgument"), argument.text, Tell(c_, given), card.name, call.map, Tell(c_, wanted));
-    const std::string way = given.IsGroup() && given.type != 0 ? WayTo(c_, given.type, c_.types[wanted.type].name) : "";
+    const std::string way =
+        given.IsGroup() && given.type != kNoType ? WayTo(c_, given.type, c_.types[wanted.type].name) : "";
     if (!way.empty()) reason += u' ' + FormatTemplate(Text("WriteWay"), way + ToUtf8(argument.text));
     Report(call.caller,
            {.message = message,

@@ -52,7 +52,7 @@ class MapAnalysis {
     };
     /// A rule whose object was not found: the name, and the type where it was looked for.
     struct LostRule {
-        std::optional<uint16_t> within;
+        std::optional<TypeId> within;
         std::string name;
     };
     struct KnownMap {
@@ -97,7 +97,7 @@ class MapAnalysis {
     void CheckAudits();
 
     void Report(uint16_t map, Finding finding);
-    bool IsSound(std::optional<uint16_t> card) const { return !card || c_.cards[*card].record.type != 0; }
+    bool IsSound(std::optional<uint16_t> card) const { return !card || c_.cards[*card].record.type != kNoType; }
     const std::u16string& NameOf(uint16_t map) const { return c_.maps[map].name; }
 
     MapTable& table_;

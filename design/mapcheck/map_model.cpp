@@ -40,7 +40,7 @@ bool MapModel::AddCard(uint16_t map, uint16_t number, compiler::Owned<SourceCard
         compiler::AddCard(c_, map, card, isInput);
     } catch (const compiler::CompileError&) {
         if (c_.cards.size() == trees_.size()) return false;  // there is no room for it
-        c_.cards.back().record.type = 0;
+        c_.cards.back().record.type = kNoType;
     } catch (const compiler::PoolFull&) {
         return false;
     }
@@ -56,13 +56,13 @@ bool MapModel::HasRule(const std::u16string& object, const std::u16string& text)
     }
 }
 
-std::optional<uint16_t> MapModel::OutputOf(const std::u16string& map) {
+std::optional<TypeId> MapModel::OutputOf(const std::u16string& map) {
     const uint16_t number = GetMapNumberEx(at_.handle, map.c_str());
     compiler::Owned<SourceCardEx> card;
     if (number == 0 || !GetOutputCardEx(at_.handle, number, 1, &card)) return std::nullopt;
     if (!AddCard(c_.MapNumber(map, at_.File()), number, card, false)) return std::nullopt;
-    const uint16_t type = c_.cards.back().record.type;
-    return type == 0 ? std::nullopt : std::optional(type);
+    const TypeId type = c_.cards.back().record.type;
+    return type == kNoType ? std::nullopt : std::optional(type);
 }
 
 std::optional<uint16_t> MapModel::CardOf(const std::vector<compiler::PathPart>& path) const {
@@ -76,7 +76,7 @@ std::optional<MapModel::Object> MapModel::Find(const compiler::RuleObject& rule,
         Object object;
         object.steps = compiler::ResolveReference(c_, rule, path);
         object.card = object.steps.front().number;
-        object.type = object.steps.size() > 1 ? object.steps.back().number : c_.cards[object.card].record.type;
+        object.type = TypeReached(c_, object.steps);
         return object;
     } catch (const compiler::CompileError&) {
         return std::nullopt;

@@ -27,7 +27,7 @@ class MapModel {
 
     struct Object {
         uint16_t card = 0;
-        uint16_t type = 0;  ///< in the compilation
+        TypeId type{};  ///< in the compilation
         std::vector<ObjectStep> steps;
 
         bool operator==(const Object&) const = default;
@@ -39,7 +39,7 @@ class MapModel {
     /// Whether the map has just this rule.
     bool HasRule(const std::u16string& object, const std::u16string& text) const;
     /// In the compilation, the type that another map of the source gives; null when there is no such map or type.
-    std::optional<uint16_t> OutputOf(const std::u16string& map);
+    std::optional<TypeId> OutputOf(const std::u16string& map);
     /// The card that a path begins with, whether or not the rest denotes anything; null when there is none.
     std::optional<uint16_t> CardOf(const std::vector<compiler::PathPart>& path) const;
 

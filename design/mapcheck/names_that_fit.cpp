@@ -12,16 +12,16 @@ namespace {
 
 using compiler::Compilation;
 
-std::vector<uint16_t> PartTypes(const Compilation& c, uint16_t type) {
-    std::vector<uint16_t> parts;
+std::vector<TypeId> PartTypes(const Compilation& c, TypeId type) {
+    std::vector<TypeId> parts;
     const TypeRecord& record = c.types[type].record;
     if (c.types[type].Is(TypeClass::Partitioned)) {
-        for (uint16_t part = record.firstSubtype; part != 0; part = c.types[part].record.nextSibling)
+        for (TypeId part = record.firstSubtype; part != kNoType; part = c.types[part].record.nextSibling)
             parts.push_back(part);
     } else if (record.IsGroup()) {
         for (size_t i = 0; i < record.group.componentCount; ++i) {
-            const uint16_t part = c.components[record.group.firstComponent + i].type;
-            if (part != 0) parts.push_back(part);
+            const TypeId part = c.components[record.group.firstComponent + i].type;
+            if (part != kNoType) parts.push_back(part);
         }
     }
     return parts;
@@ -69,24 +69,24 @@ std::u16string WhyNotAName(std::u16string_view name) {
 
 }  // namespace
 
-std::vector<std::string> PartsOf(const Compilation& c, uint16_t type) {
+std::vector<std::string> PartsOf(const Compilation& c, TypeId type) {
     std::vector<std::string> names;
-    for (const uint16_t part : PartTypes(c, type)) names.push_back(c.types[part].name);
+    for (const TypeId part : PartTypes(c, type)) names.push_back(c.types[part].name);
     return names;
 }
 
-std::string WayTo(const Compilation& c, uint16_t type, std::string_view name) {
+std::string WayTo(const Compilation& c, TypeId type, std::string_view name) {
     constexpr size_t kMostTypes = 2000;
     struct Step {
-        uint16_t type;
+        TypeId type;
         std::string way;
     };
     std::vector<Step> steps = {{type, ""}};
-    std::vector<bool> isKnown(c.types.size());
+    ById<TypeId, bool> isKnown(c.types.size());
     for (size_t i = 0; i < steps.size() && i < kMostTypes; ++i) {
         const Step around = steps[i];
         const std::string_view relation = c.types[around.type].Is(TypeClass::Partitioned) ? "<>" : ":";
-        for (const uint16_t part : PartTypes(c, around.type)) {
+        for (const TypeId part : PartTypes(c, around.type)) {
             if (isKnown[part]) continue;
             isKnown[part] = true;
             const std::string way = c.types[part].name + std::string(relation) + around.way;
@@ -115,7 +115,7 @@ std::string List(const std::vector<std::string>& names, std::string_view name) {
     return isLong ? list + " and others" : list;
 }
 
-std::u16string WhyUnknownPart(const Compilation& c, uint16_t within, std::u16string_view outer,
+std::u16string WhyUnknownPart(const Compilation& c, TypeId within, std::u16string_view outer,
                               std::u16string_view wide) {
     if (wide.find(kNoBreakSpace) != wide.npos) return Text("NoBreakSpace");
     const std::string name = WithoutIndex(wide);

@@ -13,11 +13,11 @@ namespace weft::mapcheck {
 inline constexpr char16_t kNoBreakSpace = 0xA0;
 
 /// The parts that a type has: components, or the partitions of a partitioned type.
-std::vector<std::string> PartsOf(const compiler::Compilation& compilation, uint16_t type);
+std::vector<std::string> PartsOf(const compiler::Compilation& compilation, TypeId type);
 
 /// Where an object of this name lies inside the type, as a rule would write it: "Price:Line:Order" without the type's
 /// own name. Empty when it is nowhere.
-std::string WayTo(const compiler::Compilation& compilation, uint16_t type, std::string_view name);
+std::string WayTo(const compiler::Compilation& compilation, TypeId type, std::string_view name);
 
 /// The name that is written most like this one; empty when none is.
 std::string Closest(const std::vector<std::string>& names, std::string_view name);
@@ -27,7 +27,7 @@ std::string List(const std::vector<std::string>& names, std::string_view name);
 
 /// Why the name denotes nothing, and what would. `within` is the type whose parts were looked through, `around` how the
 /// rule writes that object.
-std::u16string WhyUnknownPart(const compiler::Compilation& compilation, uint16_t within, std::u16string_view around,
+std::u16string WhyUnknownPart(const compiler::Compilation& compilation, TypeId within, std::u16string_view around,
                               std::u16string_view name);
 /// The same for the name of a card; `wantsOutput` leaves out input cards.
 std::u16string WhyUnknownCard(const compiler::Compilation& compilation, uint16_t map, std::u16string_view name,

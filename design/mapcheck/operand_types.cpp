@@ -30,7 +30,7 @@ ObjectDescriptor ItemOf(ItemKind kind, int8_t format) {
     return item;
 }
 
-ObjectDescriptor DescribeType(const Compilation& c, uint16_t type) {
+ObjectDescriptor DescribeType(const Compilation& c, TypeId type) {
     const compiler::CompiledType& compiled = c.types[type];
     const std::optional<StructTypeInfo> info = compiled.tree ? compiled.tree->Info(compiled.source) : std::nullopt;
     if (!info) return {};
@@ -93,10 +93,10 @@ ObjectDescriptor DescribeParameter(int32_t kind) {
     }
 }
 
-bool IsSameOrPartition(const Compilation& c, uint16_t type, uint16_t target) {
+bool IsSameOrPartition(const Compilation& c, TypeId type, TypeId target) {
     while (type != target) {
-        const uint16_t parent = c.types[type].record.parent;
-        if (type == 0 || !c.types[parent].Is(TypeClass::Partitioned)) return false;
+        const TypeId parent = c.types[type].record.parent;
+        if (type == kNoType || !c.types[parent].Is(TypeClass::Partitioned)) return false;
         type = parent;
     }
     return true;
@@ -110,7 +110,7 @@ bool Fits(const Compilation& c, const ObjectDescriptor& object, const ObjectDesc
         const bool areBinary = object.itemFormat == 1 && expected.itemFormat == 1;
         const bool isSameKind = areBinary ? object.itemKind == expected.itemKind : object.Kind() == expected.Kind();
         if (!isSameKind || object.itemFormat != expected.itemFormat || !expected.isPartitioned) return isSameKind;
-        return object.type == 0 || IsSameOrPartition(c, object.type, expected.type);  // results have no type
+        return object.type == kNoType || IsSameOrPartition(c, object.type, expected.type);  // results have no type
     }
     if (!object.IsGroup() || !expected.tree) return true;
     return object.tree == expected.tree && IsSameOrPartition(c, object.type, expected.type);
@@ -120,7 +120,7 @@ std::u16string Tell(const Compilation& c, const ObjectDescriptor& object) {
     constexpr const char* kItems[] = {"Number", "Text", "Date", "Text"};
     if (object.IsItem() && object.itemKind < std::size(kItems)) return Text(kItems[object.itemKind]);
     if (object.kind == OperandClass::Condition) return Text("Condition");
-    if (object.IsGroup() && object.type != 0) return FormatTemplate(Text("Group"), c.types[object.type].name);
+    if (object.IsGroup() && object.type != kNoType) return FormatTemplate(Text("Group"), c.types[object.type].name);
     return Text(object.IsGroup() ? "AnyGroup" : "Something");
 }
 

@@ -30,7 +30,7 @@ struct ObjectDescriptor {
     bool isPartitioned = false;
     bool isLenient = false;                      ///< takes any constant
     const compiler::SourceTree* tree = nullptr;  ///< of a group; null: of any tree
-    uint16_t type = 0;                           ///< in the compilation; 0: no type of a tree
+    TypeId type{};                               ///< in the compilation; 0: no type of a tree
 
     static constexpr uint8_t kNoKind = 255;
 
@@ -45,13 +45,13 @@ struct ObjectDescriptor {
 
 ObjectDescriptor ItemOf(ItemKind kind, int8_t format = 0);
 /// Of a type of the compilation.
-ObjectDescriptor DescribeType(const compiler::Compilation& compilation, uint16_t type);
+ObjectDescriptor DescribeType(const compiler::Compilation& compilation, TypeId type);
 /// What a function gives, or null when that depends on its arguments or cannot be told.
 ObjectDescriptor DescribeResult(int32_t valueKind);
 ObjectDescriptor DescribeParameter(int32_t valueKind);
 
 /// The type is the target, or one of its partitions, however deep.
-bool IsSameOrPartition(const compiler::Compilation& compilation, uint16_t type, uint16_t target);
+bool IsSameOrPartition(const compiler::Compilation& compilation, TypeId type, TypeId target);
 /// An object of the type may stand where `expected` is.
 bool Fits(const compiler::Compilation& compilation, const ObjectDescriptor& object, const ObjectDescriptor& expected);
 

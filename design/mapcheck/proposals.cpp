@@ -62,7 +62,7 @@ ProposedCard Propose(Query& query, std::u16string name, const ObjectDescriptor& 
     card.name = std::move(name);
     card.wanted = wanted;
     if (query.trees.size() == 1) card.tree = query.trees.front();
-    if (wanted.type == 0) return card;
+    if (wanted.type == kNoType) return card;
     const compiler::Compilation& c = query.model.Types();
     const compiler::CompiledType& type = c.types[wanted.type];
     for (size_t i = 0; i < c.cards.size(); ++i) {
@@ -86,7 +86,7 @@ bool ProposeFor(Query& query, const RuleRequest& request, std::vector<Proposal>&
     compiler::Compilation& c = query.model.Types();
     const std::u16string none;
     const std::function<void(Finding)> report = [](const Finding&) {};
-    const std::function<std::optional<uint16_t>(const std::u16string&)> outputOf = [&query](const std::u16string& map) {
+    const std::function<std::optional<TypeId>(const std::u16string&)> outputOf = [&query](const std::u16string& map) {
         return query.model.OutputOf(map);
     };
     const CheckedRule checked = {c, {0, target->card, target->node}, none, object, text, rule, report, outputOf};
@@ -101,7 +101,7 @@ bool ProposeFor(Query& query, const RuleRequest& request, std::vector<Proposal>&
         for (const MapCall::Argument& argument : call.arguments) {
             const std::u16string name = FormatTemplate(Text("5061"), proposal.cards.size());
             const bool isMissingMap = std::ranges::any_of(types.Calls(), [&](const MapCall& other) {
-                return argument.type.type == 0 && argument.text == other.map;
+                return argument.type.type == kNoType && argument.text == other.map;
             });
             const ObjectDescriptor wanted = isMissingMap ? DescribeType(c, target->node->type) : argument.type;
             proposal.cards.push_back(Propose(query, name, wanted));

@@ -77,9 +77,9 @@ void ForEachObject(MapModel& model, const compiler::RuleObject& rule, const Rule
     MapModel::Object object = *std::exchange(partitioned, std::nullopt);
     for (const PathPart& part : path) {
         object.type = compiler::FindSubtype(model.Types(), object.type, ToUtf8(part.name));
-        object.steps.push_back({object.type});
+        object.steps.push_back(ObjectStep::To(object.type));
     }
-    visit(path, object.type == 0 ? std::nullopt : std::optional(object));
+    visit(path, object.type == kNoType ? std::nullopt : std::optional(object));
 }
 
 std::vector<RulePropertyOf<char16_t>> PropertiesOf(MapModel& model, const compiler::RuleObject& rule, ByteView value) {
@@ -172,7 +172,7 @@ void AddObjects(MapModel& model, const compiler::RuleObject& rule, ByteView valu
                 std::vector<uint16_t> types, indexes;
                 for (size_t i = 1; i < object->steps.size(); ++i) {
                     const ObjectStep& step = object->steps[i];
-                    types.push_back(TypeIn(target, model.Types().types[step.number]));
+                    types.push_back(TypeIn(target, model.Types().types[step.Type()]));
                     indexes.push_back(step.pick == Pick::First ? uint16_t{1} : step.occurrence);
                 }
                 item.hType = TypeIn(target, model.Types().types[object->type]);

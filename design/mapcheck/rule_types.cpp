@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "design/compiler/model/type_names.h"
 #include "design/mapcheck/appliance.h"
 #include "design/mapcheck/names_that_fit.h"
 #include "design/ruleparse/ruleparse.h"
@@ -269,8 +270,8 @@ bool RuleTypes::AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) c
     if (isOpen(a) || isOpen(b)) return true;
     if (a.kind != b.kind) return false;
     if (a.IsItem()) return a.Kind() == b.Kind();
-    if (a.type == 0 || b.type == 0 || a.type == b.type) return true;
-    const uint16_t parent = c_.types[a.type].record.parent;
+    if (a.type == kNoType || b.type == kNoType || a.type == b.type) return true;
+    const TypeId parent = c_.types[a.type].record.parent;
     return parent == c_.types[b.type].record.parent && c_.types[parent].Is(TypeClass::Partitioned);
 }
 
@@ -295,7 +296,7 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
         in = start;
         CheckOperand(in, DescribeParameter(int32_t(ValueKind::Any)));
         if (!GivesAnArgument(*record)) type = Infer(start);
-        const bool isResult = !IsConstant(*record) && !record->Is(Opcode::StringLiteral) && type.type == 0;
+        const bool isResult = !IsConstant(*record) && !record->Is(Opcode::StringLiteral) && type.type == kNoType;
         if (type.IsGroup()) {
             fits = code == uint16_t(Opcode::EqOp) || code == uint16_t(Opcode::NeOp);
         } else if (type.kind == OperandClass::Condition) {
@@ -303,7 +304,7 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
         } else if (type.IsItem() && type.itemFormat == 1 && !isResult && type.itemKind >= kItemDateTime) {
             fits = false;  // binary dates are compared as nothing else
         } else if (type.IsItem() && type.Kind() == kItemText) {
-            const bool isCharacterObject = type.type != 0 && type.itemFormat == 0;
+            const bool isCharacterObject = type.type != kNoType && type.itemFormat == 0;
             fits = isCharacterObject || TakesTexts(code);
         }
         if (record->Is(Opcode::MapName)) type = {};
@@ -393,14 +394,14 @@ ObjectDescriptor RuleTypes::Infer(RuleReader in) const {
 std::optional<ObjectDescriptor> RuleTypes::Resolve(const RuleRecord& reference) const {
     try {
         const auto steps = compiler::ResolveReference(c_, rule_.target, compiler::ReadPath(reference.data));
-        return DescribeType(c_, steps.size() > 1 ? steps.back().number : c_.cards[steps.front().number].record.type);
+        return DescribeType(c_, TypeReached(c_, steps));
     } catch (const compiler::CompileError&) {
         return std::nullopt;
     }
 }
 
 std::optional<ObjectDescriptor> RuleTypes::MapOutput(const RuleRecord& call) const {
-    const std::optional<uint16_t> type = rule_.outputOf(WideRuleText(call.data));
+    const std::optional<TypeId> type = rule_.outputOf(WideRuleText(call.data));
     return type ? std::optional(DescribeType(c_, *type)) : std::nullopt;
 }
 
@@ -469,7 +470,7 @@ void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
         const std::vector<std::string> partitions = PartsOf(c_, expected.type);
         const std::string& example = partitions.empty() ? c_.types[expected.type].name : partitions.front();
         reason = FormatTemplate(Text("NeedsPartition"), rule_.object, List(partitions, ""), example);
-    } else if (expected.IsGroup() && actual.IsGroup() && actual.type != 0 && !first.Is(Opcode::MapName)) {
+    } else if (expected.IsGroup() && actual.IsGroup() && actual.type != kNoType && !first.Is(Opcode::MapName)) {
         reason += u' ' + FormatTemplate(Text("NeedsMap"), c_.types[expected.type].name, c_.types[actual.type].name);
     }
     rule_.report({.message = message,

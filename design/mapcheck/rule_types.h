@@ -24,7 +24,7 @@ struct CheckedRule {
     const RuleText& text;
     const std::function<void(Finding)>& report;
     /// The type of a called map's output; null for a map that is not there.
-    const std::function<std::optional<uint16_t>(const std::u16string& map)>& outputOf;
+    const std::function<std::optional<TypeId>(const std::u16string& map)>& outputOf;
     uint16_t runtime = 0;  ///< ApplianceRuntime
 };
 

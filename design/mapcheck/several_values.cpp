@@ -55,11 +55,11 @@ class SeriesSearch {
         } catch (const compiler::CompileError&) {
             return std::nullopt;
         }
-        uint16_t around = c_.cards[steps.front().number].record.type;
+        TypeId around = c_.cards[steps.front().number].record.type;
         for (size_t i = 1; i < steps.size(); ++i) {
             const ObjectStep& step = steps[i];
             const bool isSingle = i == 1 && singles_.contains(steps.front().number);
-            if (!isSingle && step.pick == Pick::Every && MaximumOf(around, step.number) != 1) {
+            if (!isSingle && step.pick == Pick::Every && MaximumOf(around, step.Type()) != 1) {
                 SeveralValues found = {record, ReferenceText(path), {}};
                 if (steps.size() == path.size()) {
                     path[i].name += u"[1]";
@@ -67,14 +67,14 @@ class SeriesSearch {
                 }
                 return found;
             }
-            around = step.number;
+            around = step.Type();
         }
         return std::nullopt;
     }
 
     /// How often the type can be there in the one around it; a partition is there once.
-    int32_t MaximumOf(uint16_t around, uint16_t type) const {
-        if (type == 0) return 0;
+    int32_t MaximumOf(TypeId around, TypeId type) const {
+        if (type == kNoType) return 0;
         const GroupFields& group = c_.types[around].record.group;
         if (!c_.types[around].Is(TypeClass::Group) || c_.types[around].Is(TypeClass::Partitioned)) return 1;
         for (uint16_t i = 0; i < group.componentCount; ++i) {

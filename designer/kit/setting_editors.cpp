@@ -59,6 +59,11 @@ void SettingEditors::initStyleOption(QStyleOptionViewItem* option, const QModelI
             option->palette.setColor(role, ColourOf(row.mark, option->palette));
     if (row.value.toString().isEmpty() && !row.text.isEmpty() && row.mark == SettingMark::None)
         option->palette.setColor(QPalette::Text, option->palette.color(QPalette::PlaceholderText));
+    if (row.editor == SettingEditor::Font && !row.value.toString().isEmpty()) {
+        const qreal size = option->font.pointSizeF();  // all rows have one height
+        option->font = FontOf(row.value.toString());
+        option->font.setPointSizeF(size);
+    }
     const QColor colour(row.editor == SettingEditor::Colour ? row.text : QString());
     if (!colour.isValid() || !row.problem.isEmpty()) return;
     option->icon = Swatch(colour, option->palette);

@@ -143,7 +143,8 @@ void ServerWindow::End() {
     run_.release()->deleteLater();
     for (QAction* const start : starts_) start->setEnabled(true);
     if (!isVisible()) return EndUnseen();
-    isClosing_ |= closesWhenDone_ && (code_ == 0 || !onlyOnSuccess_);  // only the person is asked before that
+    // Only the person is asked before that. What is wrong with the arguments is there to be read.
+    isClosing_ |= closesWhenDone_ && (code_ == 0 || !onlyOnSuccess_) && !lastEnd_.map.isEmpty();
     if (isClosing_) close();
 }
 

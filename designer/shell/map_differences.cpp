@@ -1,8 +1,10 @@
 #include "designer/shell/map_differences.h"
 
+#include <QCoreApplication>
 #include <QFileInfo>
 
 #include "designer/model/compare/difference_report.h"
+#include "designer/model/types/type_trees.h"
 #include "host/notices.h"
 
 namespace weft::designer {
@@ -11,6 +13,7 @@ namespace {
 Outcome WriteReport(const char16_t* first, const char16_t* second, const char16_t* report, bool* areSame) {
     std::array<std::optional<SourceCopy>, 2> copies;
     UnwatchedWork work;
+    if (!QCoreApplication::instance()) TypeTrees::Instance().Forget();
     for (const size_t at : {0, 1}) {
         const char16_t* const given = at == 0 ? first : second;
         if (!given) return Refused("A map source has no name.");

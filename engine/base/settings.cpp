@@ -61,14 +61,18 @@ RunSettings::RunSettings(const MapLoadSettings& settings)
     if (settings.bCommandSwitch != 0) substituteCharacters = settings.bCommandSwitch == 2;
     if (settings.lpProfile) profile = ProfileOf(*settings.lpProfile);
 
-    // Half of the pages each for data and for objects. Maps that nobody has given a work space get more as they need it:
-    // searches in large cards would read the same pages again and again.
+    // Half of the pages each for data and for objects. Maps that nobody has given a work space get more as they need
+    // it: searches in large cards would read the same pages again and again.
     constexpr int kUsual = 8, kAsNeeded = 256;
     constexpr uint32_t kUsualSize = 64 * 1024;
     const bool isUsual = settings.wPageCount == kUsual && settings.dwPageSize == kUsualSize;
     const int pages = isUsual ? kAsNeeded : settings.wPageCount;
     dataBlocks = static_cast<uint16_t>(std::clamp(pages / 2, kFewBlocks, kMostPages));
     objectPages = static_cast<uint16_t>(std::min(pages - pages / 2, kMostPages));
+    constexpr uint16_t kPagesForSearches = 4096;  // 256 MiB, and 16 million objects
+    constexpr uint32_t kBytesForSearches = 64 * 1024 * 1024, kBlock = 256 * 1024;
+    mostObjectPages = isUsual ? kPagesForSearches : objectPages;
+    mostLoaded = isUsual ? kBytesForSearches : dataBlocks * kBlock;
 }
 
 }  // namespace weft::engine

@@ -54,10 +54,12 @@ struct RunSettings {
     bool auditTellsLengths = false;     ///< too long from too short, else both are a wrong size
 
     // The work space.
-    bool keepsWorkFiles = false;  ///< whole, for later runs over the same input
-    std::string workPrefix;       ///< work files begin with it; empty: everything stays in memory
-    uint32_t pageSize = 0;        ///< 0: as the map needs
-    uint16_t objectPages = 0;     ///< in memory at the same time; a few always are
+    bool keepsWorkFiles = false;   ///< whole, for later runs over the same input
+    std::string workPrefix;        ///< work files begin with it; empty: everything stays in memory
+    uint32_t pageSize = 0;         ///< 0: as the map needs
+    uint16_t objectPages = 0;      ///< in memory at the same time; a few always are
+    uint16_t mostObjectPages = 0;  ///< ... when a map looks for the same ones again and again
+    uint32_t mostLoaded = 0;       ///< bytes of a card that may lie in memory as a whole for that
     uint16_t dataBlocks = 4;
 
     uint8_t threads = 0;       ///< that work on one large card; 0 as many as there are processors

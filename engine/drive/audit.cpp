@@ -189,14 +189,14 @@ class AuditWriter {
             return;
         }
         const ObjectStep& step = path_->steps[depth];
-        const uint16_t around = depth == 0 ? card.record.type : path_->steps[depth - 1].number;
+        const TypeId around = depth == 0 ? card.record.type : path_->steps[depth - 1].Type();
         const bool isComponent = std::ranges::any_of(file_.ComponentsOf(file_.Types()[around]),
-                                                     [&step](const auto& one) { return one.type == step.number; });
+                                                     [&step](const auto& one) { return one.type == step.Type(); });
         CardObjects& objects = card.objects;
         const int level = (whole ? objects.Get(whole).level : kCardLevel) + 1;
         uint32_t occurrence = 0;
         ObjectRef last;
-        for (ObjectRef part = whole ? objects.FirstInside(whole, step.number) : objects.First(step.number); part;
+        for (ObjectRef part = whole ? objects.FirstInside(whole, step.Type()) : objects.First(step.Type()); part;
              part = whole ? objects.NextInside(whole, part) : objects.Next(part)) {
             if (isComponent && objects.Get(part).level != level) continue;
             last = part;
@@ -255,7 +255,7 @@ class AuditWriter {
     }
 
     void WriteCount(Card& card) {
-        const uint16_t type = path_->steps.empty() ? card.record.type : path_->steps.back().number;
+        const TypeId type = path_->steps.empty() ? card.record.type : path_->steps.back().Type();
         std::string line = std::string(kIndent) + "<count ";
         AppendAttribute(line, 0, "total", std::to_string(index_));
         AppendAttribute(line, kLevelColumn, "level", std::to_string(level_));
@@ -272,7 +272,7 @@ class AuditWriter {
                static_cast<char>('0' + number % 10);
     }
 
-    std::string NameOf(uint16_t type) const { return file_.TypePath(type, "&lt;&gt;"); }
+    std::string NameOf(TypeId type) const { return file_.TypePath(type, "&lt;&gt;"); }
 
     void AppendData(std::string& line, Card& card, ObjectRef ref, const Object& object) {
         const TypeRecord& type = file_.Types()[object.type];

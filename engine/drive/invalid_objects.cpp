@@ -144,7 +144,7 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
     return path;
 }
 
-std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16_t type) {
+std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, TypeId type) {
     constexpr uint32_t kLongest = 40, kLongestCharacter = 4;
     const Arena::Scope scope(run.arena);
     Value value;
@@ -318,10 +318,10 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
                            });
     std::string reason = isDamaged ? ", as it is no UTF-8" : "";
     const Misfit& misfit = card.misfit;
-    const std::string name(misfit.type == 0 ? "" : run.map.file.TypeName(misfit.type));
+    const std::string name(misfit.type == kNoType ? "" : run.map.file.TypeName(misfit.type));
     if (!isDamaged && misfit.isMissing && misfit.start > at) {
         reason = ", as " + name + " is missing " + BeforeWhat(run, card, misfit.start);
-    } else if (!isDamaged && misfit.type != 0 && !misfit.isMissing && misfit.start >= line.start &&
+    } else if (!isDamaged && misfit.type != kNoType && !misfit.isMissing && misfit.start >= line.start &&
                misfit.start <= line.End()) {
         reason =
             ", as " + name + " " + Quoted(run, card, misfit.start, misfit.length, misfit.type) + " has the wrong size";

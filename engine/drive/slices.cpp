@@ -266,10 +266,11 @@ class SearchedCards {
     /// False when one is too large, or something is wrong with it.
     bool Read() {
         const RemarksOfThread listening(remarks_);
-        uint32_t left = kMostInMemory;
+        uint32_t left = run_.settings.mostLoaded;
         for (Card* card : cards_) {
             if (!card->data.LoadWhole(left)) return false;
             left -= card->data.Size();
+            run_.pages.GrowAtOnce();
             if (stages_.validateInput(run_, *card) != kMapCompleted || !card->objects.Share()) return false;
             card->isShared = true;
         }
@@ -281,8 +282,6 @@ class SearchedCards {
     }
 
   private:
-    static constexpr uint32_t kMostInMemory = 64 * 1024 * 1024;
-
     Run& run_;
     const Stages& stages_;
     std::vector<Card*> cards_;

@@ -28,10 +28,10 @@ std::shared_ptr<OpenMap> Load(const char* path, const MapLoadSettings& settings,
 }
 
 /// Texts of a type and of everything inside it get the character set.
-void SetCharset(CompiledMap& file, uint16_t type, CharsetCode charset, std::vector<bool>& seen) {
-    std::vector<uint16_t> waiting{type};
+void SetCharset(CompiledMap& file, TypeId type, CharsetCode charset, ById<TypeId, bool>& seen) {
+    std::vector<TypeId> waiting{type};
     while (!waiting.empty()) {
-        const uint16_t next = waiting.back();
+        const TypeId next = waiting.back();
         waiting.pop_back();
         if (seen[next]) continue;
         seen[next] = true;
@@ -123,7 +123,7 @@ int32_t SetCardCharset(MapContext* handle, MapEnvironment* environment, uint16_t
             const auto index = open ? CardIndex(open->map.file, card) : std::nullopt;
             if (!index || charset > kLastCharset) return 1;
             CompiledMap& file = open->map.file;
-            std::vector<bool> seen(file.Types().size());
+            ById<TypeId, bool> seen(file.Types().size());
             SetCharset(file, file.Cards()[*index].type, static_cast<CharsetCode>(charset), seen);
             open->map.MakePlans();
             return 1;

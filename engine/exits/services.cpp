@@ -33,7 +33,7 @@ struct Services::Tables {
     Services* owner = nullptr;
     std::span<const ComponentRecord> components;  // of the walk that firstComponent began
     size_t component = 0;
-    uint16_t partition = 0;
+    TypeId partition{};
 };
 
 /// Every callback answers `failure` when no exit is being called, when the type does not exist, and when the run has to
@@ -81,12 +81,12 @@ struct Services::Callbacks {
     static int32_t AddItem(ServiceTable* table, uint16_t type, const void* data, uint32_t position, uint32_t length) {
         return Guarded(table, 0, [&](Call& call, Tables&) -> int32_t {
             const std::string_view value(static_cast<const char*>(data), data ? length : 0);
-            return call.receiver && call.receiver->AddItem(type, value, position);
+            return call.receiver && call.receiver->AddItem(TypeId{type}, value, position);
         });
     }
     static int32_t BeginObject(ServiceTable* table, uint16_t type, uint32_t position, int32_t) {
         return Guarded(table, 0, [&](Call& call, Tables&) -> int32_t {
-            return call.receiver && call.receiver->Begin(type, position) ? type : 0;
+            return call.receiver && call.receiver->Begin(TypeId{type}, position) ? type : 0;
         });
     }
     static void* ItemData(ServiceTable* table, const void* data, uint32_t, uint32_t length, int32_t checkNow,
@@ -100,7 +100,7 @@ struct Services::Callbacks {
     }
     static int32_t EndObject(ServiceTable* table, uint16_t type, uint32_t length, int32_t) {
         return Guarded(table, 0, [&](Call& call, Tables&) -> int32_t {
-            return call.receiver && call.receiver->End(type, length);
+            return call.receiver && call.receiver->End(TypeId{type}, length);
         });
     }
     static int32_t MarkObject(ServiceTable* table, uint16_t fault) {
@@ -125,8 +125,9 @@ struct Services::Callbacks {
         });
     }
     static int32_t CanAdd(ServiceTable* table, uint16_t type) {
-        return Guarded(table, 0,
-                       [&](Call& call, Tables&) -> int32_t { return call.receiver && call.receiver->Accepts(type); });
+        return Guarded(table, 0, [&](Call& call, Tables&) -> int32_t {
+            return call.receiver && call.receiver->Accepts(TypeId{type});
+        });
     }
 
     // Texts.
@@ -148,7 +149,7 @@ struct Services::Callbacks {
     }
     static int32_t TypeShortName(ServiceTable* table, uint16_t type, char* buffer, int32_t size) {
         return OfType(table, type, -1, [&](const CompiledMap& file, const TypeRecord&, Tables& own) {
-            return Hand(own.table, file.TypeName(type), SERVICE_ERROR_NO_NAME, buffer, size);
+            return Hand(own.table, file.TypeName(TypeId{type}), SERVICE_ERROR_NO_NAME, buffer, size);
         });
     }
 
@@ -189,7 +190,8 @@ struct Services::Callbacks {
     static int32_t CurrentComponent(const Tables& own) {
         constexpr size_t kPlacesOfStep = 4096;
         if (own.component >= own.components.size()) return 0;
-        return static_cast<int32_t>(own.component / kPlacesOfStep << 16 | own.components[own.component].type);
+        return static_cast<int32_t>(own.component / kPlacesOfStep << 16 |
+                                    static_cast<size_t>(own.components[own.component].type));
     }
     static int32_t FirstComponent(ServiceTable* table, uint16_t type) {
         return OfType(table, type, 0, [](const CompiledMap& file, const TypeRecord& record, Tables& own) {
@@ -216,12 +218,14 @@ struct Services::Callbacks {
     }
     static int32_t FirstPartition(ServiceTable* table, uint16_t type) {
         return OfType(table, type, 0, [](const CompiledMap&, const TypeRecord& record, Tables& own) -> int32_t {
-            return own.partition = record.classes.Has(TypeClass::Partitioned) ? record.firstSubtype : 0;
+            own.partition = record.classes.Has(TypeClass::Partitioned) ? record.firstSubtype : kNoType;
+            return static_cast<int32_t>(own.partition);
         });
     }
     static int32_t NextPartition(ServiceTable* table, uint16_t) {
         return Guarded(table, 0, [](Call& call, Tables& own) -> int32_t {
-            return own.partition = own.partition ? call.run.map.file.Types()[own.partition].nextSibling : 0;
+            if (own.partition != kNoType) own.partition = call.run.map.file.Types()[own.partition].nextSibling;
+            return static_cast<int32_t>(own.partition);
         });
     }
 
@@ -307,7 +311,7 @@ Services::Session::Session(Run& run, Card& card, ObjectReceiver* receiver, Objec
     table.wNativeCharset = run.texts.native;
     services_.tables_->table.dwStreamPos = 0;
     services_.tables_->components = {};
-    services_.tables_->partition = 0;
+    services_.tables_->partition = kNoType;
 }
 
 Services::Session::~Session() {

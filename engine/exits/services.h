@@ -31,16 +31,16 @@ class ObjectReceiver {
   public:
     virtual ~ObjectReceiver() = default;
     /// Whether an object of the type may stand at the current place.
-    virtual bool Accepts(uint16_t type) = 0;
+    virtual bool Accepts(TypeId type) = 0;
     /// A whole item, whose value is what the card holds at this place.
-    virtual bool AddItem(uint16_t type, std::string_view value, uint32_t position) = 0;
-    virtual bool Begin(uint16_t type, uint32_t position) = 0;
+    virtual bool AddItem(TypeId type, std::string_view value, uint32_t position) = 0;
+    virtual bool Begin(TypeId type, uint32_t position) = 0;
     /// The value of the item that has begun, when it is not what the card holds there. False when it is refused; with
     /// `checkNow` its restrictions are tested at once.
     virtual bool TakeValue(std::string_view value, bool checkNow) = 0;
     /// The object that began last is invalid; `fault` is a SERVICE_FAULT_...
     virtual bool Mark(uint16_t fault) = 0;
-    virtual bool End(uint16_t type, uint32_t length) = 0;
+    virtual bool End(TypeId type, uint32_t length) = 0;
 };
 
 /// Walks over the objects of an output card for an exit that writes them itself. Implemented by engine/output.

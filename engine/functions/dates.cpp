@@ -83,7 +83,7 @@ Value DateText(Call& call, const Value& value, bool onlyTime = false) {
     if (value.kind == Value::Kind::Text && value.IsDate()) return call.KeepText(value.text, value.charset);
     std::optional<DateTime> date = DateOf(call.run, value);
     if (!date) return {};
-    if (onlyTime && value.type == 0 && value.text.empty()) DropDate(*date);
+    if (onlyTime && value.type == kNoType && value.text.empty()) DropDate(*date);
     Value written = MakeDate(call.run, *date);
     written.type = value.type;
     if (value.kind == Value::Kind::DateTime) written.text = value.text;
@@ -103,10 +103,10 @@ Value FromDateTime(Call& call) {
     const std::optional<DateTime> date = DateOf(call.run, value);
     if (!date) return {};
     const bool isWritten = call.IsWritten(1);
-    if (!isWritten && (value.type != 0 || !value.text.empty())) return DateText(call, value);
+    if (!isWritten && (value.type != kNoType || !value.text.empty())) return DateText(call, value);
 
     FunctionState& functions = FunctionsOf(call.run);
-    const uint8_t language = value.type != 0 ? call.run.map.file.Types()[value.type].item.language : uint8_t{0};
+    const uint8_t language = value.type != kNoType ? call.run.map.file.Types()[value.type].item.language : uint8_t{0};
     const DateFormat* pattern = isWritten ? functions.DatePattern(call, 1, language)
                                           : functions.DatePattern(call.run.texts, kFullPattern, language);
     if (!pattern) return {};

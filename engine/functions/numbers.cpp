@@ -71,7 +71,7 @@ Value Modulo(Call& call) {
 std::optional<std::string> HostText(const Run& run, const Value& value) {
     if (value.kind == Value::Kind::Number && value.number.form == Number::Form::Float)
         return FloatToText(value.number.real);
-    const NumberFormat* format = value.type != 0 ? NumberFormatOf(run, value.type) : nullptr;
+    const NumberFormat* format = value.type != kNoType ? NumberFormatOf(run, value.type) : nullptr;
     if (value.digits == Value::Digits::Packed || (format && format->form == NumberFormat::Form::Packed))
         return PackedToText(value.text);
     if (!format || format->form != NumberFormat::Form::Float) return std::nullopt;
@@ -84,7 +84,7 @@ Value NumberText(Call& call, const Value& value) {
     if (value.IsNone()) return value;
     if (const std::optional<std::string> text = HostText(call.run, value))
         return MakePlainText(call.run, *text, call.run.texts.native);
-    const NumberFormat* format = value.type != 0 ? NumberFormatOf(call.run, value.type) : nullptr;
+    const NumberFormat* format = value.type != kNoType ? NumberFormatOf(call.run, value.type) : nullptr;
     const bool isZoned = format && format->form == NumberFormat::Form::Zoned;
     if (value.kind == Value::Kind::Text && !isZoned) return call.KeepText(value.text, value.charset);
     const std::optional<Decimal> number = DecimalOf(call.run, value);

@@ -33,9 +33,9 @@ Value TextOfObject(Call& call) {
 // ------------------------------------------------------------------------------------------------------------ PACKAGE
 
 /// The type whose syntax stands around an object: of a partitioned one that of its partition.
-uint16_t TypeWithSyntax(const Run& run, const Value& value) {
-    const std::vector<TypeRecord>& types = run.map.file.Types();
-    uint16_t type = value.type;
+TypeId TypeWithSyntax(const Run& run, const Value& value) {
+    const ById<TypeId, TypeRecord>& types = run.map.file.Types();
+    TypeId type = value.type;
     for (ObjectRef ref = value.object; types[type].classes.Has(TypeClass::Partitioned);) {
         ref = PartitionOf(*value.card, ref);
         if (!ref) break;
@@ -48,13 +48,13 @@ uint16_t TypeWithSyntax(const Run& run, const Value& value) {
 struct OutsideSyntax {
     std::string start, end;
 };
-OutsideSyntax AskForSyntax(Run& run, Card& card, uint16_t type) {
+OutsideSyntax AskForSyntax(Run& run, Card& card, TypeId type) {
     if (!run.map.hook) Abort(kMapOpNotSupported);
     std::string start(XML_EXIT_BUFFER_SIZE, '\0'), end(XML_EXIT_BUFFER_SIZE, '\0');
     uint32_t startLength = 0, endLength = 0;
     ExitCall exit(run, EXIT_CALL_XML);
     ServiceTable& table = exit.About(card, ExitFor(run.map.file.Types()[type], XML_EXIT_SYNTAX));
-    table.xml.wType = type;
+    table.xml.wType = static_cast<uint16_t>(type);
     table.xml.bInput = card.IsInput();
     table.xml.lpStart = start.data();
     table.xml.lpEnd = end.data();
@@ -68,7 +68,7 @@ OutsideSyntax AskForSyntax(Run& run, Card& card, uint16_t type) {
 
 /// A fixed text, or the value that its item had last before the object.
 std::string_view SyntaxText(Run& run, const OutputSyntax& syntax, const Value& value) {
-    if (syntax.item == 0) return syntax.text;
+    if (syntax.item == kNoType) return syntax.text;
     CardObjects& objects = value.card->objects;
     ObjectRef item = objects.Last(syntax.item);
     while (item > value.object) item = objects.Previous(item);
@@ -77,7 +77,7 @@ std::string_view SyntaxText(Run& run, const OutputSyntax& syntax, const Value& v
 
 /// The object's data between its initiator and its terminator.
 std::string Packaged(Run& run, const Value& value, std::string_view data, const Charset& set) {
-    const uint16_t type = TypeWithSyntax(run, value);
+    const TypeId type = TypeWithSyntax(run, value);
     const OutputType& syntax = run.map.outputTypes->Type(type);
     const bool isOutside = syntax.input->outside;
     // The data of an input card's own group are all that there is.
@@ -111,7 +111,7 @@ std::optional<Object> ObjectOf(Call& call) {
     const RuleNode& argument = call.Node().operands[0];
     if (argument.kind != NodeKind::Reference) return std::nullopt;
     const Place& place = call.Frame().At(argument);
-    if (!place.object || place.field != 0 || call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText)
+    if (!place.object || place.field != kNoType || call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText)
         return std::nullopt;
     const Object object = place.card->objects.Get(place.object);
     const bool isPlain = !object.flags.Has(ObjectFlag::OwnValue) && object.length != 0;
@@ -142,7 +142,7 @@ Value OffsetOf(Call& call) {
 /// GETPARTITIONNAME(object)
 Value PartitionName(Call& call) {
     Run& run = call.run;
-    const std::vector<TypeRecord>& types = run.map.file.Types();
+    const ById<TypeId, TypeRecord>& types = run.map.file.Types();
     if (!types[call.TypeOfArgument(0)].classes.Has(TypeClass::Partitioned)) return {};
     const Value value = call.Argument(0);
     const ObjectRef partition = value.object ? PartitionOf(*value.card, value.object) : ObjectRef();

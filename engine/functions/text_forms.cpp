@@ -15,7 +15,7 @@ namespace {
 
 uint8_t LanguageOf(const Run& run, const Value& value) {
     const TypeRecord& type = run.map.file.Types()[value.type];
-    return value.type != 0 && type.IsItem() ? type.item.language : uint8_t{0};
+    return value.type != kNoType && type.IsItem() ? type.item.language : uint8_t{0};
 }
 
 template <CaseChange Change>

@@ -137,7 +137,7 @@ std::optional<Number> ItemCheck::NumberOf(const InputItem& item, std::string_vie
     return ReadItemNumber(run_.texts, item.number, value, this);
 }
 
-size_t ItemCheck::Accept(uint16_t type, std::string_view text) {
+size_t ItemCheck::Accept(TypeId type, std::string_view text) {
     const InputType& item = literals_.Plan().Type(type);
     return item.item && item.item->restriction.Measures() ? item.item->restriction.values->Longest(run_.texts, text)
                                                           : 0;

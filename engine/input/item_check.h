@@ -46,8 +46,8 @@ class ItemCheck final : private SeparatorItems {
     bool IsReadWhole(const InputItem& item, std::string_view value);
 
     // SeparatorItems
-    std::string_view Value(uint16_t type) override { return literals_.ValueOf(type); }
-    size_t Accept(uint16_t type, std::string_view text) override;
+    std::string_view Value(TypeId type) override { return literals_.ValueOf(type); }
+    size_t Accept(TypeId type, std::string_view text) override;
 
     Run& run_;
     LiteralsInForce& literals_;

@@ -24,11 +24,11 @@ class OutsideObjects final : public ObjectReceiver {
 
     const Found& Root() const { return found_; }
 
-    bool Accepts(uint16_t type) override {
-        return type < r_.literals.Plan().TypeCount() && FindComponent(r_.literals.Plan().Type(type)) != kNone;
+    bool Accepts(TypeId type) override {
+        return r_.literals.Plan().Has(type) && FindComponent(r_.literals.Plan().Type(type)) != kNone;
     }
 
-    bool AddItem(uint16_t number, std::string_view value, uint32_t position) override {
+    bool AddItem(TypeId number, std::string_view value, uint32_t position) override {
         if (!Begin(number, position)) return false;
         Object& object = Top();
         if (object.type->item) {
@@ -39,8 +39,8 @@ class OutsideObjects final : public ObjectReceiver {
         return !object.type->outside && ReadOwn(*object.type, position, position + static_cast<uint32_t>(value.size()));
     }
 
-    bool Begin(uint16_t number, uint32_t position) override {
-        if (number >= r_.literals.Plan().TypeCount()) return false;
+    bool Begin(TypeId number, uint32_t position) override {
+        if (!r_.literals.Plan().Has(number)) return false;
         const InputType& type = r_.literals.Plan().Type(number);
         const size_t component = FindComponent(type);
         if (depth_ == 0 && component == kNone) return false;
@@ -73,7 +73,7 @@ class OutsideObjects final : public ObjectReceiver {
         return true;
     }
 
-    bool End(uint16_t number, uint32_t length) override {
+    bool End(TypeId number, uint32_t length) override {
         if (depth_ == 0 || Top().type->number != number) return false;
         Object& object = Top();
         if (object.hasValue || object.type->group) {
@@ -268,7 +268,7 @@ XmlValidationCall Describe(const CardReader& reader, const InputType& type, uint
     return {
         .lpszSchemaLocation = schema.data(),
         .dwDataPos = at,
-        .wType = type.number,
+        .wType = static_cast<uint16_t>(type.number),
         .wValidationKind = record.metadata,
         .bVerification = source.verification,
         .bWholeCard = reader.depth == 1,

@@ -71,7 +71,7 @@ class RecordRuns::Planner {
             RecordScan::Field& field = part.fields.emplace_back();
             if (!field.Plan(group, component)) return false;
             if (rows != RowUse::Only && r_.IsWanted(*component.type)) field.recorded = component.type->number;
-            field.isFree = field.kind == RecordScan::Field::Kind::Text && field.recorded == 0;
+            field.isFree = field.kind == RecordScan::Field::Kind::Text && field.recorded == kNoType;
             part.hasUtf8 |= field.item->inUtf8;
         }
         // Where the group around has the same delimiter, one at the beginning of a record may be the group's.
@@ -80,7 +80,7 @@ class RecordRuns::Planner {
     }
 
     static std::string_view FixedText(const InputSyntax& syntax) {
-        const bool isFixed = syntax.item == 0 && syntax.choices.empty();
+        const bool isFixed = syntax.item == kNoType && syntax.choices.empty();
         return isFixed ? syntax.literal.ExactText() : std::string_view();
     }
 

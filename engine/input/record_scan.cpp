@@ -168,13 +168,13 @@ class RecordScan::Pass {
             if (size - field->least <= field->spread) {
                 if (!field->isFree) {
                     if (!field->HasRightForm(data_.data() + at, size)) return start;
-                    if (field->recorded != 0) Record(record, *field, at, end);
+                    if (field->recorded != kNoType) Record(record, *field, at, end);
                 }
             } else {
                 if (size != 0 || !field->mayBeEmpty) return start;
                 if (!record.countsEmpty)
                     ++missing;
-                else if (field->recorded != 0)
+                else if (field->recorded != kNoType)
                     Record(record, *field, at, end);
             }
             ++field;
@@ -194,7 +194,7 @@ class RecordScan::Pass {
     }
 
     void Record(const Part& part, size_t start, size_t end) {
-        if (part.like.type != 0) Add(part.like, start, end);
+        if (part.like.type != kNoType) Add(part.like, start, end);
     }
     void Record(const Part& record, const Field& field, size_t start, size_t end) {
         const Flags<ObjectFlag> flags = start == end ? Object::kOnlyPlace : Flags<ObjectFlag>();

@@ -35,7 +35,7 @@ class RecordScan {
         bool isFree = false;           ///< any text of a right size will do, and nobody wants it as an object
         bool mayBeEmpty = false;
         bool mayEndBefore = false;       ///< the record may end without it
-        uint16_t recorded = 0;           ///< its type, if somebody wants it as an object
+        TypeId recorded{};               ///< its type, if somebody wants it as an object
         uint32_t least = 0, spread = 0;  ///< of its sizes: how many more bytes than the least it may have
         const InputItem* item = nullptr;
 

@@ -42,7 +42,7 @@ class LoadedMap {
     std::shared_ptr<const RulePlan> rules;
     std::shared_ptr<const OutputTypes> outputTypes;
     std::shared_ptr<const OutputPlan> output;
-    std::vector<RowUse> rows;  ///< by type; empty in tests without an output plan
+    ById<TypeId, RowUse> rows;  ///< empty in tests without an output plan
 
     /// Asks every stage for its plan, in the order above. A stage's own test may set only the plans that it needs.
     void MakePlans();
@@ -70,7 +70,7 @@ std::shared_ptr<const InputPlan> PlanInput(const LoadedMap& map);
 std::shared_ptr<const RulePlan> PlanRules(const LoadedMap& map);
 std::shared_ptr<const OutputTypes> PlanOutputTypes(const LoadedMap& map);
 std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap& map);
-std::vector<RowUse> FindRows(const LoadedMap& map);
+ById<TypeId, RowUse> FindRows(const LoadedMap& map);
 
 inline void LoadedMap::MakePlans() {
     input = PlanInput(*this);

@@ -39,7 +39,7 @@ bool CardBuilder::BuildEmptyDocument(const OutputPart& root) {
     objects_.Begin();
     OpenGroup group = objects_.Open(type, nullptr, 1);
     for (const InputComponent& component : type.input->group->components) {
-        const ComponentPlace place{.type = component.type ? component.type->number : uint16_t{0}, .isRequired = true};
+        const ComponentPlace place{.type = component.type ? component.type->number : kNoType, .isRequired = true};
         for (uint32_t i = 0; i < component.minimum; ++i) objects_.FillPlace(group, place, [] { return false; });
     }
     if (!group.isIncomplete) text_.Append({});
@@ -232,11 +232,11 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
 // --------------------------------------------------------------------------------------------------------------- calls
 
 /// Runs a called map at this place of the card. Its object takes the place of the one of `type`.
-bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& called) {
+bool CardBuilder::BuildCall(TypeId type, const OpenGroup* around, Scope& called) {
     const ProfiledCall timed(run_.profiler, static_cast<uint16_t>(Opcode::MapName), type);
     const uint16_t index = state_.OutputCardOf(called);
     const OutputPart& root = plan_.Card(index);
-    const uint16_t builtType = run_.map.file.Cards()[index].type;
+    const TypeId builtType = run_.map.file.Cards()[index].type;
     if (plan_.Type(type).item && builtType != type) {
         const Value value = BuildAside(run_, called);
         return !value.IsNone() && values_.Place(type, around, value);
@@ -246,11 +246,11 @@ bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& calle
     BindOutput(called, 0);
     Scope* const caller = scope_;
     SetScope(&called);
-    const uint16_t wanted = objects_.WantedType();
-    if (wanted == 0) objects_.Want(type);
+    const TypeId wanted = objects_.WantedType();
+    if (wanted == kNoType) objects_.Want(type);
     Course course;
     const bool isBuilt = BuildObject(root, around, course, 1, true);
-    objects_.Want(isBuilt ? 0 : wanted);
+    objects_.Want(isBuilt ? kNoType : wanted);
     SetScope(caller);
     return isBuilt;
 }
@@ -258,21 +258,21 @@ bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& calle
 // ---------------------------------------------------------------------------------------------------------------- rows
 
 /// `type`: as which the row is wanted.
-bool CardBuilder::TakesRows(const RowMap* map, uint16_t type, const OpenGroup* around) const {
-    const uint16_t wanted = objects_.WantedType() != 0 ? objects_.WantedType() : type;
+bool CardBuilder::TakesRows(const RowMap* map, TypeId type, const OpenGroup* around) const {
+    const TypeId wanted = objects_.WantedType() != kNoType ? objects_.WantedType() : type;
     return map && passesRows_ && objects_.OpenObjects().size() < kDeepestOutput && !plan_.IsRecorded(wanted) &&
            !objects_.SharesDelimiter(*map->type, around);
 }
 
-std::optional<bool> CardBuilder::BuildRow(const RowMap* map, uint16_t type, const OpenGroup* around,
+std::optional<bool> CardBuilder::BuildRow(const RowMap* map, TypeId type, const OpenGroup* around,
                                           const Scope& called) {
     if (!TakesRows(map, type, around)) return std::nullopt;
     const std::optional<bool> isBuilt = rows_.Write(*map, objects_.ReleasesInside(*map->type, around), called);
-    if (isBuilt && *isBuilt) objects_.Want(0);
+    if (isBuilt && *isBuilt) objects_.Want(kNoType);
     return isBuilt;
 }
 
-std::optional<bool> CardBuilder::BuildCopy(uint16_t type, const OpenGroup* around, const Value& row) {
+std::optional<bool> CardBuilder::BuildCopy(TypeId type, const OpenGroup* around, const Value& row) {
     copied_.inputs.resize(1);
     copied_.inputs[0] = {.card = row.card, .object = row.object};
     return BuildRow(plan_.Rows().FindCopy(row.type, type), type, around, copied_);

@@ -63,14 +63,14 @@ class CardBuilder {
     bool BuildRepeated(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence);
     bool BuildByRule(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence, bool isOnce);
     bool BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk);
-    bool BuildCall(uint16_t type, const OpenGroup* around, Scope& called);
+    bool BuildCall(TypeId type, const OpenGroup* around, Scope& called);
     bool Advance(const OutputPart& whole, Course& course);
 
-    bool TakesRows(const RowMap* map, uint16_t type, const OpenGroup* around) const;
+    bool TakesRows(const RowMap* map, TypeId type, const OpenGroup* around) const;
     /// What BuildCall does, the short way. Null when the general one has to be taken.
-    std::optional<bool> BuildRow(const RowMap* map, uint16_t type, const OpenGroup* around, const Scope& called);
+    std::optional<bool> BuildRow(const RowMap* map, TypeId type, const OpenGroup* around, const Scope& called);
     /// The same for the value of a rule that copies a row.
-    std::optional<bool> BuildCopy(uint16_t type, const OpenGroup* around, const Value& row);
+    std::optional<bool> BuildCopy(TypeId type, const OpenGroup* around, const Value& row);
     uint32_t BuildMore(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most);
 
     Run& run_;

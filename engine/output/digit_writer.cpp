@@ -13,7 +13,7 @@ DigitWriter::DigitWriter(const OutputType& target) {
     const NumberStyle& style = format.style;
     const bool isPlain = format.form == NumberFormat::Form::Text && target.input->set->plainAscii &&
                          format.padding.text.empty() && format.maxLength == 0 && style.zeroText.empty() &&
-                         !style.thousands.given && style.impliedPlaces == 0 && style.decimal.type == 0 &&
+                         !style.thousands.given && style.impliedPlaces == 0 && style.decimal.type == kNoType &&
                          format.digits.minInteger <= 1 && (!style.decimal.given || style.decimal.text.size() == 1) &&
                          format.digits.minAll <= format.digits.minFraction + 1 && format.digits.minFraction <= 18;
     if (!isPlain) return;

@@ -16,8 +16,8 @@ namespace {
 class WrittenSeparators final : public SeparatorItems {
   public:
     explicit WrittenSeparators(const LiteralsInForce& literals) : literals_(literals) {}
-    std::string_view Value(uint16_t type) override { return literals_.ValueOf(type); }
-    size_t Accept(uint16_t, std::string_view) override { return 0; }
+    std::string_view Value(TypeId type) override { return literals_.ValueOf(type); }
+    size_t Accept(TypeId, std::string_view) override { return 0; }
 
   private:
     const LiteralsInForce& literals_;

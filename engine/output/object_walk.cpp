@@ -41,7 +41,7 @@ struct TypeNames {
     std::string name, nameSpace;
 };
 
-TypeNames NamesOf(const CompiledMap& map, uint16_t number) {
+TypeNames NamesOf(const CompiledMap& map, TypeId number) {
     const TypeRecord& type = map.Types()[number];
     if (!type.IsOfSchema()) {
         const std::string_view name =

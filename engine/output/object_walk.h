@@ -26,7 +26,7 @@ class ObjectWalk final : public ObjectWalker {
     };
 
     /// How often each type was met in the element around.
-    using Counts = std::map<uint16_t, int32_t>;
+    using Counts = std::map<TypeId, int32_t>;
 
     void Tell(const Part& part, Counts& counts, int32_t level);
     void TellParts(const Part& whole, Counts& counts, int32_t level);

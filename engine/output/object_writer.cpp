@@ -54,7 +54,7 @@ void ObjectWriter::Begin() {
     open_.clear();
     givenItems_.clear();
     outside_.Begin();
-    wantedType_ = 0;
+    wantedType_ = kNoType;
     hasInvalid_ = false;
 }
 
@@ -68,7 +68,7 @@ bool ObjectWriter::GivesValue(const OutputSyntax& syntax) const {
 }
 
 std::string_view ObjectWriter::CurrentText(const OutputSyntax& syntax) const {
-    if (syntax.item == 0 || GivesValue(syntax)) return syntax.text;
+    if (syntax.item == kNoType || GivesValue(syntax)) return syntax.text;
     const std::string_view value = text_.ValueOf(syntax.item);
     return value.empty() ? std::string_view(syntax.text) : value;
 }
@@ -120,7 +120,7 @@ const StopSet* ObjectWriter::ReleasesInside(const OutputType& type, const OpenGr
 
 OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, uint32_t occurrence) {
     if (open_.size() >= kDeepestOutput) Abort(kMapInternalError);
-    const uint16_t known = KnownAs(type);
+    const TypeId known = KnownAs(type);
     HoldStart(type, false);
     OpenGroup group{type, around, SharesDelimiter(type, around), text_.Placed(), text_.Position()};
     if (HasReleases()) {
@@ -179,7 +179,7 @@ bool ObjectWriter::LeavePlace(OpenGroup& group, const ComponentPlace& place, con
         return false;
     }
     text_.Restore(behind);
-    if (group.Input().tracksPlaces && place.type != 0 && IsRecorded(*plan_.Type(place.type).input))
+    if (group.Input().tracksPlaces && place.type != kNoType && IsRecorded(*plan_.Type(place.type).input))
         text_.HoldPlace(place.type, static_cast<uint8_t>(open_.size() + 1), before, behind);
     if (place.isRequired) {
         if (!HoldNothing(place.type, &group) && !group.isIncomplete) {
@@ -213,7 +213,7 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
         HasReleases() && !type.item->input->binary
             ? fields_.Release(*type.input, around ? around->type.input : nullptr, field.bytes)
             : field.bytes;
-    const uint16_t known = KnownAs(type);
+    const TypeId known = KnownAs(type);
 
     const std::string_view initiator = TextOf(type.initiator), terminator = TextOf(type.terminator);
     char* place = text_.Reserve(initiator.size() + written.size() + terminator.size());
@@ -243,7 +243,7 @@ bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* aroun
         !fields_.Passes(type, fields_.FormOf(type, around && around->type.isFixed), value))
         return PlaceItem(type, around, ReadObject(run_, *value.card, value.object));
 
-    const uint16_t known = KnownAs(type);
+    const TypeId known = KnownAs(type);
     text_.Append(TextOf(type.initiator));
     const uint32_t start = card_.data.Written();
     const Object original = value.card->objects.Get(value.object);
@@ -266,7 +266,7 @@ bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* aroun
 
 /// What comes behind the object is held back, so that the next object may still replace its end.
 bool ObjectWriter::PlaceOutsideItem(const OutputType& type, const FieldWriter::Field& field) {
-    const uint16_t known = KnownAs(type);
+    const TypeId known = KnownAs(type);
     const uint32_t faults = card_.outsideFaults.count;
     const bool isWritten = AskOutside(type, XML_EXIT_ITEM_DATA, field.bytes);
     text_.Hold(outside_.Start(), false);
@@ -284,7 +284,7 @@ bool ObjectWriter::PlaceOutsideItem(const OutputType& type, const FieldWriter::F
 
 bool ObjectWriter::PlaceGroupText(const OutputType& type, std::string_view text) {
     if (text.empty()) return false;
-    const uint16_t known = KnownAs(type);
+    const TypeId known = KnownAs(type);
     text_.Hold(TextOf(type.initiator), false);
     std::string copy;
     if (unseenRelease_ && text.find(kUnseenRelease) != text.npos) {
@@ -302,7 +302,7 @@ bool ObjectWriter::PlaceGroupText(const OutputType& type, std::string_view text)
 bool ObjectWriter::PlaceWithoutValue(const OutputType& type, const OpenGroup* around) {
     if (type.input->outside) return PlaceOutsideItem(type, {});
     const OutputItem& item = *type.item;
-    const uint16_t known = KnownAs(type);
+    const TypeId known = KnownAs(type);
     const bool isNamed = !item.emptyValue.empty();
     if (!isNamed || item.emptyHasInitiator) text_.Append(TextOf(type.initiator));
     text_.Append(isNamed ? item.emptyValue : fields_.FormOf(type, around && around->type.isFixed).absent);
@@ -315,8 +315,8 @@ bool ObjectWriter::PlaceWithoutValue(const OutputType& type, const OpenGroup* ar
 // ----------------------------------------------------------------------------------------------------- missing objects
 
 /// What stands for a required object that there is not. False when its type needs more than that.
-bool ObjectWriter::HoldNothing(uint16_t number, const OpenGroup* around) {
-    if (number == 0) return true;
+bool ObjectWriter::HoldNothing(TypeId number, const OpenGroup* around) {
+    if (number == kNoType) return true;
     const OutputType& type = plan_.Type(number);
     if (!type.item) return HoldEmptyGroup(type, around);
     const OutputItem& item = *type.item;
@@ -373,10 +373,10 @@ bool ObjectWriter::HoldEmptyGroup(const OutputType& type, const OpenGroup* aroun
 
 // ------------------------------------------------------------------------------------------------------------- objects
 
-uint16_t ObjectWriter::KnownAs(const OutputType& type) {
-    const uint16_t wanted = std::exchange(wantedType_, uint16_t{0});
-    const uint16_t own = type.input->number;
-    return wanted == 0 || IsOfType(own, wanted) ? own : wanted;
+TypeId ObjectWriter::KnownAs(const OutputType& type) {
+    const TypeId wanted = std::exchange(wantedType_, kNoType);
+    const TypeId own = type.input->number;
+    return wanted == kNoType || IsOfType(own, wanted) ? own : wanted;
 }
 
 bool ObjectWriter::IsRecorded(const InputType& type) const {
@@ -385,7 +385,7 @@ bool ObjectWriter::IsRecorded(const InputType& type) const {
 }
 
 /// Also as the partitioned types of which it is a partition.
-ObjectRef ObjectWriter::Record(uint16_t number, uint32_t start, uint32_t length, ObjectFault fault,
+ObjectRef ObjectWriter::Record(TypeId number, uint32_t start, uint32_t length, ObjectFault fault,
                                std::string_view ownValue) {
     const bool isInvalid = fault != ObjectFault::None;
     hasInvalid_ |= isInvalid;
@@ -406,7 +406,7 @@ ObjectRef ObjectWriter::Record(uint16_t number, uint32_t start, uint32_t length,
     return ref;
 }
 
-void ObjectWriter::Trace(TraceEvent event, uint16_t type, uint32_t start, uint32_t length, uint16_t component) {
+void ObjectWriter::Trace(TraceEvent event, TypeId type, uint32_t start, uint32_t length, uint16_t component) {
     if (!run_.trace.Output()) return;
     run_.trace.Write(event, {
                                 .card = &card_,

@@ -41,7 +41,7 @@ struct OpenGroup {
 
 /// What is known about a component's place before its object is built.
 struct ComponentPlace {
-    uint16_t type = 0;
+    TypeId type{};
     uint16_t component = 0;
     bool isRequired = false;
     bool staysEmpty = false;  ///< its delimiters stay when something follows
@@ -94,14 +94,14 @@ class ObjectWriter {
     bool PlaceWithoutValue(const OutputType& type, const OpenGroup* around);
 
     /// A called map may build the object that begins next as a type of its own: this is the one that is wanted. 0 none.
-    uint16_t WantedType() const { return wantedType_; }
-    void Want(uint16_t type) { wantedType_ = type; }
+    TypeId WantedType() const { return wantedType_; }
+    void Want(TypeId type) { wantedType_ = type; }
     /// The same type, a partition of it, or one of the same name in another type tree.
-    bool IsOfType(uint16_t type, uint16_t wanted) const { return engine::IsOfType(run_.map, type, wanted); }
+    bool IsOfType(TypeId type, TypeId wanted) const { return engine::IsOfType(run_.map, type, wanted); }
 
     /// `map`: whose rules build now. For traces.
     void SetMap(uint16_t map) { map_ = map; }
-    void Trace(TraceEvent event, uint16_t type, uint32_t start = 0, uint32_t length = 0, uint16_t component = 0);
+    void Trace(TraceEvent event, TypeId type, uint32_t start = 0, uint32_t length = 0, uint16_t component = 0);
 
   private:
     bool HasReleases() const { return plan_.HasReleases() || unseenRelease_; }
@@ -110,7 +110,7 @@ class ObjectWriter {
     bool LeavePlace(OpenGroup& group, const ComponentPlace& place, const OutputText::Mark& before,
                     const OutputText::Mark& behind);
     void EndPlace(OpenGroup& group, bool isRequired, bool isBuilt);
-    bool HoldNothing(uint16_t type, const OpenGroup* around);
+    bool HoldNothing(TypeId type, const OpenGroup* around);
     bool HoldEmptyGroup(const OutputType& type, const OpenGroup* around);
     void HoldStart(const OutputType& type, bool isFirm);
     void HoldEnd(const OutputType& type);
@@ -121,14 +121,14 @@ class ObjectWriter {
     std::string_view CurrentText(const OutputSyntax& syntax) const;
     /// The same for syntax that is written or held next.
     std::string_view TextOf(const OutputSyntax& syntax) {
-        if (syntax.item == 0) return syntax.text;
+        if (syntax.item == kNoType) return syntax.text;
         if (GivesValue(syntax)) text_.GiveValue(syntax.item, syntax.text);
         return CurrentText(syntax);
     }
-    uint16_t KnownAs(const OutputType& type);
+    TypeId KnownAs(const OutputType& type);
     bool IsRecorded(const InputType& type) const;
     /// A fault makes it invalid. None when nobody can ask for the object.
-    ObjectRef Record(uint16_t type, uint32_t start, uint32_t length, ObjectFault fault = ObjectFault::None,
+    ObjectRef Record(TypeId type, uint32_t start, uint32_t length, ObjectFault fault = ObjectFault::None,
                      std::string_view ownValue = {});
 
     Run& run_;
@@ -142,8 +142,8 @@ class ObjectWriter {
     const Recording recording_;
     const InputSyntax* const unseenRelease_;  ///< of a card whose data nobody reads but a database; else null
     std::vector<OpenObject> open_;
-    std::vector<uint16_t> givenItems_;  ///< syntax items that have their values from the card's own data
-    uint16_t wantedType_ = 0;
+    std::vector<TypeId> givenItems_;  ///< syntax items that have their values from the card's own data
+    TypeId wantedType_{};
     uint16_t map_ = 0;
     bool hasInvalid_ = false;
 };

@@ -8,7 +8,7 @@ namespace {
 /// Finds the types whose objects the rules of the map read from output cards.
 class ReadTypes {
   public:
-    ReadTypes(const LoadedMap& map, std::vector<bool>& isRead)
+    ReadTypes(const LoadedMap& map, ById<TypeId, bool>& isRead)
         : map_(map), isRead_(isRead), hasContent_(isRead.size()) {}
 
     void AddRule(uint32_t id) {
@@ -30,19 +30,19 @@ class ReadTypes {
     static bool IsInOutput(const Rule& rule, const RuleStep& step) {
         const RuleStep* root = &step;
         while (root->parent != RuleStep::kNone) root = &rule.steps[root->parent];
-        return root->relation == Relation::Card && !root->isInput && root->type != 0;
+        return root->relation == Relation::Card && !root->isInput && root->type != kNoType;
     }
 
     const LoadedMap& map_;
-    std::vector<bool>& isRead_;
-    std::vector<bool> hasContent_;  // by type: all inside is recorded
+    ById<TypeId, bool>& isRead_;
+    ById<TypeId, bool> hasContent_;  // all inside is recorded
 };
 
 }  // namespace
 
-bool IsOfType(const LoadedMap& map, uint16_t type, uint16_t wanted) {
+bool IsOfType(const LoadedMap& map, TypeId type, TypeId wanted) {
     if (map.input->Type(type).Is(wanted)) return true;
-    const std::vector<TypeRecord>& types = map.file.Types();
+    const ById<TypeId, TypeRecord>& types = map.file.Types();
     return types[type].name == types[wanted].name && types[type].IsGroup() == types[wanted].IsGroup();
 }
 

@@ -32,7 +32,7 @@ struct OutputPart {
     bool movesOn = false;           ///< the rule goes through several combinations
     bool keepsPlaces = false;       ///< the delimiters of missing occurrences stay when something follows
     bool isLast = false;            ///< nothing can follow in its group
-    uint16_t type = 0;              ///< 0 when the program does not tell
+    TypeId type{};                  ///< none when the program does not tell
     uint16_t component = 0;         ///< its number in the group, from 1; 0 unknown
     uint32_t rule = 0;              ///< Pool::Rules
     int32_t number = 0;             ///< of the rule on its card, for debuggers; 0 when their lists leave it out
@@ -56,15 +56,15 @@ void ForEachRule(const OutputPart& object, const Visit& visit) {
 
 /// Whether objects of the type can stand for the wanted one: it is that type, a partition of it, or has its name in
 /// another type tree.
-bool IsOfType(const LoadedMap& map, uint16_t type, uint16_t wanted);
+bool IsOfType(const LoadedMap& map, TypeId type, TypeId wanted);
 
 class OutputPlan {
   public:
     explicit OutputPlan(const LoadedMap& map);
 
-    const OutputType& Type(uint16_t number) const { return types_.Type(number); }
+    const OutputType& Type(TypeId number) const { return types_.Type(number); }
     /// Whether rules ask for objects of the type in output cards.
-    bool IsRecorded(uint16_t type) const { return isRecorded_[type]; }
+    bool IsRecorded(TypeId type) const { return isRecorded_[type]; }
     /// Of an output card of any map, by its number in the card table. It occurs once.
     const OutputPart& Card(uint16_t index) const { return cards_[index]; }
     const RowPlan& Rows() const { return *rows_; }
@@ -74,7 +74,7 @@ class OutputPlan {
 
   private:
     const OutputTypes& types_;
-    std::vector<bool> isRecorded_;  // by type
+    ById<TypeId, bool> isRecorded_;
     std::vector<OutputPart> cards_;
     std::unique_ptr<const RowPlan> rows_;
     std::unique_ptr<const SlicePlan> slices_;

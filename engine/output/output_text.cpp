@@ -71,7 +71,7 @@ void OutputText::CutHeld(size_t size) {
     while (!given_.empty() && given_.back().at >= size) given_.pop_back();
 }
 
-std::string_view OutputText::ValueOf(uint16_t item) const {
+std::string_view OutputText::ValueOf(TypeId item) const {
     const auto held =
         std::find_if(given_.rbegin(), given_.rend(), [item](const auto& one) { return one.item == item; });
     return held != given_.rend() ? held->text : literals_.ValueOf(item);

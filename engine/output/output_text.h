@@ -59,9 +59,9 @@ class OutputText {
     void TakeBack(size_t size);
     void DropLoose() { CutHeld(firm_); }
     /// The syntax that is held or written next gives an item this value, once it stands.
-    void GiveValue(uint16_t item, std::string_view value) { given_.push_back({held_.size(), item, value}); }
+    void GiveValue(TypeId item, std::string_view value) { given_.push_back({held_.size(), item, value}); }
     /// That of the item, of what is held too; empty when it has none.
-    std::string_view ValueOf(uint16_t item) const;
+    std::string_view ValueOf(TypeId item) const;
 
     Mark SetMark() const { return {held_.size(), firm_, emptyPlaces_.size(), takenBack_.size()}; }
     /// Only while no data were placed since the mark.
@@ -69,7 +69,7 @@ class OutputText {
 
     // Groups.
     /// A place without data is an object too, once the delimiter in front of it stands.
-    void HoldPlace(uint16_t type, uint8_t level, const Mark& delimiter, const Mark& behind) {
+    void HoldPlace(TypeId type, uint8_t level, const Mark& delimiter, const Mark& behind) {
         emptyPlaces_.push_back({type, level, delimiter.size, behind.size});
     }
     /// Objects for the places that stand, before that of the group around them.
@@ -84,7 +84,7 @@ class OutputText {
 
   private:
     struct EmptyPlace {
-        uint16_t type = 0;
+        TypeId type{};
         uint8_t level = 0;
         size_t begin = 0, end = 0;  // of the delimiter in front of it, in held_
     };
@@ -98,7 +98,7 @@ class OutputText {
     };
     struct GivenValue {
         size_t at;  // in held_, or behind it
-        uint16_t item;
+        TypeId item;
         std::string_view text;
     };
 

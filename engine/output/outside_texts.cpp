@@ -19,7 +19,7 @@ bool OutsideTexts::Ask(const OutputType& type, uint16_t exit, std::string_view v
 
         ExitCall call(run_, EXIT_CALL_XML);
         ServiceTable& table = call.About(card_, ExitFor(run_.map.file.Types()[type.input->number], exit));
-        table.xml.wType = type.input->number;
+        table.xml.wType = static_cast<uint16_t>(type.input->number);
         table.xml.bNewCard = isNewCard_;
         table.xml.bDropped = isDropped;
         table.xml.lpStart = exit == XML_EXIT_GROUP_END ? nullptr : start_.data();

@@ -89,7 +89,7 @@ class ProgramReader {
         OutputPart part;
         if (item.code == ItemCode::ComponentsStart) {
             part.kind = OutputPart::Kind::Group;
-            part.type = static_cast<uint16_t>(item.first);
+            part.type = static_cast<TypeId>(item.first);
             const InputType& type = map_.input->Type(part.type);
             if (!type.group) Refuse("an item has components");
             around_.push_back(part.type);
@@ -104,7 +104,7 @@ class ProgramReader {
             part.type = first.whole ? first.whole->number : first.number;
             part.movesOn = std::ranges::any_of(part.parts, &OutputPart::movesOn);
         } else if (item.code == ItemCode::Rule) {
-            part.type = static_cast<uint16_t>(item.first);
+            part.type = static_cast<TypeId>(item.first);
             part.rule = item.second;
             const Rule* rule = map_.rules->Find(part.rule);
             if (!rule) Refuse("a rule is missing");
@@ -160,11 +160,11 @@ class ProgramReader {
             OutputPart& part = parts[i];
             // Occurrences that a rule names by their number are parts of their own.
             const OutputPart* before = i > 0 ? &parts[i - 1] : nullptr;
-            if (before && before->type == part.type && part.type != 0)
+            if (before && before->type == part.type && part.type != kNoType)
                 part.firstOccurrence = before->optional == OutputPart::kUnlimited
                                            ? 0
                                            : before->firstOccurrence + before->required + before->optional;
-            component = FindComponent(group, part, before ? component + (part.type == 0) : 0);
+            component = FindComponent(group, part, before ? component + (part.type == kNoType) : 0);
             part.keepsPlaces = group.isExplicit && part.optional != OutputPart::kUnlimited;
             if (component >= group.components.size()) continue;
             part.component = static_cast<uint16_t>(component + 1);
@@ -178,7 +178,7 @@ class ProgramReader {
 
     /// The first one from `from` on that the part can be.
     size_t FindComponent(const InputGroup& group, const OutputPart& part, size_t from) const {
-        if (part.type == 0) return from;
+        if (part.type == kNoType) return from;
         for (size_t i = from; i < group.components.size(); ++i) {
             for (const InputType* type = &map_.input->Type(part.type); type; type = type->whole)
                 if (type == group.components[i].type) return i;
@@ -198,7 +198,7 @@ class ProgramReader {
     ByteView programs_;
     size_t at_;
     int32_t lastNumber_ = 0;
-    std::vector<uint16_t> around_;  ///< types of the groups whose parts are being read, outermost first
+    std::vector<TypeId> around_;  ///< types of the groups whose parts are being read, outermost first
 };
 
 }  // namespace

@@ -35,7 +35,8 @@ uint16_t FieldOf(const LoadedMap& map, const InputGroup& row, const RuleStep& st
     if (step.relation != Relation::Component || step.pick != Pick::Every || !type.isRecorded) return RowFields::kNone;
     // Other items of the card may say what separates its digits.
     const NumberFormat* const number = map.rules->FormOf(step.type).number.get();
-    if (number && (number->style.thousands.type != 0 || number->style.decimal.type != 0)) return RowFields::kNone;
+    if (number && (number->style.thousands.type != kNoType || number->style.decimal.type != kNoType))
+        return RowFields::kNone;
     if (std::ranges::count(row.components, &type, &InputComponent::type) != 1) return RowFields::kNone;
     return static_cast<uint16_t>(std::ranges::find(row.components, &type, &InputComponent::type) -
                                  row.components.begin());
@@ -62,7 +63,7 @@ class RowMapFinder {
 
     /// `rules`: of the items, each of which has the value of the row's own field. Types of two trees find theirs by
     /// name.
-    RowMap FindCopy(uint16_t copied, uint16_t number, std::vector<Rule>& rules) const {
+    RowMap FindCopy(TypeId copied, TypeId number, std::vector<Rule>& rules) const {
         const InputType& row = map_.input->Type(copied);
         const OutputType& type = output_.Type(number);
         if (!RowForm::Has(row) || !RowForm::Has(*type.input)) return {};
@@ -100,7 +101,7 @@ class RowMapFinder {
 
   private:
     RowMap Complete(const OutputType& type, RowMap found) const {
-        if (!IsPlain(type) || type.input->group->order == InputGroup::Order::Choice || type.delimiter.item != 0)
+        if (!IsPlain(type) || type.input->group->order == InputGroup::Order::Choice || type.delimiter.item != kNoType)
             return {};
         found.type = &type;
         if (!found.items.empty()) found.items.back().mayMiss = !found.items.back().isRequired;
@@ -156,15 +157,16 @@ class RowMapFinder {
 
     /// Objects of the type are written with fixed syntax, and nobody asks for them afterwards.
     bool IsPlain(const OutputType& type) const {
-        return type.initiator.item == 0 && type.terminator.item == 0 && !output_.IsRecorded(type.input->number) &&
-               !type.input->outside && !type.input->whole && type.input->partitions.empty();
+        return type.initiator.item == kNoType && type.terminator.item == kNoType &&
+               !output_.IsRecorded(type.input->number) && !type.input->outside && !type.input->whole &&
+               type.input->partitions.empty();
     }
 
     /// Whether an item needs release characters only where a byte of it begins a literal in force: see RowWriter.
     bool ShowsReleases(const OutputType& group, const OutputType& item) const {
         if (!output_.HasReleases()) return true;
         const std::optional<InputSyntax>&own = item.input->release, &outer = group.input->release;
-        const bool isSame = !own || (outer && own->item == 0 && outer->item == 0 &&
+        const bool isSame = !own || (outer && own->item == kNoType && outer->item == kNoType &&
                                      own->literal.Coded() == outer->literal.Coded() && group.terminator.IsGiven());
         const CharForm form = item.input->set->form;
         return isSame && (form == CharForm::Byte || form == CharForm::Utf8);
@@ -173,7 +175,8 @@ class RowMapFinder {
     bool AddItem(uint16_t number, const OutputType& group, const OutputPart& part, const Rule* rule,
                  RowMap& map) const {
         const bool isThere = part.kind == OutputPart::Kind::Rule;
-        if (part.type == 0 || !part.OccursOnce() || (!isThere && part.kind != OutputPart::Kind::Nothing)) return false;
+        if (part.type == kNoType || !part.OccursOnce() || (!isThere && part.kind != OutputPart::Kind::Nothing))
+            return false;
         RowItem item;
         item.type = &output_.Type(part.type);
         item.isRequired = part.required != 0;
@@ -357,14 +360,14 @@ class PartUse {
 
     const LoadedMap& map_;
     const std::vector<RowMap>& maps_;
-    std::vector<bool> isRead_;      // by type: somebody asks for parts of its objects
-    std::vector<bool> hasContent_;  // ... and for parts of everything inside
+    ById<TypeId, bool> isRead_;      // somebody asks for parts of its objects
+    ById<TypeId, bool> hasContent_;  // ... and for parts of everything inside
     bool isAnyRead_ = false;
 };
 
 /// Of the object that is the rule's whole value; 0 when it is anything else.
-uint16_t CopiedType(const Rule& rule) {
-    return rule.nodes[0].kind == NodeKind::Reference ? rule.steps[rule.nodes[0].step].type : uint16_t{0};
+TypeId CopiedType(const Rule& rule) {
+    return rule.nodes[0].kind == NodeKind::Reference ? rule.steps[rule.nodes[0].step].type : kNoType;
 }
 
 }  // namespace
@@ -378,8 +381,8 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
     }
     const auto addRule = [&](PartUse& use, const OutputPart& part) {
         const Rule& rule = *map.rules->Find(part.rule);
-        const uint16_t copied = CopiedType(rule);
-        if (copied != 0 && part.type != 0 && !copies_.contains({copied, part.type})) {
+        const TypeId copied = CopiedType(rule);
+        if (copied != kNoType && part.type != kNoType && !copies_.contains({copied, part.type})) {
             auto copy = std::make_unique<Copy>();
             copy->map = finder.FindCopy(copied, part.type, copy->rules);
             if (copy->map.type) copy->map.number = count_++;
@@ -399,23 +402,23 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
             if (item.searches) use.AddRule(*item.rule);
     for (const ComponentRecord& component : map.file.Components())
         if (const Rule* rule = map.rules->Find(component.rule)) use.AddComponentRule(*rule);
-    for (size_t i = 0; i < uses_.size(); ++i) {
-        const InputType& type = map.input->Type(static_cast<uint16_t>(i));
-        if (RowForm::Has(type)) uses_[i] = use.IsAsked(type) ? RowUse::Also : RowUse::Only;
+    for (const TypeId number : uses_.Ids()) {
+        const InputType& type = map.input->Type(number);
+        if (RowForm::Has(type)) uses_[number] = use.IsAsked(type) ? RowUse::Also : RowUse::Only;
     }
 }
 
-const RowMap* RowPlan::FindCopy(uint16_t copied, uint16_t type) const {
+const RowMap* RowPlan::FindCopy(TypeId copied, TypeId type) const {
     const auto copy = copies_.find({copied, type});
     return copy != copies_.end() && copy->second->map.type ? &copy->second->map : nullptr;
 }
 
-const RowMap* RowPlan::Find(const Rule& rule, uint16_t type) const {
+const RowMap* RowPlan::Find(const Rule& rule, TypeId type) const {
     if (rule.nodes[0].kind == NodeKind::MapCall) return Find(rule.nodes[0].number);
     return FindCopy(CopiedType(rule), type);
 }
 
-std::vector<RowUse> FindRows(const LoadedMap& map) {
+ById<TypeId, RowUse> FindRows(const LoadedMap& map) {
     return map.output->Rows().Uses();
 }
 

@@ -34,7 +34,7 @@ struct OutputType;
 
 /// What a map that makes rows is called with.
 struct RowArgument {
-    uint16_t type = 0;
+    TypeId type{};
     enum class Kind : uint8_t {
         Other,  ///< a computed value perhaps, which rules take as it is
         Row,    ///< fields are cut out of its data
@@ -87,12 +87,12 @@ class RowPlan {
     const RowMap* Find(uint16_t map) const { return maps_[map].type ? &maps_[map] : nullptr; }
     /// What makes rows of `type` out of such of the type `copied`. Null when no rule does, or not all that they hold is
     /// plain.
-    const RowMap* FindCopy(uint16_t copied, uint16_t type) const;
+    const RowMap* FindCopy(TypeId copied, TypeId type) const;
     /// What the rule of an object of `type` calls, or how it copies.
-    const RowMap* Find(const Rule& rule, uint16_t type) const;
+    const RowMap* Find(const Rule& rule, TypeId type) const;
     size_t Count() const { return count_; }
     /// Of input cards, by type.
-    const std::vector<RowUse>& Uses() const { return uses_; }
+    const ById<TypeId, RowUse>& Uses() const { return uses_; }
 
   private:
     struct Copy {
@@ -101,9 +101,9 @@ class RowPlan {
     };
 
     std::vector<RowMap> maps_;
-    std::map<std::pair<uint16_t, uint16_t>, std::unique_ptr<const Copy>> copies_;  ///< by both types
+    std::map<std::pair<TypeId, TypeId>, std::unique_ptr<const Copy>> copies_;  ///< by both types
     size_t count_ = 0;
-    std::vector<RowUse> uses_;
+    ById<TypeId, RowUse> uses_;
 };
 
 }  // namespace weft::engine

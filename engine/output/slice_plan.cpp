@@ -11,7 +11,7 @@ namespace {
 // ------------------------------------------------------------------------------------------------------------- records
 
 std::string FixedText(const std::optional<InputSyntax>& syntax) {
-    const bool isFixed = syntax && syntax->item == 0 && syntax->choices.empty();
+    const bool isFixed = syntax && syntax->item == kNoType && syntax->choices.empty();
     return isFixed ? std::string(syntax->literal.ExactText()) : std::string();
 }
 
@@ -71,7 +71,7 @@ bool IsLocal(const RuleNode& node) {
 }
 
 /// The types from the card's own to its records, without the first.
-using Way = std::vector<uint16_t>;
+using Way = std::vector<TypeId>;
 
 /// Whether the rule of the card's objects goes from record to record of an input card, and names nothing else in it.
 /// What it names in other cards stays the same meanwhile.
@@ -104,8 +104,7 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t inpu
     const std::vector<MapRecord>& maps = map.file.Maps();
     for (const ComponentRecord& component : map.file.Components())
         if (component.rule != 0) return false;
-    for (size_t i = 0; i < map.file.Types().size(); ++i) {
-        const auto number = static_cast<uint16_t>(i);
+    for (const TypeId number : map.file.Types().Ids()) {
         const InputType& type = map.input->Type(number);
         // What a syntax item teaches about literals holds for the next record, too.
         if (output.IsRecorded(number) || type.IsSyntaxItem()) return false;
@@ -133,7 +132,7 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t inpu
             ForEachRule(output.Card(card), [&](const OutputPart& object) {
                 const Rule* each = map.rules->Find(object.rule);
                 isLocal = isLocal && each && std::ranges::all_of(each->nodes, IsLocal) &&
-                          (object.type == 0 || !map.input->Type(object.type).hasExit);
+                          (object.type == kNoType || !map.input->Type(object.type).hasExit);
             });
         }
     return isLocal;

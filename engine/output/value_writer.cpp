@@ -19,9 +19,9 @@ bool HasSyntax(const OutputType& type) {
 
 }  // namespace
 
-bool ValueWriter::Place(uint16_t number, const OpenGroup* around, const Value& value) {
-    const uint16_t partition = value.object ? PartitionOf(number, *value.card, value.object) : 0;
-    const OutputType& type = plan_.Type(partition != 0 ? partition : number);
+bool ValueWriter::Place(TypeId number, const OpenGroup* around, const Value& value) {
+    const TypeId partition = value.object ? PartitionOf(number, *value.card, value.object) : kNoType;
+    const OutputType& type = plan_.Type(partition != kNoType ? partition : number);
     if (type.item && value.isLeft) return objects_.PlaceLargeItem(type, around, value);
     if (type.item) return objects_.PlaceItem(type, around, value);
     if (value.isGroup && value.object) return CopyGroup(type, around, *value.card, value.object);
@@ -47,10 +47,10 @@ bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Car
     return objects_.Close(group);
 }
 
-bool ValueWriter::CopyObject(uint16_t number, const OpenGroup* around, Card& from, const Original& original) {
-    const uint16_t partition =
-        original.partition != 0 && objects_.IsOfType(original.partition, number) ? original.partition : 0;
-    const OutputType& type = plan_.Type(partition != 0 ? partition : number);
+bool ValueWriter::CopyObject(TypeId number, const OpenGroup* around, Card& from, const Original& original) {
+    const TypeId partition =
+        original.partition != kNoType && objects_.IsOfType(original.partition, number) ? original.partition : kNoType;
+    const OutputType& type = plan_.Type(partition != kNoType ? partition : number);
     if (!type.item) return CopyGroup(type, around, from, original.object);
     const Arena::Scope texts(run_.arena);
     const Value value = FindObject(run_, from, original.object);
@@ -65,7 +65,7 @@ bool ValueWriter::CopyObject(uint16_t number, const OpenGroup* around, Card& fro
 void ValueWriter::CopyParts(OpenGroup& group, Card& from, size_t next, bool isWhole) {
     const size_t end = originals_.size();
     const InputGroup& input = group.Input();
-    const auto copy = [&](uint16_t type, ComponentPlace place) {
+    const auto copy = [&](TypeId type, ComponentPlace place) {
         const bool isThere = next < end && objects_.IsOfType(originals_[next].type, type);
         place.staysEmpty |= isThere && input.isExplicit;  // where places are tracked, those without data are parts too
         const Original original = isThere ? originals_[next] : Original{};
@@ -157,7 +157,7 @@ void ValueWriter::FindParts(Card& from, ObjectRef ref) {
         if (isPartition) {
             originals_.back().partition = part.type;
         } else {
-            originals_.push_back({ref, part.type, 0});
+            originals_.push_back({ref, part.type, kNoType});
             last = part;
         }
     }
@@ -165,10 +165,10 @@ void ValueWriter::FindParts(Card& from, ObjectRef ref) {
 }
 
 /// Which partition of the type an object is; 0 when it is none or the type has none.
-uint16_t ValueWriter::PartitionOf(uint16_t number, Card& from, ObjectRef ref) const {
-    if (plan_.Type(number).input->partitions.empty()) return 0;
+TypeId ValueWriter::PartitionOf(TypeId number, Card& from, ObjectRef ref) const {
+    if (plan_.Type(number).input->partitions.empty()) return kNoType;
     const Object object = from.objects.Get(ref);
-    uint16_t found = object.type != number && objects_.IsOfType(object.type, number) ? object.type : uint16_t{0};
+    TypeId found = object.type != number && objects_.IsOfType(object.type, number) ? object.type : kNoType;
     for (ref = from.objects.Before(ref); ref; ref = from.objects.Before(ref)) {
         const Object part = from.objects.Get(ref);
         if (part.level != object.level || part.start != object.start || part.length != object.length) break;

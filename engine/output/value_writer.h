@@ -18,21 +18,21 @@ class ValueWriter {
 
     void Begin() { originals_.clear(); }
     /// False when the value gives nothing.
-    bool Place(uint16_t type, const OpenGroup* around, const Value& value);
+    bool Place(TypeId type, const OpenGroup* around, const Value& value);
 
   private:
     struct Original {
         ObjectRef object;
-        uint16_t type = 0;
-        uint16_t partition = 0;  // which one of a partitioned type it is; else 0
+        TypeId type{};
+        TypeId partition{};  // which one of a partitioned type it is; else none
     };
 
     bool CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original);
-    bool CopyObject(uint16_t type, const OpenGroup* around, Card& from, const Original& original);
+    bool CopyObject(TypeId type, const OpenGroup* around, Card& from, const Original& original);
     void CopyParts(OpenGroup& group, Card& from, size_t next, bool isWhole);
     void FindParts(Card& from, ObjectRef whole);
     void OrderParts(const InputGroup& group, size_t first);
-    uint16_t PartitionOf(uint16_t type, Card& from, ObjectRef object) const;
+    TypeId PartitionOf(TypeId type, Card& from, ObjectRef object) const;
 
     Run& run_;
     const OutputPlan& plan_;

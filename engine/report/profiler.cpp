@@ -27,7 +27,7 @@ Profiler::RunScope::RunScope(Profiler& profiler, Environment environment, const 
     : profiler_(profiler),
       outerMap_(std::exchange(profiler.map_, &map)),
       outerRun_(std::exchange(profiler.run_, ++profiler.runCount_)),
-      outerTexts_(std::exchange(profiler.textOfType_, std::vector<uint32_t>(map.file.Types().size()))) {
+      outerTexts_(std::exchange(profiler.textOfType_, ById<TypeId, uint32_t>(map.file.Types().size()))) {
     if (!outerMap_) profiler.environment_ = environment;
     profiler.mapNames_.emplace_back(map.file.Maps().empty() ? std::string_view() : map.file.MapName(0));
 }
@@ -43,8 +43,8 @@ int64_t Profiler::Now() const {
     return SteadyNanoseconds() - spillTime_;
 }
 
-uint32_t Profiler::TextOf(uint16_t code, uint16_t type) {
-    if (code <= kProfileBuilding || type >= textOfType_.size()) return 0;
+uint32_t Profiler::TextOf(uint16_t code, TypeId type) {
+    if (code <= kProfileBuilding || !textOfType_.Has(type)) return 0;
     uint32_t& text = textOfType_[type];
     if (text == 0) {
         text = static_cast<uint32_t>(texts_.size());
@@ -53,7 +53,7 @@ uint32_t Profiler::TextOf(uint16_t code, uint16_t type) {
     return text;
 }
 
-uint32_t Profiler::Enter(uint16_t code, uint16_t type) {
+uint32_t Profiler::Enter(uint16_t code, TypeId type) {
     const auto depth = static_cast<uint16_t>(open_.size());
     const uint32_t text = TextOf(code, type);
     if (!entries_.empty()) {

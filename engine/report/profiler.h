@@ -15,6 +15,7 @@
 
 #include "engine/base/environment.h"
 #include "engine/base/settings.h"
+#include "formats/record_ids.h"
 
 namespace weft::engine {
 
@@ -43,11 +44,11 @@ class Profiler {
         Profiler& profiler_;
         const LoadedMap* outerMap_;
         uint16_t outerRun_;
-        std::vector<uint32_t> outerTexts_;
+        ById<TypeId, uint32_t> outerTexts_;
     };
 
     /// The call's number.
-    uint32_t Enter(uint16_t code, uint16_t type);
+    uint32_t Enter(uint16_t code, TypeId type);
     void Leave(uint32_t call);
 
     /// Tells people what the report is at; an answer of false stops it. The environment must outlive the profiler.
@@ -75,7 +76,7 @@ class Profiler {
     class Report;
 
     int64_t Now() const;
-    uint32_t TextOf(uint16_t code, uint16_t type);
+    uint32_t TextOf(uint16_t code, TypeId type);
     void Spill();
     std::string FileName() const { return workPrefix_ + ".prof1"; }
     void OpenAgain();
@@ -91,7 +92,7 @@ class Profiler {
     uint16_t run_ = 0;
     uint16_t runCount_ = 0;
     bool building_ = false;
-    std::vector<uint32_t> textOfType_;  // of the current map; 0 not looked up yet
+    ById<TypeId, uint32_t> textOfType_;  // of the current map; 0 not looked up yet
     std::vector<std::string> texts_;
     std::vector<std::string> mapNames_;  // by run
 
@@ -107,7 +108,7 @@ class Profiler {
 class ProfiledCall {
   public:
     /// `type` is the one that is being validated or built.
-    ProfiledCall(Profiler* profiler, uint16_t code, uint16_t type) : profiler_(profiler) {
+    ProfiledCall(Profiler* profiler, uint16_t code, TypeId type) : profiler_(profiler) {
         if (profiler_) call_ = profiler_->Enter(code, type);
     }
     ~ProfiledCall() {

@@ -57,7 +57,7 @@ void AppendValue(std::string& out, char name, const Trace::Source& source, const
         case 'D':
             return AppendExcerpt(out, source, facts);
         case 'T':
-            return AppendFormat(out, "%04X", unsigned{facts.type});
+            return AppendFormat(out, "%04X", static_cast<unsigned>(facts.type));
         case 'N':
             out += source.map.file.TypePath(facts.type);
             return;

@@ -16,6 +16,7 @@
 #include "engine/base/environment.h"
 #include "engine/base/settings.h"
 #include "formats/calls/map_status.h"
+#include "formats/record_ids.h"
 #include "formats/run_codes.h"
 
 namespace weft::engine {
@@ -103,7 +104,7 @@ struct TraceFacts {
     uint32_t occurrence = 0;      ///< from 1; for TooFewOccurrences the one that is missing
     uint16_t map = 0;             ///< whose rules build the object
 
-    uint16_t type = 0;
+    TypeId type{};
     int64_t number = 0;        ///< a minimum or maximum count, or the card's size or left-over bytes
     std::string_view literal;  ///< coded (formats/literals.h)
     std::string_view found;    ///< the value that a variable literal has

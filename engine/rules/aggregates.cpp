@@ -40,11 +40,11 @@ void ForEachValue(Call& call, Use&& use) {
 bool IsCounted(Run& run, const Place& place) {
     if (place.open) return true;
     const Object object = place.card->objects.Get(place.object);
-    if (place.field == 0 && object.IsOnlyPlace()) return false;
-    if (place.field == 0 && run.map.rules->FormOf(object.type).isGroup) return true;
+    if (place.field == kNoType && object.IsOnlyPlace()) return false;
+    if (place.field == kNoType && run.map.rules->FormOf(object.type).isGroup) return true;
     const Arena::Scope scope(run.arena);
     const Value value = ReadPlace(run, place);
-    return !value.IsNone() || (place.field == 0 && value.text.empty());
+    return !value.IsNone() || (place.field == kNoType && value.text.empty());
 }
 
 Value Count(Call& call) {

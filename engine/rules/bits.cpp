@@ -9,7 +9,7 @@ namespace {
 
 /// Whether an item's integer has its highest byte first.
 bool IsTurned(const Run& run, const Value& value) {
-    const NumberFormat* format = value.type != 0 ? NumberFormatOf(run, value.type) : nullptr;
+    const NumberFormat* format = value.type != kNoType ? NumberFormatOf(run, value.type) : nullptr;
     return format && format->form == NumberFormat::Form::Integer && format->order == ByteOrder::Big;
 }
 

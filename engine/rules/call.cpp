@@ -37,9 +37,9 @@ const RuleLiteral* Call::TextLiteral(size_t index) const {
     const RuleNode& argument = node_.operands[index];
     return argument.code == Opcode::StringLiteral ? argument.literal : nullptr;
 }
-uint16_t Call::TypeOfArgument(size_t index) const {
+TypeId Call::TypeOfArgument(size_t index) const {
     const RuleNode& argument = node_.operands[index];
-    return argument.kind == NodeKind::Reference ? frame_.StepOf(argument).type : uint16_t{0};
+    return argument.kind == NodeKind::Reference ? frame_.StepOf(argument).type : kNoType;
 }
 
 std::optional<Decimal> Call::NumberArgument(size_t index) {

@@ -56,7 +56,7 @@ class Call {
     /// A text that is written in the rule may match more than itself: white space, quotes. Null for other arguments.
     const RuleLiteral* TextLiteral(size_t index) const;
     /// The type of the object that an argument names; 0 when it is another expression.
-    uint16_t TypeOfArgument(size_t index) const;
+    TypeId TypeOfArgument(size_t index) const;
 
     // Arguments in the form that is needed; null for NONE and for what has no such form.
     std::optional<Decimal> NumberArgument(size_t index);

@@ -114,7 +114,7 @@ bool IsPresent(Call& call) {
     if (argument.kind == NodeKind::Reference) {
         const Place& place = call.Frame().At(argument);
         const bool isPlain =
-            place.object && place.field == 0 && !call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText;
+            place.object && place.field == kNoType && !call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText;
         if (isPlain) {
             const Object object = place.card->objects.Get(place.object);
             if (!object.flags.Has(ObjectFlag::OwnValue)) return object.length != 0;
@@ -219,7 +219,7 @@ bool IsError(Call& call) {
 
 bool IsPartition(Call& call) {
     const Place place = ObjectOf(call);
-    const uint16_t partition = call.Node().operands[1].number;
+    const TypeId partition{call.Node().operands[1].number};
     return place.object && FindPartition(*place.card, place.object, partition);
 }
 

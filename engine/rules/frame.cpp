@@ -158,7 +158,7 @@ Value RuleFrame::ReadField(const RuleNode& reference) {
 
 Value RuleFrame::ReadMember(const Place& place, const RuleNode& function) {
     if (!place.object) return {};
-    if (objectOnly_ != &function || place.field != 0) return ReadPlace(run, place);
+    if (objectOnly_ != &function || place.field != kNoType) return ReadPlace(run, place);
     Value value;
     value.kind = Value::Kind::Text;
     value.card = place.card;
@@ -400,7 +400,7 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
         case NodeKind::MapCall:
             return BindCall(node, *this) ? RuleResult{{}, &called_} : RuleResult{};
         case NodeKind::Reference:
-            if (const Place& place = At(node); place.object && place.field == 0 && !run.debugger) {
+            if (const Place& place = At(node); place.object && place.field == kNoType && !run.debugger) {
                 const ProfiledCall timed(run.profiler, static_cast<uint16_t>(node.code), type);
                 return {FindObject(run, *place.card, place.object), nullptr};
             }
@@ -451,7 +451,7 @@ bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding, Val
 
     if (argument.kind == NodeKind::Reference) {
         const Place& place = At(argument);
-        if (place.object && place.field == 0) {
+        if (place.object && place.field == kNoType) {
             const Object object = place.card->objects.Get(place.object);
             const bool isEmpty = object.length == 0 && !object.flags.Has(ObjectFlag::OwnValue);
             if (isEmpty && !place.card->emptyIsPresent) return false;

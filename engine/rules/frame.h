@@ -31,7 +31,7 @@ class RuleFrame {
 
     Run& run;
     RuleState& state;
-    uint16_t type = 0;  ///< of the object that the rule fills
+    TypeId type{};  ///< of the object that the rule fills
     uint32_t occurrence = 1;
     const ComponentQuestionScope* component = nullptr;
 

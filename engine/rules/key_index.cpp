@@ -62,7 +62,7 @@ std::optional<uint32_t> HashOf(Run& run, const Value& value, const TypeForm& key
 }
 
 /// Whether keys of the type are equal to the value when they have its bytes.
-bool IsEqualByBytes(Run& run, const Value& value, uint16_t type) {
+bool IsEqualByBytes(Run& run, const Value& value, TypeId type) {
     const TypeForm& form = run.map.rules->FormOf(type);
     if (value.kind != Value::Kind::Text || form.hasNoneText) return false;
     if (value.type == type) return true;
@@ -71,7 +71,7 @@ bool IsEqualByBytes(Run& run, const Value& value, uint16_t type) {
     if (!form.number)
         return value.charset == form.charset || isIn([](char c) { return static_cast<uint8_t>(c) < 0x80; });
     const char point = form.plainPoint;
-    return value.type != 0 && point != 0 && run.map.rules->FormOf(value.type).plainPoint == point &&
+    return value.type != kNoType && point != 0 && run.map.rules->FormOf(value.type).plainPoint == point &&
            isIn([point](char c) { return (c >= '0' && c <= '9') || c == point; });
 }
 
@@ -194,7 +194,8 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
     if (!HasHashes(run, form)) return std::nullopt;
     frame.BeginAround(keyed->steps[0], call.series);
     const Place& whole = frame.At(frame.Step(keyed->steps[0]).parent);
-    if (!whole.object || !frame.state.IsLasting(whole.card)) return std::nullopt;
+    // A card that is still being read or built may lose objects again.
+    if (!whole.object || !whole.card->root || !frame.state.IsLasting(whole.card)) return std::nullopt;
 
     KeyIndex& index = frame.state.indexes[call.site];
     if (index.card != whole.card || index.whole_ != whole.object) {
@@ -217,6 +218,9 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
 }
 
 void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {
+    // Members with the same key lie all over the card.
+    const bool isFixed = card->IsInput() && !card->source.inBursts && !card->record.usesGetAndSet;
+    if (isFixed && !card->isShared) card->data.LoadWhole(frame.run.settings.mostLoaded);
     const auto make = [&] { return TableOf(frame, call); };
     if (card->isShared) {
         const auto shared =

@@ -19,16 +19,16 @@ namespace {
 /// What CHOOSE counts: the objects of the last step of the path that may have several.
 struct CountedStep {
     uint16_t step;
-    uint16_t partition = 0;  ///< when not 0, only those that are this partition
+    TypeId partition{};  ///< when given, only those that are this partition
 };
 
 std::optional<CountedStep> FindCountedStep(const RuleFrame& frame, const RuleNode& reference, uint16_t series) {
-    uint16_t partition = 0;
+    TypeId partition{};
     for (uint16_t index = reference.step; index != RuleStep::kNone; index = frame.Step(index).parent) {
         const RuleStep& step = frame.Step(index);
         if (step.relation == Relation::Card || step.series != series) break;
         if (step.Ranges()) return CountedStep{index, partition};
-        partition = step.relation == Relation::Partition ? step.type : uint16_t{0};
+        partition = step.relation == Relation::Partition ? step.type : kNoType;
     }
     return std::nullopt;
 }
@@ -38,7 +38,8 @@ Place CountTo(Call& call, const CountedStep& counted, int64_t number) {
     RuleFrame& frame = call.Frame();
     const RuleStep& step = frame.Step(counted.step);
     const auto counts = [&counted](const Place& place) {
-        return counted.partition == 0 || (place.object && FindPartition(*place.card, place.object, counted.partition));
+        return counted.partition == kNoType ||
+               (place.object && FindPartition(*place.card, place.object, counted.partition));
     };
     Place place = frame.At(counted.step);
     if (!place.Exists()) return {};
@@ -143,7 +144,7 @@ std::string WrittenNumber(Run& run, const NumberFormat& format, const Number& nu
 }
 
 /// The value as its item writes it in `size` bytes; numbers and dates with their padding.
-std::string Written(Run& run, const Value& value, uint16_t type, CharsetCode charset, size_t size) {
+std::string Written(Run& run, const Value& value, TypeId type, CharsetCode charset, size_t size) {
     std::string text;
     if (const NumberFormat* format = NumberFormatOf(run, type)) {
         const std::optional<Number> number = NumberOf(run, value);
@@ -160,7 +161,7 @@ std::string Written(Run& run, const Value& value, uint16_t type, CharsetCode cha
 /// Puts a new value in the place of an item's data. The item's size stays: a longer value becomes "#" characters.
 Value GetAndSet(Call& call) {
     Run& run = call.run;
-    if (call.TypeOfArgument(0) == 0) return {};
+    if (call.TypeOfArgument(0) == kNoType) return {};
     Value item = call.Argument(0);
     if (item.IsNone() || !item.card || item.isGroup || !item.card->IsInput()) return item.isGroup ? Value() : item;
     item.text = run.arena.Keep(item.text);  // the value before the change
@@ -209,9 +210,9 @@ Value Reformat(Call& call) {
 }
 
 Value Default(Call& call) {
-    const uint16_t type = call.TypeOfArgument(0);
+    const TypeId type = call.TypeOfArgument(0);
     const TypeRecord& record = call.run.map.file.Types()[type];
-    if (type == 0 || record.IsGroup()) return {};
+    if (type == kNoType || record.IsGroup()) return {};
     const Charset& set = call.run.texts.Set(record.item.charset);
     const std::string_view coded = call.run.map.file.Text(Pool::Restrictions, record.item.defaultValue);
     const std::string text = LiteralText(call.run.texts, set, coded);

@@ -28,7 +28,8 @@ Value OfTwo(Call& call) {
 
 /// Whether an operand without a value would have been a number.
 bool LacksNumber(Call& call, size_t index) {
-    if (const uint16_t type = call.TypeOfArgument(index)) return NumberFormatOf(call.run, type) != nullptr;
+    if (const TypeId type = call.TypeOfArgument(index); type != kNoType)
+        return NumberFormatOf(call.run, type) != nullptr;
     const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(call.Node().operands[index].code));
     return info && info->result == ValueKind::Number;
 }

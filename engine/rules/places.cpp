@@ -72,7 +72,7 @@ Place PartSearch::First() {
 }
 
 Place PartSearch::Next(const Place& part) {
-    if (part.open || part.field != 0 || step_.relation == Relation::Partition) return {};
+    if (part.open || part.field != kNoType || step_.relation == Relation::Partition) return {};
     if (step_.relation == Relation::Comment) return CommentFrom(part.object, part.index);
     if (whole_.object) {  // mostly the next one of its type in the page
         const PageEntry* const page = objects_.PageAround(part.object);
@@ -123,7 +123,7 @@ bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field)
     if (!row.flags.Has(ObjectFlag::Row) || run.map.rows[row.type] != RowUse::Only) return false;
     const RowField other =
         row.type == step.field.row ? RowField() : RowField::Find(run.map.input->Type(row.type), step.type);
-    const RowField& part = other.row != 0 ? other : step.field;
+    const RowField& part = other.row != kNoType ? other : step.field;
     if (part.row != row.type) return false;
     const std::string_view data = whole.card->data.Look(row.start, row.length, RulesOf(run).row);
     const std::optional<std::string_view> found = part.form.Find(data, part.number);
@@ -136,13 +136,13 @@ bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field)
 }
 
 Value ReadPlace(Run& run, const Place& place) {
-    if (place.field == 0) return ReadObject(run, *place.card, place.object);
+    if (place.field == kNoType) return ReadObject(run, *place.card, place.object);
     return ReadItem(run, place.field, place.card->data.Get(place.start, place.length, run.arena));
 }
 
 // ---------------------------------------------------------------------------------------------------------- objects
 
-ObjectRef FindPartition(Card& card, ObjectRef whole, uint16_t partition) {
+ObjectRef FindPartition(Card& card, ObjectRef whole, TypeId partition) {
     const Object object = card.objects.Get(whole);
     if (object.type == partition) return whole;
     // The partitions of an object were recorded just before it, with the same extent.

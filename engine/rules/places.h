@@ -100,7 +100,7 @@ bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field)
 Value ReadPlace(Run& run, const Place& place);
 
 /// The object seen as that partition of it, which may be itself; none when it is not one.
-ObjectRef FindPartition(Card& card, ObjectRef object, uint16_t partition);
+ObjectRef FindPartition(Card& card, ObjectRef object, TypeId partition);
 /// The partition of which a partitioned object is; none when it was not recorded.
 ObjectRef PartitionOf(Card& card, ObjectRef object);
 

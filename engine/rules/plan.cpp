@@ -13,7 +13,7 @@ char PlainPointOf(const TextState& texts, const NumberFormat& format) {
     const std::string& pad = format.padding.text;
     const bool isPlain = format.form == NumberFormat::Form::Text && texts.Set(format.charset).plainAscii &&
                          style.impliedPlaces == 0 && style.noneText.empty() && style.zeroText.empty() &&
-                         style.thousands.type == 0 && style.decimal.type == 0 &&
+                         style.thousands.type == kNoType && style.decimal.type == kNoType &&
                          (pad.empty() || pad == "0" || pad.find_first_of("0123456789") == std::string::npos);
     if (!isPlain) return 0;
     constexpr char kNoPoint = 'x';  // no digit, so such a text is left to the format
@@ -43,26 +43,26 @@ TypeForm MakeTypeForm(const CompiledMap& file, const TextState& texts, const Typ
 
 /// The text of a group with plain ASCII syntax is in the set of its items, when they have another one that agrees with
 /// ASCII.
-void GiveGroupsTheirSets(const CompiledMap& file, const TextState& texts, std::vector<TypeForm>& forms) {
-    const std::vector<TypeRecord>& types = file.Types();
-    std::vector<std::vector<uint16_t>> holders(types.size());  // groups that a type is a component or partition of
-    for (size_t type = 0; type < types.size(); ++type) {
+void GiveGroupsTheirSets(const CompiledMap& file, const TextState& texts, ById<TypeId, TypeForm>& forms) {
+    const ById<TypeId, TypeRecord>& types = file.Types();
+    ById<TypeId, std::vector<TypeId>> holders(types.size());  // groups that a type is a component or partition of
+    for (const TypeId type : types.Ids()) {
         if (!forms[type].isGroup) continue;
-        const uint16_t whole = types[type].parent;
+        const TypeId whole = types[type].parent;
         if (types[whole].classes.Has(TypeClass::Partitioned)) holders[type].push_back(whole);
         const GroupFields& group = types[type].group;
         for (size_t i = 0; i < group.componentCount; ++i)
-            holders[file.Components()[group.firstComponent + i].type].push_back(static_cast<uint16_t>(type));
+            holders[file.Components()[group.firstComponent + i].type].push_back(type);
     }
-    std::vector<uint16_t> settled;
-    const auto settle = [&](size_t type) {
+    std::vector<TypeId> settled;
+    const auto settle = [&](TypeId type) {
         const TypeForm& form = forms[type];
         const bool isWider = form.kind == Value::Kind::Text && form.charset != kCharsetAscii;
-        if (isWider && texts.Set(form.charset).plainAscii) settled.push_back(static_cast<uint16_t>(type));
+        if (isWider && texts.Set(form.charset).plainAscii) settled.push_back(type);
     };
-    for (size_t type = 0; type < types.size(); ++type) settle(type);
+    for (const TypeId type : types.Ids()) settle(type);
     for (size_t next = 0; next < settled.size(); ++next) {
-        for (const uint16_t group : holders[settled[next]]) {
+        for (const TypeId group : holders[settled[next]]) {
             if (forms[group].charset != kCharsetAscii) continue;
             forms[group].charset = forms[settled[next]].charset;
             settle(group);

@@ -37,7 +37,7 @@ struct RuleStep {
     static constexpr uint16_t kNone = 0xFFFF;
 
     uint16_t parent = kNone;  ///< steps stand behind their parents
-    uint16_t type = 0;
+    TypeId type{};
     Relation relation = Relation::Card;
     Pick pick = Pick::Every;
     uint16_t occurrence = 0;
@@ -162,7 +162,7 @@ class RulePlan {
 
     /// Null for an id that no component and no item program has.
     const Rule* Find(uint32_t id) const { return id < byId_.size() ? byId_[id].get() : nullptr; }
-    const TypeForm& FormOf(uint16_t type) const { return forms_[type]; }
+    const TypeForm& FormOf(TypeId type) const { return forms_[type]; }
 
   private:
     void AddRule(uint32_t id, const FunctionTable& functions);
@@ -170,7 +170,7 @@ class RulePlan {
     const LoadedMap& map_;
     TextState texts_;
     std::vector<std::unique_ptr<const Rule>> byId_;
-    std::vector<TypeForm> forms_;
+    ById<TypeId, TypeForm> forms_;
     std::deque<RuleLiteral> literals_;
     uint32_t sites_ = 0;
 };

@@ -9,7 +9,7 @@
 
 namespace weft::engine {
 
-std::optional<RowSum> PlanRowSum(const Rule& rule, const RuleNode& call, const std::vector<TypeForm>& forms) {
+std::optional<RowSum> PlanRowSum(const Rule& rule, const RuleNode& call, const ById<TypeId, TypeForm>& forms) {
     RowSum sum;
     size_t moving = 0;
     for (const RuleSeries::Member& member : rule.series[call.series].members) {
@@ -19,13 +19,13 @@ std::optional<RowSum> PlanRowSum(const Rule& rule, const RuleNode& call, const s
     }
     const auto fieldOf = [&](const RuleNode& reference) -> Calculation::Field {
         const RuleStep& step = rule.steps[reference.step];
-        if (step.parent != sum.step || step.field.row == 0 || step.pick != Pick::Every) return {};
+        if (step.parent != sum.step || step.field.row == kNoType || step.pick != Pick::Every) return {};
         sum.row = step.field.row;
         sum.form = step.field.form;
         sum.fieldCount = std::max<size_t>(sum.fieldCount, step.field.number + 1u);
         return {step.field.number, DigitForm(forms[step.type])};
     };
-    const bool isPlanned = moving == 1 && sum.calculation.Plan(call.operands[0], fieldOf) && sum.row != 0 &&
+    const bool isPlanned = moving == 1 && sum.calculation.Plan(call.operands[0], fieldOf) && sum.row != kNoType &&
                            sum.fieldCount <= RowSum::kMostFields;
     return isPlanned ? std::optional(std::move(sum)) : std::nullopt;
 }
@@ -64,10 +64,10 @@ bool AddRows(RuleFrame& frame, const RuleNode& call, WordSum& sum) {
 
 void AddMembers(RuleFrame& frame, const RuleNode& call, WordSum& sum) {
     const bool takesFields = frame.run.TakesFastWays();
-    uint16_t type = 0;
+    TypeId type{};
     DigitForm form;
     ForEachMember(frame, call.operands[0], call.series, [&](const Place& place) {
-        if (takesFields && place.field != 0) {
+        if (takesFields && place.field != kNoType) {
             if (type != place.field) form = DigitForm(frame.run.map.rules->FormOf(place.field));
             type = place.field;
             const std::string_view text = place.card->data.Look(place.start, place.length, frame.state.row);

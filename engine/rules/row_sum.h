@@ -17,14 +17,14 @@ struct RowSum {
     static constexpr size_t kMostFields = 32;
 
     uint16_t step = 0;  ///< goes through the rows
-    uint16_t row = 0;   ///< their type
+    TypeId row{};       ///< their type
     RowForm form;
     size_t fieldCount = 0;  ///< up to the last one that is needed
     Calculation calculation;
 };
 
 /// Null when the operand of a SUM is anything else.
-std::optional<RowSum> PlanRowSum(const Rule& rule, const RuleNode& call, const std::vector<TypeForm>& forms);
+std::optional<RowSum> PlanRowSum(const Rule& rule, const RuleNode& call, const ById<TypeId, TypeForm>& forms);
 
 /// A sum whose numbers are added up as machine words where they can be.
 class WordSum {

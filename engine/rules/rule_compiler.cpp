@@ -175,7 +175,7 @@ void RuleCompiler::Build(RuleReader& reader, RuleNode& node, Context context) {
         case Opcode::ComponentOp: {
             const Pick pick = context.series == 0 ? Pick::Last : Pick::Every;
             const uint16_t group = AddRoot(RuleStep::kNone, context);
-            const uint16_t path = AddStep({group, FirstWord(record->data), Relation::Anywhere, pick, 0}, context);
+            const uint16_t path = AddStep({group, TypeId{FirstWord(record->data)}, Relation::Anywhere, pick}, context);
             rule_.steps[path].repeats = true;
             return AddReference(node, path, context);
         }
@@ -316,7 +316,7 @@ void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& p
     if (path.empty()) return;
     const size_t first = isComponentRule_ ? 0 : 1;
     uint16_t step = AddRoot(isComponentRule_ ? RuleStep::kNone : path[0].number, context);
-    uint16_t around = rule_.steps[step].type, beyond = 0;
+    TypeId around = rule_.steps[step].type, beyond{};
     for (size_t i = first; i < path.size(); ++i) {
         ObjectStep next = path[i];
         const bool isFirstOfGroup = isComponentRule_ && i == 0;
@@ -324,13 +324,13 @@ void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& p
         if (isAnywhere) next = path[++i];
         const Relation relation = isFirstOfGroup ? Relation::Component
                                   : isAnywhere   ? Relation::Anywhere
-                                                 : RelationOf(next.number, around, beyond);
+                                                 : RelationOf(next.Type(), around, beyond);
         // A component rule looks at what was read last, unless it asks for a whole series.
         const bool isCurrent = isFirstOfGroup && next.pick == Pick::Every && context.series == 0;
         const Pick pick = isCurrent && !rule_.everyCombination ? Pick::Last : next.pick;
-        step = AddStep({step, next.number, relation, pick, next.occurrence}, context);
-        rule_.steps[step].repeats = MayRepeat(next.number, around, relation);
-        beyond = std::exchange(around, next.number);
+        step = AddStep({step, next.Type(), relation, pick, next.occurrence}, context);
+        rule_.steps[step].repeats = MayRepeat(next.Type(), around, relation);
+        beyond = std::exchange(around, next.Type());
     }
     AddReference(node, step, context);
 }
@@ -341,8 +341,8 @@ void RuleCompiler::AddReference(RuleNode& node, uint16_t path, const Context& co
     references_.push_back({&node, context.series, context.aboutErrors});
 }
 
-Relation RuleCompiler::RelationOf(uint16_t type, uint16_t around, uint16_t beyond) const {
-    const std::vector<TypeRecord>& types = map_.file.Types();
+Relation RuleCompiler::RelationOf(TypeId type, TypeId around, TypeId beyond) const {
+    const ById<TypeId, TypeRecord>& types = map_.file.Types();
     const TypeRecord& whole = types[around];
     const auto isComponent = [type](const ComponentRecord& component) { return component.type == type; };
     if (whole.IsGroup()) {
@@ -350,13 +350,14 @@ Relation RuleCompiler::RelationOf(uint16_t type, uint16_t around, uint16_t beyon
         if (whole.group.commentType == type) return Relation::Component;
     }
     if (whole.classes.Has(TypeClass::Partitioned))
-        for (uint16_t parent = types[type].parent; parent != 0; parent = types[parent].parent)
+        for (TypeId parent = types[type].parent; parent != kNoType; parent = types[parent].parent)
             if (parent == around) return Relation::Partition;
-    if (beyond != 0 && types[beyond].IsGroup() && types[beyond].group.commentType == type) return Relation::Comment;
+    if (beyond != kNoType && types[beyond].IsGroup() && types[beyond].group.commentType == type)
+        return Relation::Comment;
     return Relation::Anywhere;
 }
 
-bool RuleCompiler::MayRepeat(uint16_t type, uint16_t around, Relation relation) const {
+bool RuleCompiler::MayRepeat(TypeId type, TypeId around, Relation relation) const {
     if (relation == Relation::Partition) return false;
     const TypeRecord& whole = map_.file.Types()[around];
     if (relation != Relation::Component || !whole.IsGroup()) return true;
@@ -367,13 +368,10 @@ bool RuleCompiler::MayRepeat(uint16_t type, uint16_t around, Relation relation) 
 
 /// The card's step, or without a card the one of the group that is being read.
 uint16_t RuleCompiler::AddRoot(uint16_t card, const Context& context) {
-    const uint16_t index = AddStep({RuleStep::kNone, card, Relation::Card, Pick::Every, 0}, context);
+    const TypeId type = card == RuleStep::kNone ? kNoType : map_.file.Cards()[card].type;
+    const uint16_t index = AddStep({.type = type, .relation = Relation::Card, .card = card}, context);
+    if (card == RuleStep::kNone) return index;
     RuleStep& step = rule_.steps[index];
-    if (card == RuleStep::kNone) {
-        step.type = 0;
-        return index;
-    }
-    step.type = map_.file.Cards()[card].type;
     const std::vector<MapRecord>& maps = map_.file.Maps();
     for (size_t i = 0; i < maps.size(); ++i) {
         const MapRecord& map = maps[i];
@@ -574,7 +572,7 @@ void RuleCompiler::FindKeys() {
         if (CallsMaps(condition)) continue;
         if (!FindKey(condition, false, keyed) && !FindKey(condition, true, keyed)) continue;
         const RuleStep& key = rule_.steps[keyed.key->step];
-        keyed.isAll = condition.code == Opcode::EqOp && key.parent == keyed.steps.back() && key.field.row != 0 &&
+        keyed.isAll = condition.code == Opcode::EqOp && key.parent == keyed.steps.back() && key.field.row != kNoType &&
                       key.pick == Pick::Every && std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;
         node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
     }

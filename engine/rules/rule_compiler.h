@@ -14,7 +14,7 @@ namespace weft::engine {
 class RuleCompiler {
   public:
     RuleCompiler(const LoadedMap& map, const TextState& texts, const FunctionTable& functions,
-                 const std::vector<TypeForm>& forms, std::deque<RuleLiteral>& literals, uint32_t& sites)
+                 const ById<TypeId, TypeForm>& forms, std::deque<RuleLiteral>& literals, uint32_t& sites)
         : map_(map), texts_(texts), functions_(functions), forms_(forms), literals_(literals), sites_(sites) {}
 
     /// An id in Pool::Rules.
@@ -39,11 +39,12 @@ class RuleCompiler {
     };
     /// A step with all that tells it from others.
     struct StepKey {
-        uint16_t parent;
-        uint16_t type;
-        Relation relation;
-        Pick pick;
-        uint16_t occurrence;
+        uint16_t parent = RuleStep::kNone;
+        TypeId type{};
+        Relation relation{};
+        Pick pick = Pick::Every;
+        uint16_t occurrence = 0;
+        uint16_t card = RuleStep::kNone;  // of Relation::Card
         auto operator<=>(const StepKey&) const = default;
     };
 
@@ -60,8 +61,8 @@ class RuleCompiler {
     void AddReference(RuleNode& node, uint16_t path, const Context& context);
     uint16_t AddStep(const StepKey& key, const Context& context);
     uint16_t AddRoot(uint16_t card, const Context& context);
-    Relation RelationOf(uint16_t type, uint16_t around, uint16_t beyond) const;
-    bool MayRepeat(uint16_t type, uint16_t around, Relation relation) const;
+    Relation RelationOf(TypeId type, TypeId around, TypeId beyond) const;
+    bool MayRepeat(TypeId type, TypeId around, Relation relation) const;
 
     uint16_t OpenSeries(uint16_t parent);
     uint16_t OwnerOf(uint16_t path, uint16_t series) const;
@@ -77,7 +78,7 @@ class RuleCompiler {
     const LoadedMap& map_;
     const TextState& texts_;
     const FunctionTable& functions_;
-    const std::vector<TypeForm>& forms_;
+    const ById<TypeId, TypeForm>& forms_;
     std::deque<RuleLiteral>& literals_;
     uint32_t& sites_;
 

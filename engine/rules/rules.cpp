@@ -28,7 +28,7 @@ void SetCalledMapBuilder(Run& run, CalledMapBuilder builder) {
 
 // --------------------------------------------------------------------------------------------------------- RuleWalk
 
-RuleWalk::RuleWalk(Run& run, uint32_t rule, const Scope& scope, uint16_t type)
+RuleWalk::RuleWalk(Run& run, uint32_t rule, const Scope& scope, TypeId type)
     : run_(run), frame_(RulesOf(run).TakeFrame()) {
     const Rule* found = run.map.rules->Find(rule);
     if (!found) Abort(kMapInternalError);

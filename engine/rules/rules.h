@@ -34,7 +34,7 @@ struct InputType;
 
 /// An output object that is being built: it is no object of its card yet, its finished parts are.
 struct OpenObject {
-    uint16_t type = 0;
+    TypeId type{};
     uint8_t level = 0;
     ObjectRef before;                 ///< the last object that was recorded when it began
     uint32_t occurrence = 1;          ///< its number among its like
@@ -78,7 +78,7 @@ struct RuleResult {
 class RuleWalk {
   public:
     /// `rule` is an id in Pool::Rules, `type` that of the object that the rule fills. `scope` outlives the walk.
-    RuleWalk(Run& run, uint32_t rule, const Scope& scope, uint16_t type = 0);
+    RuleWalk(Run& run, uint32_t rule, const Scope& scope, TypeId type = kNoType);
     ~RuleWalk();
     RuleWalk(const RuleWalk&) = delete;
     RuleWalk& operator=(const RuleWalk&) = delete;
@@ -110,10 +110,10 @@ void SetCalledMapBuilder(Run& run, CalledMapBuilder builder);
 /// Whether a component rule holds, asked while its group is being read.
 struct ComponentQuestionScope {
     Card* card = nullptr;
-    uint16_t group = 0;       ///< type of the group being read
+    TypeId group{};           ///< type of the group being read
     uint32_t groupStart = 0;  ///< only objects from here on count
     ObjectRef groupMark;      ///< ... and recorded after this one
-    uint16_t component = 0;   ///< type of the component whose rule it is
+    TypeId component{};       ///< type of the component whose rule it is
     ObjectRef object;         ///< its occurrence, none when it was not recorded
     uint32_t occurrence = 0;  ///< from 1
     uint8_t level = 0;        ///< of the group's components

@@ -30,7 +30,7 @@ struct Place {
     uint32_t indexOfAll = 0;
     /// Of a field of a row, which is no object of its own: its type, and where it lies in the card. `object` is the
     /// row.
-    uint16_t field = 0;
+    TypeId field{};
     uint32_t start = 0, length = 0;
 
     bool Exists() const { return object || open; }

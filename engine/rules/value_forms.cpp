@@ -18,14 +18,14 @@ class CardSeparators final : public SeparatorItems {
   public:
     CardSeparators(Run& run, const engine::Value& number) : run_(run), number_(number) {}
 
-    std::string_view Value(uint16_t type) override {
+    std::string_view Value(TypeId type) override {
         CardObjects& objects = number_.card->objects;
         ObjectRef item = objects.Last(type);
         while (item > number_.object) item = objects.Previous(item);
         return item ? TextOf(run_, ReadObject(run_, *number_.card, item), kCharsetUtf8) : std::string_view();
     }
 
-    size_t Accept(uint16_t type, std::string_view text) override {
+    size_t Accept(TypeId type, std::string_view text) override {
         const CompiledMap& file = run_.map.file;
         const TypeRecord& record = file.Types()[type];
         const auto values = file.RestrictionsOf(record);
@@ -44,7 +44,7 @@ class CardSeparators final : public SeparatorItems {
 };
 
 bool HasSeparatorItems(const NumberFormat& format) {
-    return format.style.thousands.type != 0 || format.style.decimal.type != 0;
+    return format.style.thousands.type != kNoType || format.style.decimal.type != kNoType;
 }
 
 std::optional<Number> ReadPlainNumber(Run& run, const Value& value) {
@@ -80,7 +80,7 @@ std::string_view WrittenOut(Run& run, const Value& value) {
         return WrittenOut(run, read);
     }
     const bool isDate = value.kind == Value::Kind::DateTime;
-    if (isDate && value.type == 0 && value.text.empty()) return DateText(run, *value.date);
+    if (isDate && value.type == kNoType && value.text.empty()) return DateText(run, *value.date);
     std::string& text = RulesOf(run).converted;
     text.clear();
     if (isDate)
@@ -165,7 +165,7 @@ int64_t WholeOf(Run& run, const Value& value) {
 
 std::optional<DateTime> DateOf(Run& run, const Value& value) {
     if (value.kind == Value::Kind::DateTime) return *value.date;
-    const DateItem* item = value.type != 0 && !value.IsNone() ? DateItemOf(run, value.type) : nullptr;
+    const DateItem* item = value.type != kNoType && !value.IsNone() ? DateItemOf(run, value.type) : nullptr;
     if (!item) return std::nullopt;
     const DateReading reading = ReadItemDate(run.texts, *item, DateRulesOf(run), value.text);
     if (reading.kind != DateReading::Kind::Value) return std::nullopt;
@@ -240,10 +240,10 @@ int CompareValues(Run& run, const Value& a, const Value& b) {
     return CompareTexts(run.texts.Set(charset), TextOf(run, a, charset), TextOf(run, b, charset));
 }
 
-const NumberFormat* NumberFormatOf(const Run& run, uint16_t type) {
+const NumberFormat* NumberFormatOf(const Run& run, TypeId type) {
     return run.map.rules->FormOf(type).number.get();
 }
-const DateItem* DateItemOf(const Run& run, uint16_t type) {
+const DateItem* DateItemOf(const Run& run, TypeId type) {
     return run.map.rules->FormOf(type).date.get();
 }
 const DateRules& DateRulesOf(Run& run) {
@@ -309,7 +309,7 @@ Value MakeDate(Run& run, const DateTime& date) {
     return value;
 }
 
-Value ReadItem(Run& run, uint16_t type, std::string_view text, Card* card, ObjectRef object) {
+Value ReadItem(Run& run, TypeId type, std::string_view text, Card* card, ObjectRef object) {
     const TypeForm& form = run.map.rules->FormOf(type);
     Value value;
     value.card = card;

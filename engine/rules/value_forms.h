@@ -43,8 +43,8 @@ std::string OutsideText(Run& run, const Value& value);
 int CompareValues(Run& run, const Value& a, const Value& b);
 
 // How the items of a map are read, decoded once when the map is loaded. Null for types of another kind.
-const NumberFormat* NumberFormatOf(const Run& run, uint16_t type);
-const DateItem* DateItemOf(const Run& run, uint16_t type);
+const NumberFormat* NumberFormatOf(const Run& run, TypeId type);
+const DateItem* DateItemOf(const Run& run, TypeId type);
 /// What a run knows about dates beyond their text.
 const DateRules& DateRulesOf(Run& run);
 /// When the run began: it has one time for all its rules.
@@ -62,7 +62,7 @@ Value MakeNumber(Number number);
 Value MakeWholeNumber(uint64_t number);
 Value MakeDate(Run& run, const DateTime& date);
 /// Data of that type, and the object that they belong to when there is one.
-Value ReadItem(Run& run, uint16_t type, std::string_view text, Card* card = nullptr, ObjectRef object = {});
+Value ReadItem(Run& run, TypeId type, std::string_view text, Card* card = nullptr, ObjectRef object = {});
 /// NONE when the object is empty, unless the card says that empty items are present.
 Value ReadObject(Run& run, Card& card, ObjectRef object);
 /// The same for whoever copies objects: a large text stays in the card, for ReadObject or Card::Piece.

@@ -14,8 +14,9 @@ PagePool MakePages(const LoadedMap& map, const RunSettings& settings) {
     constexpr size_t kFewPages = 16;
     const size_t types = map.file.Types().size();
     const PageLayout layout(PageLayout::ChoosePageSize(settings.pageSize, types), types);
-    const size_t limit = size_t{settings.objectPages} * layout.asked / layout.size;
-    return {layout, settings.InMemory() ? PagePool::kNoLimit : std::max(limit, kFewPages)};
+    const auto inPool = [&layout](uint16_t pages) { return size_t{pages} * layout.asked / layout.size; };
+    if (settings.InMemory()) return {layout, PagePool::kNoLimit};
+    return {layout, std::max(inPool(settings.objectPages), kFewPages), inPool(settings.mostObjectPages)};
 }
 
 size_t ThreadsOf(const RunSettings& settings) {

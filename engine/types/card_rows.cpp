@@ -40,7 +40,7 @@ class RowFinder {
     }
 
     const LoadedMap& map_;
-    std::set<uint16_t> seen_;
+    std::set<TypeId> seen_;
 };
 
 template <size_t kLength, size_t kSize>

@@ -19,22 +19,22 @@ Case ModeOf(bool ignoresCase) {
 
 class Planner {
   public:
-    Planner(const CompiledMap& map, CharsetCode native, std::vector<InputType>& types) : map_(map), types_(types) {
+    Planner(const CompiledMap& map, CharsetCode native, ById<TypeId, InputType>& types) : map_(map), types_(types) {
         state_.native = native;
         state_.substituteCharacters = map.Options().byCPSubstitute != 0;
     }
 
     void Plan() {
-        for (size_t i = 0; i < types_.size(); ++i) PlanType(static_cast<uint16_t>(i));
+        for (const TypeId type : types_.Ids()) PlanType(type);
         for (InputType& type : types_) {
             if (!type.group) continue;
             FindSharedDelimiters(*type.group);
             FindFlat(type, *type.group);
             FindTagged(type, *type.group);
         }
-        std::vector<Visit> visits(types_.size(), Visit::New);
+        ById<TypeId, Visit> visits(types_.size(), Visit::New);
         for (InputType& type : types_) FindNeedForContent(type, visits);
-        std::vector<bool> shown(types_.size());
+        ById<TypeId, bool> shown(types_.size());
         for (const InputType& type : types_) {
             if (!map_.Types()[type.number].releaseFlags.Has(SyntaxFlag::Audited)) continue;
             ForEachInside(type, shown,
@@ -56,7 +56,7 @@ class Planner {
         syntax.mode = ModeOf(flags.Has(SyntaxFlag::IgnoreCase));
         syntax.literal = MakeLiteral(variable ? standIn : value, charset, syntax.mode);
         if (variable) {
-            syntax.item = value;
+            syntax.item = TypeId{value};
             if (!flags.Has(SyntaxFlag::LastFound)) AddChoices(syntax);
         }
         return syntax;
@@ -70,12 +70,12 @@ class Planner {
             syntax.choices.emplace_back(state_.Set(item.item.charset), map_.Text(Pool::Restrictions, id), syntax.mode);
     }
 
-    void PlanType(uint16_t number) {
+    void PlanType(TypeId number) {
         const TypeRecord& record = map_.Types()[number];
         InputType& type = types_[number];
         type.number = number;
         const TypeRecord& parent = map_.Types()[record.parent];
-        if (record.parent != 0 && parent.classes.Has(TypeClass::Partitioned)) type.whole = &types_[record.parent];
+        if (record.parent != kNoType && parent.classes.Has(TypeClass::Partitioned)) type.whole = &types_[record.parent];
         type.partByInitiators = record.state.Has(TypeState::PartByInitiators);
         type.partByRestrictions = record.state.Has(TypeState::PartByRestrictions);
         type.hasIdentifier = record.state.Has(TypeState::HasIdentifier);
@@ -101,7 +101,7 @@ class Planner {
         }
 
         if (record.classes.Has(TypeClass::Partitioned)) {
-            for (uint16_t part = record.firstSubtype; part != 0; part = map_.Types()[part].nextSibling)
+            for (TypeId part = record.firstSubtype; part != kNoType; part = map_.Types()[part].nextSibling)
                 type.partitions.push_back(&types_[part]);
         }
         if (record.IsGroup()) {
@@ -131,7 +131,7 @@ class Planner {
         if (group->skipsWhiteSpace) group->whiteSpace = map_.Text(Pool::Literals, fields.whiteSpace);
         constexpr std::string_view kAnyWhiteSpace = "\xFE\xFD";  // as flat texts have the symbols
         if (group->whiteSpace.find_first_of(kAnyWhiteSpace) != std::string::npos) group->whiteSpace.clear();
-        if (fields.commentType != 0) group->comment = &types_[fields.commentType];
+        if (fields.commentType != kNoType) group->comment = &types_[fields.commentType];
         if (record.classes.Has(TypeClass::FixedGroup)) group->format = InputGroup::Format::Fixed;
         if (record.classes.Has(TypeClass::DelimitedGroup)) {
             Flags<SyntaxFlag> flags = fields.delimiterFlags;
@@ -147,7 +147,7 @@ class Planner {
         }
         for (const ComponentRecord& component : map_.ComponentsOf(record)) {
             group->components.push_back({
-                .type = component.type == 0 ? nullptr : &types_[component.type],
+                .type = component.type == kNoType ? nullptr : &types_[component.type],
                 .rule = component.rule,
                 .flags = component.flags,
                 .minimum = static_cast<uint32_t>(component.minimum),
@@ -158,7 +158,7 @@ class Planner {
     }
 
     static bool SameSyntax(const InputSyntax& a, const InputSyntax& b) {
-        return a.item == b.item && (a.item != 0 || a.literal.Coded() == b.literal.Coded());
+        return a.item == b.item && (a.item != kNoType || a.literal.Coded() == b.literal.Coded());
     }
 
     static void FindSharedDelimiters(InputGroup& outer) {
@@ -206,7 +206,7 @@ class Planner {
 
     static void FindTagged(const InputType& type, InputGroup& group) {
         const auto isFixed = [](const std::optional<InputSyntax>& syntax) {
-            return syntax && syntax->item == 0 && syntax->choices.empty() && !syntax->literal.ExactText().empty();
+            return syntax && syntax->item == kNoType && syntax->choices.empty() && !syntax->literal.ExactText().empty();
         };
         const auto isTagged = [&](const InputComponent& component) {
             const bool isOnce = component.rule == 0 && component.minimum <= 1 && component.maximum == 1;
@@ -351,7 +351,7 @@ class Planner {
     enum class Visit : uint8_t { New, Open, Done };
 
     /// A type that is met inside itself decides nothing there.
-    bool FindNeedForContent(InputType& type, std::vector<Visit>& visits, int depth = 0) {
+    bool FindNeedForContent(InputType& type, ById<TypeId, Visit>& visits, int depth = 0) {
         constexpr int kDeepest = 255;  // nothing deeper is ever read
         Visit& visit = visits[type.number];
         if (visit != Visit::New || depth == kDeepest) return type.needsContent;
@@ -379,7 +379,7 @@ class Planner {
     }
 
     const CompiledMap& map_;
-    std::vector<InputType>& types_;
+    ById<TypeId, InputType>& types_;
     TextState state_;
 };
 

@@ -26,7 +26,7 @@ struct InputType;
 /// An initiator, terminator, delimiter or release character.
 struct InputSyntax {
     SyntaxLiteral literal;  ///< of a variable one: what stands while its item has no value; may be empty
-    uint16_t item = 0;      ///< the syntax item that gives the value; 0: the literal is fixed
+    TypeId item{};          ///< the syntax item that gives the value; none: the literal is fixed
     /// Of a variable one whose value is not the last one found, but what stands at its place: all that the item allows.
     std::vector<SyntaxLiteral> choices;
     Case mode = Case::Exact;
@@ -131,7 +131,7 @@ struct InputGroup {
 };
 
 struct InputType {
-    uint16_t number = 0;
+    TypeId number{};
     /// The partitioned type that this is a partition of; its object is recorded too.
     const InputType* whole = nullptr;
     bool partByInitiators = false, partByRestrictions = false;
@@ -154,7 +154,7 @@ struct InputType {
     std::unique_ptr<InputGroup> group;
 
     /// That type itself, or a partition of it.
-    bool Is(uint16_t wanted) const { return number == wanted || (whole && whole->Is(wanted)); }
+    bool Is(TypeId wanted) const { return number == wanted || (whole && whole->Is(wanted)); }
     bool IsSyntaxItem() const { return item && item->kind == InputItem::Kind::Syntax; }
     bool HasSyntax() const { return initiator || terminator; }
     /// Its fitting somewhere tells nothing.
@@ -163,7 +163,7 @@ struct InputType {
 
 /// Calls `visit` with the type and all that its objects can hold, but for those that are known, by their number.
 template <class Visit>
-void ForEachInside(const InputType& whole, std::vector<bool>& known, const Visit& visit) {
+void ForEachInside(const InputType& whole, ById<TypeId, bool>& known, const Visit& visit) {
     std::vector<const InputType*> left = {&whole};
     while (!left.empty()) {
         const InputType& type = *left.back();
@@ -183,11 +183,12 @@ class InputPlan {
   public:
     explicit InputPlan(const LoadedMap& map);
 
-    const InputType& Type(uint16_t number) const { return types_[number]; }
+    const InputType& Type(TypeId number) const { return types_[number]; }
     size_t TypeCount() const { return types_.size(); }
+    bool Has(TypeId number) const { return types_.Has(number); }
 
   private:
-    std::vector<InputType> types_;
+    ById<TypeId, InputType> types_;
 };
 
 }  // namespace weft::engine

@@ -23,7 +23,7 @@ void LiteralsInForce::Undo(const State& state) {
     stops_ = learned ? Gather() : state.stops;
 }
 
-void LiteralsInForce::Learn(uint16_t item, std::string_view value) {
+void LiteralsInForce::Learn(TypeId item, std::string_view value) {
     if (learned_[item] && learned_[item]->text == value) return;
     const Charset& set = *plan_.Type(item).set;
     std::string key(1, static_cast<char>(set.code));

@@ -53,14 +53,14 @@ class LiteralsInForce {
     }
 
     /// The item has this value from now on, and so have the literals that name it.
-    void Learn(uint16_t item, std::string_view value);
+    void Learn(TypeId item, std::string_view value);
     /// The last value of the item; empty when it has none yet.
-    std::string_view ValueOf(uint16_t item) const {
+    std::string_view ValueOf(TypeId item) const {
         return learned_[item] ? std::string_view(learned_[item]->text) : std::string_view();
     }
     /// What the data must have there; null while the item has no value and nothing stands in for it.
     const SyntaxLiteral* LiteralOf(const InputSyntax& syntax) const {
-        if (syntax.item != 0 && learned_[syntax.item]) {
+        if (syntax.item != kNoType && learned_[syntax.item]) {
             const Value& value = *learned_[syntax.item];
             return syntax.mode == Case::Ignore ? &value.ignoringCase : &value.exact;
         }
@@ -77,7 +77,7 @@ class LiteralsInForce {
         SyntaxLiteral exact, ignoringCase;
     };
     struct Lesson {
-        uint16_t item;
+        TypeId item;
         const Value* before;
     };
 
@@ -90,7 +90,7 @@ class LiteralsInForce {
     std::vector<Entry> entries_;
     size_t scope_ = 0;  // the first entry that counts
 
-    std::vector<const Value*> learned_;  // by the item's type
+    ById<TypeId, const Value*> learned_;  // by the item's type
     std::vector<Lesson> lessons_;
     std::unordered_map<std::string, std::unique_ptr<const Value>> values_;  // by character set and text
 };

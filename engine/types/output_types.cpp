@@ -15,7 +15,7 @@ class TypePlanner {
   public:
     explicit TypePlanner(const LoadedMap& map) : map_(map) { state_.native = map.NativeCharset(); }
 
-    OutputType Plan(uint16_t number) const {
+    OutputType Plan(TypeId number) const {
         const InputType& input = map_.input->Type(number);
         OutputType type;
         type.input = &input;
@@ -130,8 +130,8 @@ void OutputItem::Form::Pad(const Charset& set, bool onTheLeft, std::string& text
 OutputTypes::OutputTypes(const LoadedMap& map) {
     const TypePlanner planner(map);
     types_.reserve(map.file.Types().size());
-    for (size_t i = 0; i < map.file.Types().size(); ++i) {
-        types_.push_back(planner.Plan(static_cast<uint16_t>(i)));
+    for (const TypeId type : map.file.Types().Ids()) {
+        types_.push_back(planner.Plan(type));
         hasReleases_ |= types_.back().input->release.has_value();
     }
 }

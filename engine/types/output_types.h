@@ -14,12 +14,12 @@ namespace weft::engine {
 
 /// An initiator, terminator or delimiter as it is written.
 struct OutputSyntax {
-    std::string text;   ///< of a variable one: what stands while its item has no value
-    uint16_t item = 0;  ///< the syntax item that gives the value; 0: the text is fixed
+    std::string text;  ///< of a variable one: what stands while its item has no value
+    TypeId item{};     ///< the syntax item that gives the value; none: the text is fixed
     /// Of a variable one: who reads it finds here what the item's value is from now on.
     bool givesValue = false;
 
-    bool IsGiven() const { return item != 0 || !text.empty(); }
+    bool IsGiven() const { return item != kNoType || !text.empty(); }
 };
 
 struct OutputItem {
@@ -64,13 +64,13 @@ class OutputTypes {
   public:
     explicit OutputTypes(const LoadedMap& map);
 
-    const OutputType& Type(uint16_t number) const { return types_[number]; }
+    const OutputType& Type(TypeId number) const { return types_[number]; }
     size_t Count() const { return types_.size(); }
     /// Whether a release character can be needed anywhere.
     bool HasReleases() const { return hasReleases_; }
 
   private:
-    std::vector<OutputType> types_;
+    ById<TypeId, OutputType> types_;
     bool hasReleases_ = false;
 };
 

@@ -15,10 +15,10 @@ RowForm::RowForm(const InputGroup& group)
 bool RowForm::Has(const InputType& type) {
     if (!type.group || !type.group->isFlat || !type.partitions.empty()) return false;
     const std::optional<InputSyntax>& delimiter = type.group->delimiter;
-    return !delimiter || (delimiter->item == 0 && delimiter->literal.IsOneByte());
+    return !delimiter || (delimiter->item == kNoType && delimiter->literal.IsOneByte());
 }
 
-RowField RowField::Find(const InputType& row, uint16_t type) {
+RowField RowField::Find(const InputType& row, TypeId type) {
     if (!RowForm::Has(row)) return {};
     const std::vector<InputComponent>& components = row.group->components;
     const auto isPart = [type](const InputComponent& part) { return part.type->number == type; };

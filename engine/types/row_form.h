@@ -63,11 +63,11 @@ class RowForm {
 
 /// What names a field of a row.
 struct RowField {
-    uint16_t row = 0;  ///< the type of its rows; 0 when it is in none
+    TypeId row{};  ///< the type of its rows; none when it is in no row
     uint16_t number = 0;
     RowForm form;
 
-    static RowField Find(const InputType& row, uint16_t type);
+    static RowField Find(const InputType& row, TypeId type);
 };
 
 }  // namespace weft::engine

@@ -18,7 +18,7 @@ int CountDigits(std::string_view text, size_t& at) {
 
 NumberShape::NumberShape(const NumberStyle& style, const DigitLimits& digits) : digits_(digits) {
     const NumberStyle::Separator& point = style.decimal;
-    const bool hasPlainPoint = !point.given || (point.type == 0 && point.text.size() == 1);
+    const bool hasPlainPoint = !point.given || (point.type == kNoType && point.text.size() == 1);
     bool hasRequiredSign = false;
     for (const NumberStyle::Signs* signs : {&style.leading, &style.trailing})
         for (const NumberStyle::Sign& sign : *signs) hasRequiredSign |= sign.required && !sign.text.empty();

@@ -140,7 +140,7 @@ class NumberScanner {
 
     bool SkipSeparator(const NumberStyle::Separator& separator) {
         std::string_view text = separator.text;
-        if (separator.type != 0 && options_.items) {
+        if (separator.type != kNoType && options_.items) {
             if (separator.atCursor) {
                 const size_t length = options_.items->Accept(separator.type, Rest());
                 at_ += std::min(length, Rest().size());
@@ -203,7 +203,7 @@ constexpr std::array<SignElement, 8> kSigns = {{
 }};
 
 std::string_view SeparatorText(const NumberStyle::Separator& separator, SeparatorItems* items) {
-    if (separator.type != 0 && items) {
+    if (separator.type != kNoType && items) {
         if (const std::string_view value = items->Value(separator.type); !value.empty()) return value;
     }
     return separator.text;
@@ -260,7 +260,7 @@ NumberStyle DecodeNumberStyle(const TextState& state, const Charset& set, ByteVi
 
     NumberStyle style;
     const auto separator = [](const NumberElement& from, std::string text) {
-        return NumberStyle::Separator{std::move(text), true, from.required, from.atCursor, from.type};
+        return NumberStyle::Separator{std::move(text), true, from.required, from.atCursor, TypeId{from.type}};
     };
     bool required = false;  // a marker stands before the sign
     for (; element; element = reader.Next()) {

@@ -32,7 +32,7 @@ struct NumberStyle {
         bool given = false;
         bool required = false;
         bool atCursor = false;  ///< what the item `type` accepts at this place, not its last value
-        uint16_t type = 0;      ///< the item that gives the separator; `text` serves while it has no value
+        TypeId type{};          ///< the item that gives the separator; `text` serves while it has no value
     };
 
     std::string noneText, zeroText;  ///< whole values that stand for no value and for zero; empty when there is none
@@ -56,9 +56,9 @@ NumberStyle DecodeNumberStyle(const TextState& state, const Charset& set, ByteVi
 class SeparatorItems {
   public:
     /// The item's last value as plain text; empty when there is none.
-    virtual std::string_view Value(uint16_t type) = 0;
+    virtual std::string_view Value(TypeId type) = 0;
     /// How many bytes of `text` the item accepts at its beginning; 0 for none.
-    virtual size_t Accept(uint16_t type, std::string_view text) = 0;
+    virtual size_t Accept(TypeId type, std::string_view text) = 0;
 
   protected:
     ~SeparatorItems() = default;

@@ -19,11 +19,11 @@ namespace weft::engine {
 /// Which component the first incomplete groups of an output card lack, for people.
 class LackingParts {
   public:
-    void Add(uint32_t start, uint16_t group, uint16_t component) {
+    void Add(uint32_t start, TypeId group, uint16_t component) {
         if (first_.size() < kMost) first_.push_back({start, group, component});
     }
     /// Counted from 1; 0 when it is not known.
-    uint16_t Find(uint32_t start, uint16_t group) const {
+    uint16_t Find(uint32_t start, TypeId group) const {
         for (const Part& part : first_)
             if (part.start == start && part.group == group) return part.component;
         return 0;
@@ -34,7 +34,8 @@ class LackingParts {
     static constexpr size_t kMost = 5;
     struct Part {
         uint32_t start;
-        uint16_t group, component;
+        TypeId group;
+        uint16_t component;
     };
     std::vector<Part> first_;
 };
@@ -43,7 +44,7 @@ class LackingParts {
 /// fixed format. The farthest of a card.
 struct Misfit {
     uint32_t start = 0, length = 0;
-    uint16_t type = 0;  ///< 0 without one
+    TypeId type{};
     bool isMissing = false;
 };
 

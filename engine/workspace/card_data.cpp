@@ -56,6 +56,7 @@ void CardData::Lend(char* bytes, uint32_t size) {
 }
 
 bool CardData::LoadWhole(uint32_t most) {
+    if (whole_) return size_ <= most;
     const uint32_t size = Size();
     if (size > most) return false;
     auto all = std::make_unique<char[]>(size + kBehind);

@@ -32,8 +32,8 @@ class CardData {
     /// All data of an input card are these, with kBehind bytes behind them that may be read. They stay the caller's.
     void Lend(char* bytes, uint32_t size);
 
-    /// Reads all data of an input card into memory, where several threads may read them back. False when they are more
-    /// than `most`, or not to be had at once.
+    /// Reads all data of an input card into memory, for those who look here and there, also on several threads. What
+    /// was read back before is gone. False when they are more than `most`, or not to be had at once.
     bool LoadWhole(uint32_t most);
 
     EnvironmentFile& File() { return file_; }

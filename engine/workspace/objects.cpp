@@ -32,7 +32,7 @@ CardObjects::~CardObjects() {
 /// `index` is free, and the page the current one.
 inline void CardObjects::Enter(Page& page, uint16_t index, const Object& object, uint32_t offset) {
     PageEntry* const entries = page.Entries(layout_);
-    PageList& list = page.Lists()[object.type];
+    PageList& list = page.ListOf(object.type);
     const uint16_t previous = list.last;
     entries[index] = {0, previous, object.flags.bits, object.level, object.type, offset + object.start, object.length};
     list.last = index;
@@ -93,7 +93,7 @@ void CardObjects::Change(ObjectRef ref, const Object& object) {
 void CardObjects::Unlink(Page& page, uint16_t index) {
     PageEntry* entries = page.Entries(layout_);
     const PageEntry& entry = entries[index];
-    PageList& list = page.Lists()[entry.type];
+    PageList& list = page.ListOf(entry.type);
     list.last = entry.previous;
     --list.count;
     if (list.found >= index) list.found = 0;
@@ -114,6 +114,7 @@ void CardObjects::DropAfter(ObjectRef last) {
         for (size_t number = keptPages; number < pages_.size(); ++number)
             if (pages_[number]) pool_.Release(pages_[number]);
         pages_.resize(keptPages);
+        wereLoaded_.clear();
         for (auto& pages : typePages_)
             while (!pages.empty() && pages.back() >= keptPages) pages.pop_back();
     }
@@ -168,6 +169,10 @@ void CardObjects::Spill(Page& page) {
 }
 
 Page& CardObjects::Load(uint32_t number) {
+    // Who goes through a card once more needs each page once, and no more memory for it.
+    if (wereLoaded_.size() <= number) wereLoaded_.resize(pages_.size());
+    if (wereLoaded_[number]) pool_.Grow();
+    wereLoaded_[number] = true;
     Page* page = pool_.Take(*this, number);
     pages_[number] = page;
     if (WorkFile().ReadAt(uint64_t{number} * layout_.size, page->bytes, layout_.size) != layout_.size)
@@ -177,20 +182,20 @@ Page& CardObjects::Load(uint32_t number) {
 }
 
 void CardObjects::CheckPage(Page& page) const {
-    const PageList* lists = page.Lists();
     const PageEntry* entries = page.Entries(layout_);
     const uint16_t end = page.number == current_ ? next_ : static_cast<uint16_t>(layout_.slots);
-    std::vector<uint16_t> latest(typePages_.size());  // by type
+    ById<TypeId, uint16_t> latest(typePages_.size());
     bool sound = true;
     for (uint16_t index = 1; index < end && sound; ++index) {
         const PageEntry& entry = entries[index];
-        if (entry.type == 0 || entry.type >= latest.size()) Abort(kMapCantReuseWorkFile);
+        if (entry.type == kNoType || !latest.Has(entry.type)) Abort(kMapCantReuseWorkFile);
         uint16_t& before = latest[entry.type];
-        sound = entry.previous == before && (before ? entries[before].next : lists[entry.type].first) == index;
+        sound = entry.previous == before && (before ? entries[before].next : page.ListOf(entry.type).first) == index;
         before = index;
     }
-    for (size_t type = 1; type < latest.size() && sound; ++type) {
-        const PageList& list = lists[type];
+    for (const TypeId type : latest.Ids()) {
+        if (type == kNoType || !sound) continue;
+        const PageList& list = page.ListOf(type);
         sound = list.last == latest[type] && (list.last == 0 || entries[list.last].next == 0) && list.found < end &&
                 (list.found == 0 || entries[list.found].type == type) &&
                 std::ranges::binary_search(typePages_[type], page.number) == (list.last != 0);
@@ -200,24 +205,24 @@ void CardObjects::CheckPage(Page& page) const {
 
 // ----------------------------------------------------------------------------------------------------------- finding
 
-ObjectRef CardObjects::First(uint16_t type) {
+ObjectRef CardObjects::First(TypeId type) {
     const auto& pages = typePages_[type];
-    return pages.empty() ? ObjectRef{} : ObjectRef::At(pages.front(), PageOf(pages.front()).Lists()[type].first);
+    return pages.empty() ? ObjectRef{} : ObjectRef::At(pages.front(), PageOf(pages.front()).ListOf(type).first);
 }
 
-ObjectRef CardObjects::Last(uint16_t type) {
+ObjectRef CardObjects::Last(TypeId type) {
     const auto& pages = typePages_[type];
-    return pages.empty() ? ObjectRef{} : ObjectRef::At(pages.back(), PageOf(pages.back()).Lists()[type].last);
+    return pages.empty() ? ObjectRef{} : ObjectRef::At(pages.back(), PageOf(pages.back()).ListOf(type).last);
 }
 
 ObjectRef CardObjects::Next(ObjectRef ref) {
     const PageEntry& entry = EntryOf(ref);
     if (entry.next != 0) return ObjectRef::At(ref.Page(), entry.next);
-    const uint16_t type = entry.type;
+    const TypeId type = entry.type;
     const auto& pages = typePages_[type];
     if (pages.back() == ref.Page()) return {};
     const uint16_t page = *std::upper_bound(pages.begin(), pages.end(), ref.Page());
-    return ObjectRef::At(page, PageOf(page).Lists()[type].first);
+    return ObjectRef::At(page, PageOf(page).ListOf(type).first);
 }
 
 ObjectRef CardObjects::Previous(ObjectRef ref) {
@@ -226,22 +231,22 @@ ObjectRef CardObjects::Previous(ObjectRef ref) {
     return LastInPagesBefore(ref.Page(), entry.type);
 }
 
-ObjectRef CardObjects::LastInPagesBefore(uint32_t page, uint16_t type) {
+ObjectRef CardObjects::LastInPagesBefore(uint32_t page, TypeId type) {
     const auto& pages = typePages_[type];
     const auto behind =
         pages.empty() || pages.back() < page ? pages.end() : std::lower_bound(pages.begin(), pages.end(), page);
     if (behind == pages.begin()) return {};
     const uint16_t found = *std::prev(behind);
-    return ObjectRef::At(found, PageOf(found).Lists()[type].last);
+    return ObjectRef::At(found, PageOf(found).ListOf(type).last);
 }
 
-ObjectRef CardObjects::FirstAfter(ObjectRef mark, uint16_t type) {
+ObjectRef CardObjects::FirstAfter(ObjectRef mark, TypeId type) {
     const auto& pages = typePages_[type];
     const auto from = std::lower_bound(pages.begin(), pages.end(), mark.Page());
     for (auto at = from; at != pages.end(); ++at) {
         Page& page = PageOf(*at);
         const PageEntry* entries = page.Entries(layout_);
-        const PageList& list = page.Lists()[type];
+        const PageList& list = page.ListOf(type);
         if (ObjectRef::At(*at, list.last) <= mark) continue;
         uint16_t index = list.last;
         while (entries[index].previous != 0 && ObjectRef::At(*at, entries[index].previous) > mark)
@@ -251,9 +256,9 @@ ObjectRef CardObjects::FirstAfter(ObjectRef mark, uint16_t type) {
     return {};
 }
 
-ObjectRef CardObjects::LastBefore(ObjectRef ref, uint16_t type) {
+ObjectRef CardObjects::LastBefore(ObjectRef ref, TypeId type) {
     Page& page = PageOf(ref.Page());
-    PageList& list = page.Lists()[type];
+    PageList& list = page.ListOf(type);
     if (list.first == 0 || list.first >= ref.Index()) return LastInPagesBefore(ref.Page(), type);
 
     const PageEntry* entries = page.Entries(layout_);
@@ -281,12 +286,12 @@ bool CardObjects::LiesInside(ObjectRef part, ObjectRef whole, const Object& whol
     return true;
 }
 
-ObjectRef CardObjects::LastInside(ObjectRef whole, uint16_t type) {
+ObjectRef CardObjects::LastInside(ObjectRef whole, TypeId type) {
     const ObjectRef last = LastBefore(whole, type);
     return last && LiesInside(last, whole, Get(whole)) ? last : ObjectRef{};
 }
 
-ObjectRef CardObjects::FirstInside(ObjectRef whole, uint16_t type) {
+ObjectRef CardObjects::FirstInside(ObjectRef whole, TypeId type) {
     const Object wholeObject = Get(whole);
     ObjectRef first = LastBefore(whole, type);
     if (!first || !LiesInside(first, whole, wholeObject)) return {};
@@ -300,9 +305,9 @@ ObjectRef CardObjects::FirstInside(ObjectRef whole, uint16_t type) {
     const auto& pages = typePages_[type];
     const auto end = std::upper_bound(pages.begin(), pages.end(), first.Page());
     const uint16_t number = *std::partition_point(pages.begin(), std::prev(end), [&](uint16_t candidate) {
-        return !LiesInside(ObjectRef::At(candidate, PageOf(candidate).Lists()[type].last), whole, wholeObject);
+        return !LiesInside(ObjectRef::At(candidate, PageOf(candidate).ListOf(type).last), whole, wholeObject);
     });
-    ObjectRef at = ObjectRef::At(number, PageOf(number).Lists()[type].first);
+    ObjectRef at = ObjectRef::At(number, PageOf(number).ListOf(type).first);
     while (!LiesInside(at, whole, wholeObject)) at = Next(at);
     return at;
 }
@@ -341,11 +346,12 @@ void CardObjects::Keep() {
 
     std::string pageTypes(((pages_.size() + kPagesOfRow - 1) / kPagesOfRow) * types, '\0');
     std::string typeTable, values;
-    for (size_t type = 0; type < types; ++type) {
+    for (const TypeId type : typePages_.Ids()) {
+        char* const column = pageTypes.data() + static_cast<size_t>(type);
         for (const uint16_t page : typePages_[type])
-            pageTypes[page / kPagesOfRow * types + type] |= static_cast<char>(0x80 >> page % kPagesOfRow);
-        AppendNumber(typeTable, First(static_cast<uint16_t>(type)).value);
-        AppendNumber(typeTable, Last(static_cast<uint16_t>(type)).value);
+            column[page / kPagesOfRow * types] |= static_cast<char>(0x80 >> page % kPagesOfRow);
+        AppendNumber(typeTable, First(type).value);
+        AppendNumber(typeTable, Last(type).value);
     }
     values_.ForEach([&](uint32_t object, std::string_view value) {
         AppendNumber(values, object);

@@ -25,6 +25,7 @@
 #include "engine/workspace/page_pool.h"
 #include "engine/workspace/stored_values.h"
 #include "formats/flags.h"
+#include "formats/record_ids.h"
 
 namespace weft::engine {
 
@@ -54,7 +55,7 @@ enum class ObjectFault : uint8_t {
 };
 
 struct Object {
-    uint16_t type = 0;  ///< number of the type record; never 0
+    TypeId type{};      ///< never kNoType
     uint8_t level = 0;  ///< the card's own object is on level 1
     Flags<ObjectFlag> flags;
     uint32_t start = 0;  ///< in the card's data
@@ -153,16 +154,16 @@ class CardObjects {
     const PageEntry* PageAround(ObjectRef ref) { return PageOf(ref.Page()).Entries(layout_); }
 
     // All objects of one type, invalid ones included.
-    ObjectRef First(uint16_t type);
-    ObjectRef Last(uint16_t type);
+    ObjectRef First(TypeId type);
+    ObjectRef Last(TypeId type);
     ObjectRef Next(ObjectRef ref);
     ObjectRef Previous(ObjectRef ref);
     /// The first one recorded after `mark`; none: the first of all.
-    ObjectRef FirstAfter(ObjectRef mark, uint16_t type);
+    ObjectRef FirstAfter(ObjectRef mark, TypeId type);
 
     // The objects of a type that lie inside another one, at any depth.
-    ObjectRef FirstInside(ObjectRef whole, uint16_t type);
-    ObjectRef LastInside(ObjectRef whole, uint16_t type);
+    ObjectRef FirstInside(ObjectRef whole, TypeId type);
+    ObjectRef LastInside(ObjectRef whole, TypeId type);
     ObjectRef NextInside(ObjectRef whole, ObjectRef part) {
         const ObjectRef next = Next(part);
         return next < whole ? next : ObjectRef{};
@@ -201,8 +202,8 @@ class CardObjects {
         return page == 0 ? ObjectRef{} : ObjectRef::At(page - 1, static_cast<uint16_t>(layout_.slots - 1));
     }
     /// The last object of the type before `ref`.
-    ObjectRef LastBefore(ObjectRef ref, uint16_t type);
-    ObjectRef LastInPagesBefore(uint32_t page, uint16_t type);
+    ObjectRef LastBefore(ObjectRef ref, TypeId type);
+    ObjectRef LastInPagesBefore(uint32_t page, TypeId type);
     bool LiesInside(ObjectRef part, ObjectRef whole, const Object& wholeObject);
 
     PagePool& pool_;
@@ -211,8 +212,9 @@ class CardObjects {
     EnvironmentFile workFile_;
     bool fromEarlierRun_ = false;  // the work file was written by another run: its pages are checked when they come
 
-    std::vector<Page*> pages_;                      // null: in the work file
-    std::vector<std::vector<uint16_t>> typePages_;  // for each type, the pages that hold it
+    std::vector<Page*> pages_;                       // null: in the work file
+    std::vector<bool> wereLoaded_;                   // from there, by page
+    ById<TypeId, std::vector<uint16_t>> typePages_;  // the pages that hold objects of the type
     uint32_t current_ = 0;
     uint16_t next_ = 1;  // next free entry of the current page
 

@@ -9,6 +9,8 @@
 #include <memory>
 #include <vector>
 
+#include "formats/record_ids.h"
+
 namespace weft::engine {
 
 class CardObjects;
@@ -28,7 +30,7 @@ struct PageEntry {
     uint16_t previous = 0;
     uint8_t flags = 0;
     uint8_t level = 0;
-    uint16_t type = 0;
+    TypeId type{};
     uint32_t start = 0;
     uint32_t length = 0;
 };
@@ -72,6 +74,7 @@ struct Page {
     bool pinned = false;  // the page that its card is filling
 
     PageList* Lists() { return reinterpret_cast<PageList*>(bytes); }
+    PageList& ListOf(TypeId type) { return Lists()[static_cast<size_t>(type)]; }
     PageEntry* Entries(const PageLayout& layout) {
         return reinterpret_cast<PageEntry*>(bytes + size_t{8} * layout.lists);
     }
@@ -81,9 +84,16 @@ class PagePool {
   public:
     static constexpr size_t kNoLimit = SIZE_MAX;
 
-    PagePool(PageLayout layout, size_t limit) : layout_(layout), limit_(limit < 1 ? 1 : limit) {}
+    /// `limit`: pages in memory; they may become `most` when too few.
+    PagePool(PageLayout layout, size_t limit, size_t most = 0)
+        : layout_(layout), limit_(std::max<size_t>(limit, 1)), most_(std::max(limit_, most)) {}
 
     const PageLayout& Layout() const { return layout_; }
+
+    /// A page was wanted again and again: there is room for one more from now on, as far as there may be.
+    void Grow() { limit_ = std::min(limit_ + 1, most_); }
+    /// Somebody will look here and there in all that is read now.
+    void GrowAtOnce() { limit_ = most_; }
 
     /// A page for this owner; its bytes are whatever they were.
     Page* Take(CardObjects& owner, uint32_t number);
@@ -99,6 +109,7 @@ class PagePool {
 
     PageLayout layout_;
     size_t limit_;
+    size_t most_;
     size_t hand_ = 0;
     std::vector<std::unique_ptr<Page>> pages_;
     std::vector<std::unique_ptr<char[]>> slabs_;  // each twice as large as the one before, up to a limit

@@ -122,7 +122,7 @@ TEST(CompiledMaps, PartitionsAreChosenAmongThoseWithRules) {
               "ComponentsStart File, Required, Group, Rule Record, ComponentsEnd File");
     const TypeRecord& record = all.Types()[3];
     ASSERT_TRUE(record.classes.Has(TypeClass::Partitioned));
-    for (uint16_t part = record.firstSubtype; part != 0; part = all.Types()[part].nextSibling) {
+    for (TypeId part = record.firstSubtype; part != kNoType; part = all.Types()[part].nextSibling) {
         EXPECT_TRUE(all.Types()[part].state.Has(TypeState::PartByInitiators));
         EXPECT_GT(all.TypeProgram(part), kTrivialTypeProgram) << all.TypeName(part);
     }
@@ -247,7 +247,7 @@ TEST(CompiledMaps, SettingsAndAuditsCome) {
         audits += std::string(path.name) + " =";
         for (size_t i = 0; i < path.steps.size(); ++i) {
             const ObjectStep& step = path.steps[i];
-            audits += " " + std::string(i == 0 ? map.CardName(step.number) : map.TypeName(step.number));
+            audits += " " + std::string(i == 0 ? map.CardName(step.number) : map.TypeName(step.Type()));
             if (step.pick == Pick::Last) audits += "!";
         }
         audits += "\n";
@@ -272,8 +272,8 @@ TEST(CompiledMaps, OnlyWhatRulesAskForIsRecorded) {
     const auto recorded = [&shop](const char* name) {
         const CompiledMap map = shop.Compile(name);
         std::string types;
-        for (size_t i = 1; i < map.Types().size(); ++i) {
-            if (map.Types()[i].classes.Has(TypeClass::Recorded)) types += std::string(map.TypeName(i)) + ' ';
+        for (const TypeId type : map.Types().Ids()) {
+            if (map.Types()[type].classes.Has(TypeClass::Recorded)) types += std::string(map.TypeName(type)) + ' ';
         }
         return types;
     };

@@ -92,7 +92,8 @@ TEST(Platforms, BigEndianMapsHoldTheSameInOtherOrder) {
         const size_t lengthAt = at + LayoutOf(pool).lengthAt;
         return ByteView(file).subspan(lengthAt + 2, LoadBe16(&file[lengthAt]));
     };
-    const uint16_t rule = little.Components()[little.Types()[little.Cards()[0].type + 1].group.firstComponent + 1].rule;
+    const size_t row = static_cast<size_t>(little.Cards()[0].type) + 1;
+    const uint16_t rule = little.Components()[little.Types()[row].group.firstComponent + 1].rule;
     ASSERT_NE(rule, 0);
     const ByteView code = entry(Pool::Rules, rule);
     EXPECT_EQ(Bytes(code.begin(), code.end()), Hex("0102 0013 010C 0000 0105 0002 0005 0107 0005 0B 01 01 30 00"));

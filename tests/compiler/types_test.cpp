@@ -240,7 +240,7 @@ TEST_F(CompiledTypes, VariableSyntaxNamesItsItem) {
     delimited.lpszComment = comment;
     ASSERT_TRUE(SetDelimitedAttributes(shop.tree, shop.tree.At("Row"), &delimited));
     const TypeRecord& row = Compile("Row");
-    EXPECT_EQ(map->TypeName(row.group.delimiter), "Separator");
+    EXPECT_EQ(map->TypeName(TypeId{row.group.delimiter}), "Separator");
     EXPECT_EQ(LiteralOf(*map, row.group.defaultDelimiter), "*");
     EXPECT_EQ(row.group.delimiterFlags.bits & 3, 3);
 }

@@ -208,7 +208,7 @@ inline std::string ProgramText(const CompiledMap& map, uint32_t start) {
         at += item->Length();
         text += (text.empty() ? "" : ", ") + std::string(item->Info().name);
         const auto operand = [&](ItemOperand kind, uint32_t value) {
-            if (kind == ItemOperand::Type) text += " " + std::string(map.TypeName(value));
+            if (kind == ItemOperand::Type) text += " " + std::string(map.TypeName(static_cast<TypeId>(value)));
             if (kind == ItemOperand::Literal) text += " " + ToUtf8(ToUtf16(LiteralOf(map, value)));
             if (kind == ItemOperand::Count || kind == ItemOperand::Ahead) text += " " + std::to_string(value);
             if (kind == ItemOperand::Back) text += " -" + std::to_string(value);

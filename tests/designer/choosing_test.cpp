@@ -1,10 +1,14 @@
 // Lists to choose from: cards for printing and for the data of a run.
+#include <QApplication>
+#include <QLineEdit>
 #include <QSignalSpy>
 #include <QTest>
+#include <QTimer>
 
 #include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/dialogs/card_choice.h"
+#include "designer/windows/dialogs/choose_type.h"
 #include "tests/designer/orders.h"
 
 namespace weft::designer {
@@ -39,6 +43,17 @@ TEST_F(Choosing, CardsAreCheckedAsTheyWereLookedAt) {
     added.name = "Prices";
     ASSERT_TRUE(AddCard(*source_, outer, Side::Input, added));
     EXPECT_EQ(Chosen(CardChoice(*source_, {outer}, CardChoice::Offered::All)), "OrdersOfTheWholeYear Prices");
+}
+
+TEST_F(Choosing, ATypeIsFoundByLettersOfItsName) {
+    QTimer::singleShot(0, [] {
+        auto* const dialog = QApplication::activeModalWidget();
+        ASSERT_TRUE(dialog);
+        auto* const field = dialog->findChild<QLineEdit*>();
+        QTest::keyClicks(field, "efile");
+        QTest::keyClick(field, Qt::Key_Return);
+    });
+    EXPECT_EQ(ChooseType(nullptr, folder_.filePath("trade.qtt"), "Order Trade"), "InvoiceFile Trade");
 }
 
 TEST_F(Choosing, SelectedBoxesAreSetTogether) {

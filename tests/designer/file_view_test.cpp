@@ -9,6 +9,7 @@
 #include <QMessageBox>
 #include <QScrollBar>
 #include <QTabWidget>
+#include <QTextDocument>
 #include <QTreeWidget>
 #include <random>
 
@@ -16,9 +17,11 @@
 #include "designer/kit/file_view/hex_edit_view.h"
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/file_view/text_rows.h"
+#include "designer/kit/plain_tip.h"
 #include "designer/kit/rule_edit.h"
 #include "designer/kit/theme.h"
 #include "designer/model/debug/result_files.h"
+#include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
@@ -328,6 +331,17 @@ TEST_F(FileViewTest, ReadsXmlAsFarAsItIsLookedAt) {
     EXPECT_TRUE(endless.Error().contains("too long"));
 }
 
+TEST(PlainTips, ShowTagsAsTheyAre) {
+    for (const QString text : {"=\"<b>\" + Name", "a < b\nc & d", "<img src=\"/etc/x\">"}) {
+        QTextDocument shown;
+        if (const QString tip = PlainTip(text); Qt::mightBeRichText(tip))
+            shown.setHtml(tip);
+        else
+            shown.setPlainText(tip);
+        EXPECT_EQ(shown.toPlainText(), text);
+    }
+}
+
 TEST_F(ResultsTest, TearPagesOffAndTakeThemBack) {
     MakeOrders(folder_);
     ASSERT_FALSE(WriteFileSafely(folder_.filePath("orders.txt").toStdString(), "<orders><order/></orders>"));
@@ -391,12 +405,12 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
     EXPECT_EQ(inputs->geometry().bottom() + 1, first->y());
     EXPECT_EQ(first->geometry().bottomRight(), first->mdiArea()->viewport()->rect().bottomRight());
     window_.resize(window_.size() - QSize(100, 80));
-    // It stays with its map, and in sight beside the next one.
+    // It stays with its map, also while the next one is in front of it.
     ShowMap("MakeInvoice");
     EXPECT_EQ(windows(), "MakeInvoices");
     Do("map.results");
     EXPECT_EQ(windows(), "MakeInvoices MakeInvoice");
-    EXPECT_NE(window_.findChildren<QMdiSubWindow*>("results").back()->pos(), first->pos());
+    EXPECT_EQ(window_.findChildren<QMdiSubWindow*>("results").back()->geometry(), first->geometry());
 
     // Whoever works in it works on its map.
     const auto place = [&] { return window_.Focus().Place().source->Source().Name(window_.Focus().Place().Map()); };
@@ -407,12 +421,12 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
     // Each comes back to its place, which is kept with the source.
     const QRect there(40, 50, 500, 200);
     first->setGeometry(there);
-    EXPECT_EQ(inputs->geometry(), whole);
     first->close();
     Do("file.save");
     window_.Focus().Sources().Close(window_.Focus().Shown());
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_EQ(windows(), "");
+    EXPECT_EQ(inputs->geometry(), whole);
     window_.Open(folder_.filePath("MakeInvoices.qms"));
     QApplication::processEvents();
     ShowMap("MakeInvoices");
@@ -465,6 +479,13 @@ TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
     Do("map.build");
     auto* const findings = window_.findChild<QTreeWidget*>("findings");
     ASSERT_TRUE(findings && findings->isVisible());
+    DesignerOptions options;
+    options.results[int(ResultWindow::BuildErrors)].font = "DejaVu Serif, 14";
+    for (const int size : {14, QApplication::font().pointSize()}) {
+        ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions(options));
+        EXPECT_EQ(findings->font().pointSize(), size);
+        options = {};
+    }
     ASSERT_GT(findings->topLevelItemCount(), 0);
     QTreeWidgetItem* const first = findings->topLevelItem(0);
     EXPECT_EQ(first->text(1), "MakeInvoice");

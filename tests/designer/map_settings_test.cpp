@@ -76,6 +76,16 @@ TEST_F(MapSettings, ShowWhatBelongsToAChoiceAndSayWhatIsMissing) {
     EXPECT_FALSE(Store());
 }
 
+TEST_F(MapSettings, SayThatATraceOfNothingIsEmpty) {
+    const auto remark = [this] { return FindRow(MapSettingRows(options_), {"trace", "switch"})->remark.toStdString(); };
+    options_ = CDGExecOptions::OfNewMaps();
+    EXPECT_EQ(remark(), "");
+    Set("trace/switch", 1);
+    EXPECT_EQ(remark(), "Nothing is traced: input, rules and summary are off.");
+    Set("trace/rules", TRACE_ALL);
+    EXPECT_EQ(remark(), "");
+}
+
 TEST_F(MapSettings, TakeFoldersWithoutASeparatorAtTheirEnd) {
     const auto value = [this](const char* path) {
         return FindRow(MapSettingRows(options_), QString(path).split('/'))->value.toString().toStdString();

@@ -1,7 +1,9 @@
 // The main window: sources come and go, and all stands where it was left.
 #include <QDockWidget>
 #include <QFileDialog>
+#include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTest>
@@ -14,6 +16,7 @@
 #include "designer/model/source/stored_source.h"
 #include "designer/shell/docks.h"
 #include "designer/shell/main_window.h"
+#include "designer/shell/start_dialog.h"
 #include "tests/designer/orders.h"
 
 namespace weft::designer {
@@ -54,6 +57,34 @@ TEST(MainWindow, ShowsItsHiddenPartsAsTabsAgain) {
         ASSERT_TRUE(window.close());
     }
     CMapEditWorkSpace::Remember("docks", {});
+}
+
+TEST(MainWindow, BeginsWithTheSourcesOfLastTime) {
+    QTemporaryDir folder;
+    MakeOrders(folder);
+    const QString path = folder.filePath("MakeInvoices.qms");
+    MainWindow().Open(path);
+    MainWindow window;
+    window.show();
+    const auto start = [&window] {
+        StartDialog::Show(window);
+        return window.findChild<StartDialog*>();
+    };
+    StartDialog* const shown = start();
+    ASSERT_TRUE(shown);
+    QTest::keyClick(shown->findChild<QListWidget*>("recent"), Qt::Key_Return);
+    ASSERT_TRUE(window.Focus().Shown());
+    EXPECT_EQ(window.Focus().Shown()->Source().Path(), path);
+
+    CMapEditWorkSpace& workspace = CMapEditWorkSpace::GetItsInstance();
+    DesignerOptions options;
+    options.showsStart = options.showsBanner = false;
+    ASSERT_TRUE(workspace.SetOptions(options));
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(start());
+    EXPECT_TRUE(window.findChild<QLabel*>("banner")->isHidden());
+    ASSERT_TRUE(workspace.SetOptions({}));
+    EXPECT_FALSE(window.findChild<QLabel*>("banner")->isHidden());
 }
 
 TEST(MainWindow, AsksBeforeASourceWithEditsCloses) {

@@ -22,7 +22,7 @@ std::shared_ptr<const OutputTypes> PlanOutputTypes(const LoadedMap&) {
 std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap&) {
     return nullptr;
 }
-std::vector<RowUse> FindRows(const LoadedMap&) {
+ById<TypeId, RowUse> FindRows(const LoadedMap&) {
     return {};
 }
 

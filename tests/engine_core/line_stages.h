@@ -13,8 +13,8 @@
 
 namespace weft::test {
 
-inline constexpr uint16_t kFileType = 1;
-inline constexpr uint16_t kLineType = 2;
+inline constexpr TypeId kFileType{1};
+inline constexpr TypeId kLineType{2};
 
 /// Two input cards "in" and "more" and an output card "out", each with a file of its name.
 inline MapBuilder LineMap() {
@@ -44,7 +44,7 @@ inline MapBuilder LineMap() {
 /// Audits the lines of a card: all of them with their data, and how many there are.
 inline void AuditLines(MapBuilder& map, uint16_t card) {
     std::vector<uint8_t> path;
-    for (const uint16_t word : {uint16_t{2}, card, kLineType}) AppendLe(path, word);
+    for (const uint16_t word : {uint16_t{2}, card, static_cast<uint16_t>(kLineType)}) AppendLe(path, word);
     const auto id = static_cast<uint16_t>(map.Add(Pool::AuditPaths, path) - 1);
     AuditRecord audit;
     audit.path = id;

@@ -83,12 +83,12 @@ class ServicesTest : public testing::Test {
 
     struct Receiver : ObjectReceiver {
         std::string log;
-        bool Accepts(uint16_t type) override { return type == 3; }
-        bool Begin(uint16_t type, uint32_t position) override {
-            log += "begin " + std::to_string(type) + " at " + std::to_string(position) + "\n";
-            return type != 9;
+        bool Accepts(TypeId type) override { return type == TypeId{3}; }
+        bool Begin(TypeId type, uint32_t position) override {
+            log += "begin " + std::to_string(static_cast<int>(type)) + " at " + std::to_string(position) + "\n";
+            return type != TypeId{9};
         }
-        bool AddItem(uint16_t type, std::string_view value, uint32_t position) override {
+        bool AddItem(TypeId type, std::string_view value, uint32_t position) override {
             return Begin(type, position) && TakeValue(value, false) && End(type, uint32_t(value.size()));
         }
         bool TakeValue(std::string_view value, bool) override {
@@ -97,7 +97,7 @@ class ServicesTest : public testing::Test {
             return value != "bad";
         }
         bool Mark(uint16_t) override { return false; }
-        bool End(uint16_t, uint32_t length) override {
+        bool End(TypeId, uint32_t length) override {
             log += "end " + std::to_string(length) + "\n";
             return true;
         }
@@ -176,12 +176,12 @@ TEST(ProfilerTest, MergesEqualCallsAndKeepsTheOthersInAFile) {
         Profiler profiler(options, "work");
         for (int run = 0; run < 2; ++run) {
             const Profiler::RunScope scope(profiler, Environment(caller.Slots()), map);
-            const ProfiledCall outer(&profiler, 300, 1);
+            const ProfiledCall outer(&profiler, 300, TypeId{1});
             for (int i = 0; i < 30'000; ++i) {
-                const ProfiledCall first(&profiler, 301, 2);
-                const ProfiledCall inner(&profiler, 302, 1);
+                const ProfiledCall first(&profiler, 301, TypeId{2});
+                const ProfiledCall inner(&profiler, 302, TypeId{1});
             }
-            for (int i = 0; i < 1000; ++i) const ProfiledCall same(&profiler, 303, 1);
+            for (int i = 0; i < 1000; ++i) const ProfiledCall same(&profiler, 303, TypeId{1});
         }
         EXPECT_TRUE(caller.Has("work.prof1"));
         profiler.WriteReport(Environment(caller.Slots()), "big", [](const char*) { return true; });
@@ -240,9 +240,9 @@ TEST(CardInfoTest, TellsWhatTheCompiledMapSays) {
 
 TEST(CharsetOfACard, ReachesAllItemsOnceAlsoInTypesThatContainThemselves) {
     test::MapBuilder map = test::RichMap();
-    map.components[2].type = 2;
+    map.components[2].type = TypeId{2};
     Caller caller;
-    map.cards[0].type = 2;
+    map.cards[0].type = TypeId{2};
     caller.WriteMap(map);
     uint16_t error = 0;
     MapContext* loaded = LoadQuilMap("map", nullptr, &caller.settings, &caller.Slots(), nullptr, &error);

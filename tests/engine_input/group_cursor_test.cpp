@@ -13,7 +13,7 @@ class Cursor : public testing::Test {
   protected:
     /// Calls `go` with a cursor at the start of the data.
     template <class Go>
-    void Walk(uint16_t group, std::string_view data, Go&& go) {
+    void Walk(TypeId group, std::string_view data, Go&& go) {
         tree_.Visit(group, data, [&](CardReader& reader, const InputType& type) {
             if (type.terminator) reader.literals.Add(*type.terminator, nullptr);
             reader.literals.Add(*type.group->delimiter, nullptr);
@@ -22,7 +22,7 @@ class Cursor : public testing::Test {
         });
     }
     Tree tree_;
-    const uint16_t item_ = tree_.Item("Item");
+    const TypeId item_ = tree_.Item("Item");
 };
 
 TEST_F(Cursor, GoesOverPlacesBetweenDelimiters) {

@@ -11,7 +11,7 @@ struct Case {
     std::string_view objects;
 };
 
-void Check(const Tree& tree, uint16_t root, std::initializer_list<Case> cases) {
+void Check(const Tree& tree, TypeId root, std::initializer_list<Case> cases) {
     for (const Case& expected : cases) {
         SCOPED_TRACE(expected.data);
         const Reading reading = tree.Read(root, expected.data);
@@ -25,11 +25,11 @@ constexpr RunCode kValid = kMapCompleted, kWithErrors = kMapInContainsErrWarn, k
 
 TEST(Groups, DelimitedRecords) {
     Tree tree;
-    const uint16_t id = tree.Item("Id", {.min = 1, .max = 4});
-    const uint16_t amount = tree.Number("Amount", {.min = 1}, 2);
-    const uint16_t day = tree.Date("Day", {.min = 8, .max = 8});
-    const uint16_t order = tree.Delimited("Order", ",", {{id}, {amount}, {day, 0}}, {.terminator = "\n"});
-    const uint16_t file = tree.Plain("File", {{order, 0, 0}});
+    const TypeId id = tree.Item("Id", {.min = 1, .max = 4});
+    const TypeId amount = tree.Number("Amount", {.min = 1}, 2);
+    const TypeId day = tree.Date("Day", {.min = 8, .max = 8});
+    const TypeId order = tree.Delimited("Order", ",", {{id}, {amount}, {day, 0}}, {.terminator = "\n"});
+    const TypeId file = tree.Plain("File", {{order, 0, 0}});
     Check(tree, file,
           {
               {"", kValid, ""},
@@ -45,9 +45,9 @@ TEST(Groups, DelimitedRecords) {
 
 TEST(Groups, MissingComponentsLeaveTheirPlaces) {
     Tree tree;
-    const uint16_t a = tree.Item("A", {.min = 1}), b = tree.Item("B", {.min = 1}), c = tree.Item("C", {.min = 1});
+    const TypeId a = tree.Item("A", {.min = 1}), b = tree.Item("B", {.min = 1}), c = tree.Item("C", {.min = 1});
     const GroupIs places{.isExplicit = true};
-    const uint16_t line = tree.Delimited("Line", ",", {{a}, {b, 0, 2}, {c, 0}}, {.terminator = ";"}, places);
+    const TypeId line = tree.Delimited("Line", ",", {{a}, {b, 0, 2}, {c, 0}}, {.terminator = ";"}, places);
     Check(tree, line,
           {
               {"x,y,z,w;", kValid, "2 A 0+1, 2 B 2+1, 2 B 4+1, 2 C 6+1, 1 Line 0+7"},
@@ -58,8 +58,8 @@ TEST(Groups, MissingComponentsLeaveTheirPlaces) {
               {",y;", kInvalid, "2 A 0+0!10, 2 B 1+1, 1 Line 0+2!6"},
           });
 
-    const uint16_t tagged = tree.Item("Tagged", {}, {.initiator = "="});
-    const uint16_t row = tree.Delimited("Row", ",", {{a}, {tagged, 0}, {b}}, {.terminator = ";"}, places);
+    const TypeId tagged = tree.Item("Tagged", {}, {.initiator = "="});
+    const TypeId row = tree.Delimited("Row", ",", {{a}, {tagged, 0}, {b}}, {.terminator = ";"}, places);
     Check(tree, row,
           {{"x,=t,y;", kValid, "2 A 0+1, 2 Tagged 3+1, 2 B 5+1, 1 Row 0+6"},
            {"x,t,y;", kWithErrors, "2 A 0+1, 2 Tagged 2+1!10, 2 B 4+1, 1 Row 0+5"}});
@@ -67,10 +67,10 @@ TEST(Groups, MissingComponentsLeaveTheirPlaces) {
 
 TEST(Groups, ContentTellsComponentsApart) {
     Tree tree;
-    const uint16_t code = tree.Item("Code", {.values = {"GOLD", "SILVER"}});
-    const uint16_t count = tree.Number("Count", {.min = 1});
-    const uint16_t name = tree.Item("Name", {.min = 1});
-    const uint16_t line = tree.Delimited("Line", ",", {{code, 0}, {count, 0}, {name}}, {.terminator = ";"});
+    const TypeId code = tree.Item("Code", {.values = {"GOLD", "SILVER"}});
+    const TypeId count = tree.Number("Count", {.min = 1});
+    const TypeId name = tree.Item("Name", {.min = 1});
+    const TypeId line = tree.Delimited("Line", ",", {{code, 0}, {count, 0}, {name}}, {.terminator = ";"});
     Check(tree, line,
           {
               {"GOLD,12,Ann;", kValid, "2 Code 0+4, 2 Count 5+2, 2 Name 8+3, 1 Line 0+11"},
@@ -82,14 +82,14 @@ TEST(Groups, ContentTellsComponentsApart) {
 TEST(Groups, TaggedSegments) {
     Tree tree;
     const GroupIs prefix{.place = DelimiterPlace::Prefix, .isExplicit = true};
-    const uint16_t item = tree.Item("E", {.min = 1});
+    const TypeId item = tree.Item("E", {.min = 1});
     const auto segment = [&](std::string_view name) {
         return tree.Delimited(name, "*", {{item}, {item, 0}, {item, 0}}, {.initiator = name, .terminator = "~"},
                               prefix);
     };
-    const uint16_t head = segment("HD"), line = segment("LN"), note = segment("LNN"), end = segment("ND");
-    const uint16_t loop = tree.Plain("Loop", {{line}, {note, 0, 0}});
-    const uint16_t file = tree.Plain("File", {{head}, {loop, 0, 0}, {end}});
+    const TypeId head = segment("HD"), line = segment("LN"), note = segment("LNN"), end = segment("ND");
+    const TypeId loop = tree.Plain("Loop", {{line}, {note, 0, 0}});
+    const TypeId file = tree.Plain("File", {{head}, {loop, 0, 0}, {end}});
     Check(tree, file,
           {
               {"HD*1~ND*9~", kValid, "3 E 3+1, 2 HD 2+2, 3 E 8+1, 2 ND 7+2, 1 File 0+10"},
@@ -102,8 +102,8 @@ TEST(Groups, TaggedSegments) {
 
 TEST(Groups, DelimitersBehindComponents) {
     Tree tree;
-    const uint16_t line = tree.Item("Line", {.max = 20});
-    const uint16_t file = tree.Delimited("File", "\n", {{line, 0, 0}}, {}, {.place = DelimiterPlace::Postfix});
+    const TypeId line = tree.Item("Line", {.max = 20});
+    const TypeId file = tree.Delimited("File", "\n", {{line, 0, 0}}, {}, {.place = DelimiterPlace::Postfix});
     Check(tree, file,
           {
               {"a\nbb\n", kValid, "2 Line 0+1, 2 Line 2+2, 1 File 0+5"},
@@ -114,11 +114,11 @@ TEST(Groups, DelimitersBehindComponents) {
 
 TEST(Groups, FixedRecords) {
     Tree tree;
-    const uint16_t key = tree.Item("Key", {.min = 2, .max = 2});
-    const uint16_t name = tree.Item("Name", {.max = 5, .pad = " ", .padded = 5, .padInFixedGroups = true});
-    const uint16_t count = tree.Number("Count", {.min = 1, .max = 3, .pad = "0", .padded = 3, .padLeft = true});
-    const uint16_t record = tree.Fixed("Record", {{key}, {name, 0}, {count}}, {.terminator = "\n"});
-    const uint16_t file = tree.Plain("File", {{record, 0, 0}});
+    const TypeId key = tree.Item("Key", {.min = 2, .max = 2});
+    const TypeId name = tree.Item("Name", {.max = 5, .pad = " ", .padded = 5, .padInFixedGroups = true});
+    const TypeId count = tree.Number("Count", {.min = 1, .max = 3, .pad = "0", .padded = 3, .padLeft = true});
+    const TypeId record = tree.Fixed("Record", {{key}, {name, 0}, {count}}, {.terminator = "\n"});
+    const TypeId file = tree.Plain("File", {{record, 0, 0}});
     Check(tree, file,
           {
               {"K1Ann  007\nK2     000\n", kValid,
@@ -130,11 +130,11 @@ TEST(Groups, FixedRecords) {
 
 TEST(Groups, ChoiceAndAnyOrder) {
     Tree tree;
-    const uint16_t a = tree.Item("A", {.min = 1}, {.initiator = "a=", .terminator = ";"});
-    const uint16_t b = tree.Item("B", {.min = 1}, {.initiator = "b=", .terminator = ";"});
-    const uint16_t choice = tree.Plain("Choice", {{a}, {b}}, {}, {.flag = GroupFlag::Choice});
-    const uint16_t list = tree.Plain("List", {{choice, 0, 0}});
-    const uint16_t any = tree.Plain("Any", {{a}, {b, 1, 2}}, {}, {.flag = GroupFlag::Unordered});
+    const TypeId a = tree.Item("A", {.min = 1}, {.initiator = "a=", .terminator = ";"});
+    const TypeId b = tree.Item("B", {.min = 1}, {.initiator = "b=", .terminator = ";"});
+    const TypeId choice = tree.Plain("Choice", {{a}, {b}}, {}, {.flag = GroupFlag::Choice});
+    const TypeId list = tree.Plain("List", {{choice, 0, 0}});
+    const TypeId any = tree.Plain("Any", {{a}, {b, 1, 2}}, {}, {.flag = GroupFlag::Unordered});
     Check(tree, list,
           {{"b=1;a=2;", kValid, "3 B 2+1, 2 Choice 0+4, 3 A 6+1, 2 Choice 4+4, 1 List 0+8"},
            {"b=1;c=2;", kLeftOver, "3 B 2+1, 2 Choice 0+4, 1 List 0+4"}});
@@ -148,13 +148,13 @@ TEST(Groups, ChoiceAndAnyOrder) {
 
 TEST(Groups, Partitions) {
     Tree tree;
-    const uint16_t kindA = tree.Item("KindA", {.values = {"A"}}), kindB = tree.Item("KindB", {.values = {"B"}});
-    const uint16_t value = tree.Number("Value", {.min = 1});
-    const uint16_t byContent = tree.Partitioned(
+    const TypeId kindA = tree.Item("KindA", {.values = {"A"}}), kindB = tree.Item("KindB", {.values = {"B"}});
+    const TypeId value = tree.Number("Value", {.min = 1});
+    const TypeId byContent = tree.Partitioned(
         "Record", Tree::kByContent,
         {tree.Delimited("RecordA", ",", {{kindA, 1, 1, {ComponentFlag::Identifier}}, {value}}, {.terminator = "\n"}),
          tree.Delimited("RecordB", ":", {{kindB, 1, 1, {ComponentFlag::Identifier}}, {value}}, {.terminator = "\n"})});
-    const uint16_t file = tree.Plain("File", {{byContent, 0, 0}});
+    const TypeId file = tree.Plain("File", {{byContent, 0, 0}});
     Check(tree, file,
           {
               {"B:2\nA,1\n", kValid,
@@ -164,16 +164,16 @@ TEST(Groups, Partitions) {
               {"C,1\n", kLeftOver, ""},
           });
 
-    const uint16_t byValue = tree.Partitioned(
+    const TypeId byValue = tree.Partitioned(
         "Code", TypeState::PartByRestrictions,
         {tree.Item("Fruit", {.values = {"apple", "pear"}}), tree.Item("Other", {.values = {"x"}, .excludes = true})});
-    const uint16_t codes = tree.Delimited("Codes", ",", {{byValue, 0, 0}});
+    const TypeId codes = tree.Delimited("Codes", ",", {{byValue, 0, 0}});
     Check(tree, codes, {{"pear,nut", kValid, "2 Fruit 0+4, 2 Code 0+4, 2 Other 5+3, 2 Code 5+3, 1 Codes 0+8"}});
 
-    const uint16_t byInitiator = tree.Partitioned(
+    const TypeId byInitiator = tree.Partitioned(
         "Tag", TypeState::PartByInitiators,
         {tree.Number("Size", {.min = 1}, 0, {.initiator = "s"}), tree.Item("Text", {.min = 1}, {.initiator = "t"})});
-    const uint16_t tags = tree.Delimited("Tags", ",", {{byInitiator, 0, 0}});
+    const TypeId tags = tree.Delimited("Tags", ",", {{byInitiator, 0, 0}});
     Check(tree, tags,
           {{"tab,s12,sab", kWithErrors,
             "2 Text 1+2, 2 Tag 1+2, 2 Size 5+2, 2 Tag 5+2, 2 Size 9+2!2, 2 Tag 9+2!2, 1 Tags 0+11"}});
@@ -181,13 +181,13 @@ TEST(Groups, Partitions) {
 
 TEST(Groups, LearnedDelimiters) {
     Tree tree;
-    const uint16_t elementMark = tree.SyntaxItem("ElementMark", {.min = 1, .max = 1});
-    const uint16_t lineMark = tree.SyntaxItem("LineMark", {.min = 1, .max = 1});
-    const uint16_t key = tree.Item("Key", {.min = 2, .max = 2}), value = tree.Item("Value", {.min = 1});
-    const uint16_t head = tree.Plain("Head", {{elementMark}, {key}, {lineMark}}, {.initiator = "ISA"});
-    const uint16_t line =
+    const TypeId elementMark = tree.SyntaxItem("ElementMark", {.min = 1, .max = 1});
+    const TypeId lineMark = tree.SyntaxItem("LineMark", {.min = 1, .max = 1});
+    const TypeId key = tree.Item("Key", {.min = 2, .max = 2}), value = tree.Item("Value", {.min = 1});
+    const TypeId head = tree.Plain("Head", {{elementMark}, {key}, {lineMark}}, {.initiator = "ISA"});
+    const TypeId line =
         tree.Delimited("Line", "", {{value, 1, 3}}, {.terminatorItem = lineMark}, {.delimiterItem = elementMark});
-    const uint16_t file = tree.Plain("File", {{head}, {line, 0, 0}});
+    const TypeId file = tree.Plain("File", {{head}, {line, 0, 0}});
     Check(tree, file,
           {
               {"ISA*K1~a*b~c~", kValid,
@@ -199,8 +199,8 @@ TEST(Groups, LearnedDelimiters) {
           });
 
     // Each delimiter is what the item allows, and need not be the same.
-    const uint16_t mark = tree.SyntaxItem("Mark", {.values = {",", ";", ";;"}});
-    const uint16_t list =
+    const TypeId mark = tree.SyntaxItem("Mark", {.values = {",", ";", ";;"}});
+    const TypeId list =
         tree.Delimited("List", ",", {{value, 1, 0}}, {}, {.delimiterItem = mark, .delimiterHere = true});
     Check(tree, list,
           {{"a;;b,c", kValid, "2 Value 0+1, 2 Mark 1+2, 2 Value 3+1, 2 Mark 4+1, 2 Value 5+1, 1 List 0+6"}});
@@ -208,17 +208,17 @@ TEST(Groups, LearnedDelimiters) {
 
 TEST(Groups, LongerLiteralsWin) {
     Tree tree;
-    const uint16_t value = tree.Item("Value", {.min = 1});
-    const uint16_t inner = tree.Delimited("Inner", "+", {{value, 1, 0}});
-    const uint16_t outer = tree.Delimited("Outer", "++", {{inner, 1, 0}});
+    const TypeId value = tree.Item("Value", {.min = 1});
+    const TypeId inner = tree.Delimited("Inner", "+", {{value, 1, 0}});
+    const TypeId outer = tree.Delimited("Outer", "++", {{inner, 1, 0}});
     Check(tree, outer,
           {{"a+b++c", kValid, "3 Value 0+1, 3 Value 2+1, 2 Inner 0+3, 3 Value 5+1, 2 Inner 5+1, 1 Outer 0+6"}});
 }
 
 TEST(Groups, ReleaseCharacters) {
     Tree tree;
-    const uint16_t value = tree.Item("Value");
-    const uint16_t line = tree.Delimited("Line", "+", {{value, 1, 0}}, {.terminator = "'", .release = "?"});
+    const TypeId value = tree.Item("Value");
+    const TypeId line = tree.Delimited("Line", "+", {{value, 1, 0}}, {.terminator = "'", .release = "?"});
     Check(tree, line,
           {
               {"a?+b+c?'d+e??+?f'", kValid,
@@ -228,11 +228,11 @@ TEST(Groups, ReleaseCharacters) {
 
 TEST(Groups, SizeComponents) {
     Tree tree;
-    const uint16_t size = tree.Number("Size", {.min = 2, .max = 2});
-    const uint16_t text = tree.Item("Text", {.max = 99});
-    const uint16_t own = tree.Plain("Own", {{size, 1, 1, {ComponentFlag::Sized, ComponentFlag::IncludesSelf}}, {text}});
-    const uint16_t rest = tree.Plain("Rest", {{size, 1, 1, {ComponentFlag::Sized}}, {text}});
-    const uint16_t list = tree.Plain("List", {{rest, 0, 0}});
+    const TypeId size = tree.Number("Size", {.min = 2, .max = 2});
+    const TypeId text = tree.Item("Text", {.max = 99});
+    const TypeId own = tree.Plain("Own", {{size, 1, 1, {ComponentFlag::Sized, ComponentFlag::IncludesSelf}}, {text}});
+    const TypeId rest = tree.Plain("Rest", {{size, 1, 1, {ComponentFlag::Sized}}, {text}});
+    const TypeId list = tree.Plain("List", {{rest, 0, 0}});
     Check(
         tree, list,
         {{"03abc02de", kValid, "3 Size 0+2, 3 Text 2+3, 2 Rest 0+5, 3 Size 5+2, 3 Text 7+2, 2 Rest 5+4, 1 List 0+9"}});
@@ -244,10 +244,10 @@ TEST(Groups, SizeComponents) {
 
 TEST(Groups, Comments) {
     Tree tree;
-    const uint16_t comment = tree.Item("Comment", {}, {.initiator = "#", .terminator = "\n"});
-    const uint16_t value = tree.Item("Value", {.min = 1});
-    const uint16_t line = tree.Delimited("Line", ",", {{value, 2, 2}}, {.terminator = "\n"});
-    const uint16_t file = tree.Plain("File", {{line, 0, 0}}, {}, {.comment = comment});
+    const TypeId comment = tree.Item("Comment", {}, {.initiator = "#", .terminator = "\n"});
+    const TypeId value = tree.Item("Value", {.min = 1});
+    const TypeId line = tree.Delimited("Line", ",", {{value, 2, 2}}, {.terminator = "\n"});
+    const TypeId file = tree.Plain("File", {{line, 0, 0}}, {}, {.comment = comment});
     Check(tree, file,
           {{"#x\na,b\n#y\n#z\nc,d\n#\n", kValid,
             "2 Comment 1+1, 3 Value 3+1, 3 Value 5+1, 2 Line 3+3, 2 Comment 8+1, 2 Comment 11+1, "
@@ -256,10 +256,10 @@ TEST(Groups, Comments) {
 
 TEST(Groups, Restart) {
     Tree tree;
-    const uint16_t value = tree.Item("Value", {.min = 1}), tag = tree.Item("Tag", {.values = {"T"}});
-    const uint16_t line =
+    const TypeId value = tree.Item("Value", {.min = 1}), tag = tree.Item("Tag", {.values = {"T"}});
+    const TypeId line =
         tree.Delimited("Line", ",", {{tag, 1, 1, {ComponentFlag::Identifier}}, {value}}, {.terminator = "\n"});
-    const uint16_t file = tree.Plain("File", {{line, 0, 0, {ComponentFlag::Restart}}});
+    const TypeId file = tree.Plain("File", {{line, 0, 0, {ComponentFlag::Restart}}});
     Check(tree, file,
           {
               {"???T,1\n", kWithErrors, "2 Line 0+3!10, 3 Tag 3+1, 3 Value 5+1, 2 Line 3+3, 1 File 0+7"},
@@ -271,10 +271,10 @@ TEST(Groups, Restart) {
 
 TEST(Groups, ComponentRules) {
     Tree tree;
-    const uint16_t value = tree.Item("Value", {.min = 1});
+    const TypeId value = tree.Item("Value", {.min = 1});
     const uint16_t notX = tree.RuleDiffers(value, "x");
-    const uint16_t line = tree.Delimited("Line", ",", {{value, 1, 1, {}, notX}, {value}}, {.terminator = "\n"});
-    const uint16_t file = tree.Plain("File", {{line, 0, 0}});
+    const TypeId line = tree.Delimited("Line", ",", {{value, 1, 1, {}, notX}, {value}}, {.terminator = "\n"});
+    const TypeId file = tree.Plain("File", {{line, 0, 0}});
     Check(tree, file,
           {
               {"a,x\n", kValid, "3 Value 0+1, 3 Value 2+1, 2 Line 0+3, 1 File 0+4"},
@@ -284,10 +284,10 @@ TEST(Groups, ComponentRules) {
 
 TEST(Groups, Bursts) {
     Tree tree;
-    const uint16_t value = tree.Item("Value", {.min = 1});
-    const uint16_t line = tree.Delimited("Line", ",", {{value, 1, 2}}, {.terminator = "\n"});
-    const uint16_t lines = tree.Plain("Lines", {{line, 1, 0, {ComponentFlag::Restart}}});
-    const uint16_t list = tree.Delimited("List", "\n", {{value, 0, 0}});
+    const TypeId value = tree.Item("Value", {.min = 1});
+    const TypeId line = tree.Delimited("Line", ",", {{value, 1, 2}}, {.terminator = "\n"});
+    const TypeId lines = tree.Plain("Lines", {{line, 1, 0, {ComponentFlag::Restart}}});
+    const TypeId list = tree.Delimited("List", "\n", {{value, 0, 0}});
     tree.burst = 2;
     const Reading first = tree.Read(lines, "a\nb,c\nd\n");
     EXPECT_EQ(first.code, kValid);
@@ -298,10 +298,10 @@ TEST(Groups, Bursts) {
 
 TEST(Groups, OnlyWantedObjectsAreRecorded) {
     Tree tree;
-    const uint16_t a = tree.Number("A", {.min = 1}), b = tree.Number("B", {.min = 1});
-    const uint16_t line = tree.Delimited("Line", ",", {{a}, {b}}, {.terminator = "\n"});
-    const uint16_t file = tree.Plain("File", {{line, 0, 0}});
-    for (const uint16_t type : {a, line, file}) tree.Map().types[type].classes.Clear(TypeClass::Recorded);
+    const TypeId a = tree.Number("A", {.min = 1}), b = tree.Number("B", {.min = 1});
+    const TypeId line = tree.Delimited("Line", ",", {{a}, {b}}, {.terminator = "\n"});
+    const TypeId file = tree.Plain("File", {{line, 0, 0}});
+    for (const TypeId type : {a, line, file}) tree.Map().types[type].classes.Clear(TypeClass::Recorded);
     Check(tree, file, {{"1,2\nx,3\n", kWithErrors, "3 B 2+1, 3 A 4+1!2, 3 B 6+1, 1 File 0+8"}});
     RunSettings audited;
     audited.auditLogOpen = true;
@@ -311,7 +311,7 @@ TEST(Groups, OnlyWantedObjectsAreRecorded) {
 
 TEST(Groups, NestingHasALimit) {
     Tree tree;
-    const uint16_t list = tree.Plain("List", {{0, 0, 0}}, {.initiator = "[", .terminator = "]"});
+    const TypeId list = tree.Plain("List", {{kNoType, 0, 0}}, {.initiator = "[", .terminator = "]"});
     tree.SetComponent(list, 0, list);
     EXPECT_EQ(tree.Read(list, "[[][[]]]").objects, "2 List 2+0, 3 List 5+0, 2 List 4+2, 1 List 0+7");
     EXPECT_EQ(tree.Read(list, std::string(100'000, '[')).code, kMapInternalError);
@@ -323,12 +323,12 @@ TEST(Groups, FaultsDeepInsideAreFoundInTime) {
     const std::string open(kLevels, '('), round(kLevels, ')'), square(kLevels, ']');
     for (const bool isPartitioned : {false, true}) {
         Tree tree;
-        const uint16_t leaf = tree.Item("Leaf", {.values = {"x"}});
-        const uint16_t a = tree.Plain("A", {{0}}, {.initiator = "(", .terminator = ")"});
-        const uint16_t b = tree.Plain("B", {{0}}, {.initiator = "(", .terminator = "]"});
-        const uint16_t only = tree.Plain("Only", {{leaf}});
-        const uint16_t any = isPartitioned ? tree.Partitioned("Any", Tree::kByContent, {a, b, only})
-                                           : tree.Plain("Any", {{a}, {b}, {only}}, {}, {.flag = GroupFlag::Choice});
+        const TypeId leaf = tree.Item("Leaf", {.values = {"x"}});
+        const TypeId a = tree.Plain("A", {{kNoType}}, {.initiator = "(", .terminator = ")"});
+        const TypeId b = tree.Plain("B", {{kNoType}}, {.initiator = "(", .terminator = "]"});
+        const TypeId only = tree.Plain("Only", {{leaf}});
+        const TypeId any = isPartitioned ? tree.Partitioned("Any", Tree::kByContent, {a, b, only})
+                                         : tree.Plain("Any", {{a}, {b}, {only}}, {}, {.flag = GroupFlag::Choice});
         tree.SetComponent(a, 0, any);
         tree.SetComponent(b, 0, any);
         EXPECT_EQ(tree.Read(any, open + "x" + round).code, kValid);
@@ -341,11 +341,11 @@ TEST(Groups, FaultsDeepInsideAreFoundInTime) {
 TEST(Groups, FaultsInOptionalGroupsAreFoundInTime) {
     constexpr size_t kLevels = 100;
     Tree tree;
-    const uint16_t leaf = tree.Item("Leaf", {.values = {"x"}});
-    const uint16_t one = tree.Plain("One", {{leaf}}, {.initiator = "(", .terminator = ")"});
-    const uint16_t more = tree.Plain("More", {{one, 0}, {0, 0}, {leaf, 0}}, {.initiator = "(", .terminator = ")"});
+    const TypeId leaf = tree.Item("Leaf", {.values = {"x"}});
+    const TypeId one = tree.Plain("One", {{leaf}}, {.initiator = "(", .terminator = ")"});
+    const TypeId more = tree.Plain("More", {{one, 0}, {kNoType, 0}, {leaf, 0}}, {.initiator = "(", .terminator = ")"});
     tree.SetComponent(more, 1, more);
-    const uint16_t file = tree.Plain("File", {{more, 0, 0, {ComponentFlag::Restart}}});
+    const TypeId file = tree.Plain("File", {{more, 0, 0, {ComponentFlag::Restart}}});
     const std::string open(kLevels, '('), close(kLevels, ')');
     EXPECT_EQ(tree.Read(file, "??" + open + "x" + close).code, kWithErrors);
     EXPECT_EQ(tree.Read(file, "??" + open + "y" + close).code, kWithErrors);
@@ -356,8 +356,8 @@ TEST(Groups, ARestartCanBeStoppedOnItsWay) {
     calls = 0;
     Tree tree;
     tree.callback = [](void*, const char*, MAPSTATUS*) { return int32_t{++calls < 100}; };
-    const uint16_t row = tree.Item("Row", {.min = 1}, {.initiator = "#", .terminator = "/"});
-    const uint16_t file = tree.Plain("File", {{row, 0, 0, {ComponentFlag::Restart}}});
+    const TypeId row = tree.Item("Row", {.min = 1}, {.initiator = "#", .terminator = "/"});
+    const TypeId file = tree.Plain("File", {{row, 0, 0, {ComponentFlag::Restart}}});
     EXPECT_EQ(tree.Read(file, "#a/" + std::string(100'000, 'x')).code, kMapUserAborted);
 }
 

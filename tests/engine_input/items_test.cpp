@@ -13,8 +13,8 @@ struct Case {
 };
 
 /// Reads each text as the first of two fields between ";", so that wrong sizes show.
-void CheckFields(Tree& tree, uint16_t item, std::initializer_list<Case> cases, const RunSettings& settings = {}) {
-    const uint16_t list = tree.Delimited("List", ";", {{item, 1, 1}, {tree.Item("End")}});
+void CheckFields(Tree& tree, TypeId item, std::initializer_list<Case> cases, const RunSettings& settings = {}) {
+    const TypeId list = tree.Delimited("List", ";", {{item, 1, 1}, {tree.Item("End")}});
     for (const Case& expected : cases) {
         SCOPED_TRACE(expected.data);
         const std::string objects = tree.Read(list, std::string(expected.data) + ";.", settings).objects;
@@ -82,7 +82,7 @@ TEST(Items, CharacterClasses) {
     std::vector<uint8_t> table(CharacterClass::kInclusionSize);
     for (char c = 'a'; c <= 'z'; ++c) table[static_cast<size_t>(c)] = 3;
     for (char c = '0'; c <= '9'; ++c) table[static_cast<size_t>(c)] = 2;
-    const auto restrict = [&](uint16_t item, const CharacterClass& characters, bool excludes) {
+    const auto restrict = [&](TypeId item, const CharacterClass& characters, bool excludes) {
         ItemFields& fields = tree.Map().types[item].item;
         fields.restriction = tree.Map().AddCharacterClass(characters);
         fields.restrictionFlags.Set(RestrictionFlag::Characters);
@@ -98,7 +98,7 @@ TEST(Items, CharacterClasses) {
                 {{"a&ltb&amp", "2 S 0+9=a<b&"}, {"a&b", "2 S 0+3"}});
 
     // [:L:][:N:]+ in a set that a converter reads
-    const uint16_t icu = tree.Item("U", {.charset = kConverterUtf8});
+    const TypeId icu = tree.Item("U", {.charset = kConverterUtf8});
     std::vector<uint8_t> pattern;
     for (const char c : std::string_view("[[:L:]][[:N:]]+")) AppendLe(pattern, static_cast<uint16_t>(c));
     pattern.resize(CharacterClass::kInclusionSize);
@@ -107,7 +107,7 @@ TEST(Items, CharacterClasses) {
 
 TEST(Items, EmptyValues) {
     Tree tree;
-    const uint16_t null = tree.Item("T", {.min = 1}, {.empty = "NULL"});
+    const TypeId null = tree.Item("T", {.min = 1}, {.empty = "NULL"});
     CheckFields(tree, null, {{"NULL", "2 T 4+0"}, {"NULLS", "2 T 0+5"}});
     tree.Map().types[null].emptyFlags.Set(EmptyFlag::Required);
     CheckFields(tree, null, {{"NULL", "2 T 4+0"}});
@@ -127,10 +127,10 @@ TEST(Items, Utf8) {
         {"\xC0\x80", false},  {"\xED\xA0\x80", false}, {"\xF5\x80\x80\x80", false},
     };
     Tree tree;
-    const uint16_t name = tree.Item("Name", {.charset = kCharsetUtf8});
-    const uint16_t other = tree.Item("Other", {.charset = kCharsetAscii});
-    const uint16_t row = tree.Delimited("Row", ",", {{name}, {other}}, {.terminator = "\n"});
-    const uint16_t file = tree.Plain("File", {{row, 0, 0}});
+    const TypeId name = tree.Item("Name", {.charset = kCharsetUtf8});
+    const TypeId other = tree.Item("Other", {.charset = kCharsetAscii});
+    const TypeId row = tree.Delimited("Row", ",", {{name}, {other}}, {.terminator = "\n"});
+    const TypeId file = tree.Plain("File", {{row, 0, 0}});
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.text);
         const std::string text(test.text);
@@ -146,17 +146,16 @@ TEST(Items, Utf8) {
 TEST(Items, BinaryNumbers) {
     Tree tree;
     const auto number = [&](std::string_view name, uint16_t width, BinaryKind kind, bool bigEndian = false) {
-        const uint16_t type = tree.Number(name, {.min = width, .max = width, .binary = true});
+        const TypeId type = tree.Number(name, {.min = width, .max = width, .binary = true});
         ItemFields& item = tree.Map().types[type].item;
         item.flags.bits |= static_cast<uint8_t>(kind);
         item.flags.Set(ItemFlag::BigEndian, bigEndian);
         return type;
     };
-    const uint16_t size = number("Size", 2, BinaryKind::Integer, true);
-    const uint16_t packed = number("Packed", 2, BinaryKind::Packed),
-                   coded = number("Coded", 1, BinaryKind::BinaryCoded);
-    const uint16_t text = tree.Item("Text", {.max = 9});
-    const uint16_t record = tree.Plain("Record", {{size, 1, 1, {ComponentFlag::Sized}}, {text}, {packed}, {coded}});
+    const TypeId size = number("Size", 2, BinaryKind::Integer, true);
+    const TypeId packed = number("Packed", 2, BinaryKind::Packed), coded = number("Coded", 1, BinaryKind::BinaryCoded);
+    const TypeId text = tree.Item("Text", {.max = 9});
+    const TypeId record = tree.Plain("Record", {{size, 1, 1, {ComponentFlag::Sized}}, {text}, {packed}, {coded}});
     const auto read = [&](std::string_view hex) { return tree.Read(record, AsText(weft::test::Hex(hex))).objects; };
     EXPECT_EQ(read("0003 61 62 63 123C 45"), "2 Size 0+2, 2 Text 2+3, 2 Packed 5+2, 2 Coded 7+1, 1 Record 0+8");
     EXPECT_EQ(read("0001 61 123A 4A"), "2 Size 0+2, 2 Text 2+1, 2 Packed 3+2!2, 2 Coded 5+1!2, 1 Record 0+6");
@@ -167,12 +166,12 @@ TEST(Items, CharacterSets) {
     for (const CharsetCode charset : {kCharsetShiftJis, kCharsetUtf16Be, kCharsetUtf16Le}) {
         SCOPED_TRACE(int{charset});
         Tree tree;
-        const uint16_t item = tree.Item("T", {.charset = charset});
+        const TypeId item = tree.Item("T", {.charset = charset});
         const std::string mark = charset == kCharsetShiftJis  ? "|"
                                  : charset == kCharsetUtf16Be ? std::string("\0|", 2)
                                                               : std::string("|\0", 2);
         const std::string first = charset == kCharsetShiftJis ? "\x83|" : charset == kCharsetUtf16Be ? "|a" : "a|";
-        const uint16_t list = tree.Delimited("List", mark, {{item, 1, 0}});
+        const TypeId list = tree.Delimited("List", mark, {{item, 1, 0}});
         tree.Map().types[list].group.syntaxCharset = charset;
         const std::string end = std::to_string(2 + mark.size());
         EXPECT_EQ(tree.Read(list, first + mark + first).objects,
@@ -182,8 +181,8 @@ TEST(Items, CharacterSets) {
 
 TEST(Items, CardsLargerThanTheWindow) {
     Tree tree;
-    const uint16_t text = tree.Item("T");
-    const uint16_t list = tree.Delimited("List", ",", {{text, 0, 0}});
+    const TypeId text = tree.Item("T");
+    const TypeId list = tree.Delimited("List", ",", {{text, 0, 0}});
     const std::string longText(1'000'000, 'x');
     EXPECT_EQ(tree.Read(list, longText + "," + longText).objects,
               "2 T 0+1000000, 2 T 1000001+1000000, 1 List 0+2000001");

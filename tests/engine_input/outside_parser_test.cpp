@@ -33,22 +33,24 @@ int32_t Parse(void*, uint16_t callType, const char*, const char*, EXITPARAM* par
 
 TEST(OutsideParser, HandsOverObjects) {
     Tree tree;
-    nameType = tree.Item("Name", {.min = 1});
-    sizeType = tree.Number("Size", {.min = 1});
-    documentType = tree.Plain("Document", {{nameType}, {sizeType}});
-    tree.Map().types[documentType].documentType = 2;
-    EXPECT_EQ(tree.Read(documentType, "<Ann|12>").code, kMapInputInvalid);  // nobody can read it
+    const TypeId name = tree.Item("Name", {.min = 1}), size = tree.Number("Size", {.min = 1});
+    const TypeId document = tree.Plain("Document", {{name}, {size}});
+    nameType = static_cast<uint16_t>(name);
+    sizeType = static_cast<uint16_t>(size);
+    documentType = static_cast<uint16_t>(document);
+    tree.Map().types[document].documentType = 2;
+    EXPECT_EQ(tree.Read(document, "<Ann|12>").code, kMapInputInvalid);  // nobody can read it
     tree.hook = Parse;
-    EXPECT_EQ(tree.Read(documentType, "<Ann|12>").objects, "2 Name 1+3, 2 Size 5+2, 1 Document 0+8");
-    EXPECT_EQ(tree.Read(documentType, "<A&nn;|x>").objects, "2 Name 1+5=Ann, 2 Size 7+1!2, 1 Document 0+9");
-    EXPECT_EQ(tree.Read(documentType, "no document").code, kMapInputInvalid);
+    EXPECT_EQ(tree.Read(document, "<Ann|12>").objects, "2 Name 1+3, 2 Size 5+2, 1 Document 0+8");
+    EXPECT_EQ(tree.Read(document, "<A&nn;|x>").objects, "2 Name 1+5=Ann, 2 Size 7+1!2, 1 Document 0+9");
+    EXPECT_EQ(tree.Read(document, "no document").code, kMapInputInvalid);
 }
 
 TEST(OutsideParser, ConfirmsWhatTheCardWantsVerified) {
     static std::string asked;
     const uint8_t kNever = 0, kAlways = 1, kOnFailure = 2, kOnSuccess = 3, kWellFormed = 4;
     Tree tree;
-    const uint16_t name = tree.Item("Name", {.max = 3}), list = tree.Delimited("List", ",", {{name, 1, 0}});
+    const TypeId name = tree.Item("Name", {.max = 3}), list = tree.Delimited("List", ",", {{name, 1, 0}});
     tree.Map().types[name].documentType = 1;
     tree.hook = [](void*, uint16_t callType, const char*, const char*, EXITPARAM* parameters) -> int32_t {
         EXPECT_EQ(callType, EXIT_CALL_XML);

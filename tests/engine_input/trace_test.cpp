@@ -6,7 +6,7 @@ namespace weft::engine::test {
 namespace {
 
 /// Each line must occur in the trace, in this order.
-void CheckTrace(const Tree& tree, uint16_t root, std::string_view data, std::initializer_list<std::string_view> lines) {
+void CheckTrace(const Tree& tree, TypeId root, std::string_view data, std::initializer_list<std::string_view> lines) {
     const std::string trace = tree.Trace(root, data);
     size_t at = 0;
     for (const std::string_view line : lines) {
@@ -18,12 +18,12 @@ void CheckTrace(const Tree& tree, uint16_t root, std::string_view data, std::ini
 
 TEST(TraceOfInput, TellsWhatWasFoundAndWhy) {
     Tree tree;
-    const uint16_t id = tree.Item("Id", {.min = 1, .max = 4});
-    const uint16_t amount = tree.Number("Amount", {.min = 1});
-    const uint16_t kind = tree.Item("Kind", {.min = 1, .values = {"A"}});
-    const uint16_t line =
+    const TypeId id = tree.Item("Id", {.min = 1, .max = 4});
+    const TypeId amount = tree.Number("Amount", {.min = 1});
+    const TypeId kind = tree.Item("Kind", {.min = 1, .values = {"A"}});
+    const TypeId line =
         tree.Delimited("Line", ",", {{id}, {amount}, {kind, 0}}, {.initiator = "L", .terminator = "\n"});
-    const uint16_t file = tree.Plain("File", {{line, 0, 0, {ComponentFlag::Restart}}});
+    const TypeId file = tree.Plain("File", {{line, 0, 0, {ComponentFlag::Restart}}});
     CheckTrace(
         tree, file, "La,1\nLtoolong,x,B\n??Lc\n",
         {
@@ -45,11 +45,11 @@ TEST(TraceOfInput, TellsWhatWasFoundAndWhy) {
 
 TEST(TraceOfInput, TellsHowCardsEnd) {
     Tree tree;
-    const uint16_t item = tree.Item("Item", {.min = 1, .max = 2});
-    const uint16_t two = tree.Delimited("Two", ",", {{item, 2, 2}});
-    const uint16_t tagged = tree.Item("Tagged", {}, {.initiator = "="});
-    const uint16_t mark = tree.SyntaxItem("Mark", {.min = 1});
-    const uint16_t marked = tree.Plain("Marked", {{item}}, {.initiatorItem = mark});
+    const TypeId item = tree.Item("Item", {.min = 1, .max = 2});
+    const TypeId two = tree.Delimited("Two", ",", {{item, 2, 2}});
+    const TypeId tagged = tree.Item("Tagged", {}, {.initiator = "="});
+    const TypeId mark = tree.SyntaxItem("Mark", {.min = 1});
+    const TypeId marked = tree.Plain("Marked", {{item}}, {.initiatorItem = mark});
     CheckTrace(tree, two, "", {"INPUT 1 exists but has no content."});
     CheckTrace(tree, two, "a,b", {"INPUT 1 was valid.\r\n"});
     CheckTrace(tree, two, "a,b,", {"INPUT 1 was valid but contained 1 byte of unknown data at the end."});

@@ -19,15 +19,15 @@ uint16_t Tree::Literal(std::string_view text) {
     return text.empty() ? 0 : map_.Add(Pool::Literals, Coded(text));
 }
 
-uint16_t Tree::AddType(std::string_view name, TypeRecord type, const Syntax& syntax) {
+TypeId Tree::AddType(std::string_view name, TypeRecord type, const Syntax& syntax) {
     type.name = map_.Add(Pool::TypeNames, name);
     type.classes.Set(TypeClass::Recorded);
     const auto set = [&](uint16_t& value, uint16_t& standIn, Flags<SyntaxFlag>& flags, std::string_view text,
-                         uint16_t item) {
-        value = item != 0 ? item : Literal(text);
-        if (item != 0) standIn = Literal(text);
-        flags.Set(SyntaxFlag::Variable, item != 0);
-        flags.Set(SyntaxFlag::LastFound, item != 0 && !syntax.findsHere);
+                         TypeId item) {
+        value = item != kNoType ? static_cast<uint16_t>(item) : Literal(text);
+        if (item != kNoType) standIn = Literal(text);
+        flags.Set(SyntaxFlag::Variable, item != kNoType);
+        flags.Set(SyntaxFlag::LastFound, item != kNoType && !syntax.findsHere);
         flags.Set(SyntaxFlag::IgnoreCase, syntax.ignoresCase);
     };
     set(type.initiator, type.defaultInitiator, type.initiatorFlags, syntax.initiator, syntax.initiatorItem);
@@ -35,11 +35,11 @@ uint16_t Tree::AddType(std::string_view name, TypeRecord type, const Syntax& syn
     set(type.release, type.defaultRelease, type.releaseFlags, syntax.release, syntax.releaseItem);
     type.emptyValue = Literal(syntax.empty);
     map_.types.push_back(type);
-    return static_cast<uint16_t>(map_.types.size() - 1);
+    return static_cast<TypeId>(map_.types.size() - 1);
 }
 
-uint16_t Tree::AddItem(std::string_view name, ItemFormat format, const ItemIs& is, const Syntax& syntax,
-                       const std::vector<uint8_t>& presentation, uint8_t fraction) {
+TypeId Tree::AddItem(std::string_view name, ItemFormat format, const ItemIs& is, const Syntax& syntax,
+                     const std::vector<uint8_t>& presentation, uint8_t fraction) {
     TypeRecord type;
     type.classes.Set(TypeClass::Item);
     type.classes.Set(TypeClass::Binary, is.binary);
@@ -79,7 +79,7 @@ uint16_t Tree::AddItem(std::string_view name, ItemFormat format, const ItemIs& i
     return AddType(name, type, syntax);
 }
 
-uint16_t Tree::Number(std::string_view name, const ItemIs& is, uint8_t fraction, const Syntax& syntax) {
+TypeId Tree::Number(std::string_view name, const ItemIs& is, uint8_t fraction, const Syntax& syntax) {
     std::vector<uint8_t> presentation;
     AppendNumberElement(presentation, {NumberCode::LeadingMinus, AsBytes("-")});
     if (fraction != 0) AppendNumberElement(presentation, {NumberCode::Decimal, AsBytes(".")});
@@ -87,15 +87,15 @@ uint16_t Tree::Number(std::string_view name, const ItemIs& is, uint8_t fraction,
     return AddItem(name, ItemFormat::Number, is, syntax, presentation, fraction);
 }
 
-uint16_t Tree::Date(std::string_view name, const ItemIs& is) {
+TypeId Tree::Date(std::string_view name, const ItemIs& is) {
     std::vector<uint8_t> presentation;
     for (const DateCode code : {DateCode::Year4, DateCode::Month2, DateCode::Day2, DateCode::End})
         AppendDateElement(presentation, {code});
     return AddItem(name, ItemFormat::DateTime, is, {}, presentation);
 }
 
-uint16_t Tree::AddGroup(std::string_view name, std::optional<TypeClass> format, const std::vector<Part>& parts,
-                        const Syntax& syntax, const GroupIs& is) {
+TypeId Tree::AddGroup(std::string_view name, std::optional<TypeClass> format, const std::vector<Part>& parts,
+                      const Syntax& syntax, const GroupIs& is) {
     TypeRecord type;
     type.classes.Set(TypeClass::Group);
     if (format) type.classes.Set(*format);
@@ -119,40 +119,40 @@ uint16_t Tree::AddGroup(std::string_view name, std::optional<TypeClass> format, 
     return AddType(name, type, syntax);
 }
 
-uint16_t Tree::Delimited(std::string_view name, std::string_view delimiter, std::vector<Part> parts,
-                         const Syntax& syntax, const GroupIs& is) {
-    const uint16_t number = AddGroup(name, TypeClass::DelimitedGroup, parts, syntax, is);
+TypeId Tree::Delimited(std::string_view name, std::string_view delimiter, std::vector<Part> parts, const Syntax& syntax,
+                       const GroupIs& is) {
+    const TypeId number = AddGroup(name, TypeClass::DelimitedGroup, parts, syntax, is);
     GroupFields& group = map_.types[number].group;
     group.place.Set(is.place);
     group.place.Set(DelimiterPlace::Explicit, is.isExplicit);
-    group.delimiter = is.delimiterItem != 0 ? is.delimiterItem : Literal(delimiter);
-    if (is.delimiterItem != 0) group.defaultDelimiter = Literal(delimiter);
-    group.delimiterFlags.Set(SyntaxFlag::Variable, is.delimiterItem != 0);
-    group.delimiterFlags.Set(SyntaxFlag::LastFound, is.delimiterItem != 0 && !is.delimiterHere);
+    group.delimiter = is.delimiterItem != kNoType ? static_cast<uint16_t>(is.delimiterItem) : Literal(delimiter);
+    if (is.delimiterItem != kNoType) group.defaultDelimiter = Literal(delimiter);
+    group.delimiterFlags.Set(SyntaxFlag::Variable, is.delimiterItem != kNoType);
+    group.delimiterFlags.Set(SyntaxFlag::LastFound, is.delimiterItem != kNoType && !is.delimiterHere);
     return number;
 }
 
-uint16_t Tree::Partitioned(std::string_view name, TypeState by, const std::vector<uint16_t>& parts) {
+TypeId Tree::Partitioned(std::string_view name, TypeState by, const std::vector<TypeId>& parts) {
     TypeRecord type;
     type.classes = map_.types[parts[0]].classes;
     type.classes.Set(TypeClass::Partitioned);
     type.firstSubtype = parts.front();
     type.lastSubtype = parts.back();
-    const uint16_t whole = AddType(name, type, {});
+    const TypeId whole = AddType(name, type, {});
     for (size_t i = 0; i < parts.size(); ++i) {
         TypeRecord& part = map_.types[parts[i]];
         part.parent = whole;
-        part.nextSibling = i + 1 < parts.size() ? parts[i + 1] : 0;
+        part.nextSibling = i + 1 < parts.size() ? parts[i + 1] : kNoType;
         if (by != kByContent) part.state.Set(by);
     }
     return whole;
 }
 
-uint16_t Tree::RuleDiffers(uint16_t type, std::string_view text) {
+uint16_t Tree::RuleDiffers(TypeId type, std::string_view text) {
     RuleWriter rule;
     const size_t begun = rule.Begin(Opcode::StartOfRule);
     rule.Add(Opcode::NeOp);
-    const ObjectStep step{type};
+    const ObjectStep step = ObjectStep::To(type);
     rule.AddObject({&step, 1});
     const std::vector<uint8_t> literal = Coded(text);
     rule.AddString({kCharsetAscii, literal});
@@ -186,7 +186,7 @@ std::string Show(const LoadedMap& map, Card& card) {
 }  // namespace
 
 template <class Look>
-void Tree::Run(uint16_t root, std::string_view data, RunSettings settings, Look&& look) const {
+void Tree::Run(TypeId root, std::string_view data, RunSettings settings, Look&& look) const {
     weft::test::MapBuilder builder = map_;
     builder.cards[0].type = root;
     builder.cards[0].settings.Set(CardSetting::Whole, burst == 0);
@@ -207,7 +207,7 @@ void Tree::Run(uint16_t root, std::string_view data, RunSettings settings, Look&
     if (files.Has("trace")) trace_ = files["trace"];
 }
 
-Reading Tree::Read(uint16_t root, std::string_view data, RunSettings settings) const {
+Reading Tree::Read(TypeId root, std::string_view data, RunSettings settings) const {
     Reading reading;
     Run(root, data, std::move(settings), [&](engine::Run& run, Card& card) {
         run.trace.BeginCard(true, 1);
@@ -224,7 +224,7 @@ Reading Tree::Read(uint16_t root, std::string_view data, RunSettings settings) c
     return reading;
 }
 
-void Tree::Visit(uint16_t root, std::string_view data,
+void Tree::Visit(TypeId root, std::string_view data,
                  const std::function<void(CardReader& reader, const InputType& type)>& look) const {
     Run(root, data, {}, [&](engine::Run& run, Card& card) {
         LiteralsInForce literals(*run.map.input);
@@ -233,7 +233,7 @@ void Tree::Visit(uint16_t root, std::string_view data,
     });
 }
 
-std::string Tree::Trace(uint16_t root, std::string_view data) const {
+std::string Tree::Trace(TypeId root, std::string_view data) const {
     RunSettings settings;
     settings.trace.file = "trace";
     settings.trace.input = true;

@@ -26,7 +26,7 @@
 namespace weft::engine::test {
 
 struct Part {
-    uint16_t type = 0;
+    TypeId type{};
     int32_t minimum = 1;
     int32_t maximum = 1;
     std::vector<ComponentFlag> flags = {};
@@ -36,7 +36,7 @@ struct Part {
 /// Literals are written as they stand in the data. A variable one is the number of its item.
 struct Syntax {
     std::string_view initiator, terminator, release, empty;
-    uint16_t initiatorItem = 0, terminatorItem = 0, releaseItem = 0;
+    TypeId initiatorItem{}, terminatorItem{}, releaseItem{};
     bool findsHere = false;
     bool ignoresCase = false;
 };
@@ -57,10 +57,10 @@ struct ItemIs {
 struct GroupIs {
     DelimiterPlace place = DelimiterPlace::Infix;
     bool isExplicit = false;
-    uint16_t delimiterItem = 0;
+    TypeId delimiterItem{};
     bool delimiterHere = false;
     GroupFlag flag = GroupFlag::Recursive;  ///< says nothing to the reader
-    uint16_t comment = 0;
+    TypeId comment{};
 };
 
 struct Reading {
@@ -73,44 +73,44 @@ class Tree {
   public:
     Tree() : map_(weft::test::SmallMap()) {}
 
-    uint16_t Item(std::string_view name, const ItemIs& is = {}, const Syntax& syntax = {}) {
+    TypeId Item(std::string_view name, const ItemIs& is = {}, const Syntax& syntax = {}) {
         return AddItem(name, ItemFormat::Text, is, syntax);
     }
-    uint16_t SyntaxItem(std::string_view name, const ItemIs& is = {}) {
+    TypeId SyntaxItem(std::string_view name, const ItemIs& is = {}) {
         return AddItem(name, ItemFormat::Syntax, is, {});
     }
     /// Whole numbers, or with a "." and `fraction` digits at most.
-    uint16_t Number(std::string_view name, const ItemIs& is = {}, uint8_t fraction = 0, const Syntax& syntax = {});
+    TypeId Number(std::string_view name, const ItemIs& is = {}, uint8_t fraction = 0, const Syntax& syntax = {});
     /// CCYYMMDD.
-    uint16_t Date(std::string_view name, const ItemIs& is = {});
+    TypeId Date(std::string_view name, const ItemIs& is = {});
 
-    uint16_t Plain(std::string_view name, std::vector<Part> parts, const Syntax& syntax = {}, const GroupIs& is = {}) {
+    TypeId Plain(std::string_view name, std::vector<Part> parts, const Syntax& syntax = {}, const GroupIs& is = {}) {
         return AddGroup(name, {}, parts, syntax, is);
     }
-    uint16_t Fixed(std::string_view name, std::vector<Part> parts, const Syntax& syntax = {}, const GroupIs& is = {}) {
+    TypeId Fixed(std::string_view name, std::vector<Part> parts, const Syntax& syntax = {}, const GroupIs& is = {}) {
         return AddGroup(name, TypeClass::FixedGroup, parts, syntax, is);
     }
-    uint16_t Delimited(std::string_view name, std::string_view delimiter, std::vector<Part> parts,
-                       const Syntax& syntax = {}, const GroupIs& is = {});
+    TypeId Delimited(std::string_view name, std::string_view delimiter, std::vector<Part> parts,
+                     const Syntax& syntax = {}, const GroupIs& is = {});
     /// A partitioned type and its partitions, told apart by TypeState::PartByRestrictions, PartByInitiators or, with
     /// PartitionByContent, by whatever fits.
     static constexpr TypeState kByContent = TypeState::Compiled;
-    uint16_t Partitioned(std::string_view name, TypeState by, const std::vector<uint16_t>& parts);
+    TypeId Partitioned(std::string_view name, TypeState by, const std::vector<TypeId>& parts);
 
     /// The component rule `type != "text"`.
-    uint16_t RuleDiffers(uint16_t type, std::string_view text);
+    uint16_t RuleDiffers(TypeId type, std::string_view text);
 
     /// For a group that contains itself: a component of `group` gets this type afterwards.
-    void SetComponent(uint16_t group, size_t index, uint16_t type) {
+    void SetComponent(TypeId group, size_t index, TypeId type) {
         map_.components[map_.types[group].group.firstComponent + index].type = type;
     }
 
-    Reading Read(uint16_t root, std::string_view data, RunSettings settings = {}) const;
+    Reading Read(TypeId root, std::string_view data, RunSettings settings = {}) const;
     /// For tests of a part of the reader: hands over one that has read nothing yet, and the card's type.
-    void Visit(uint16_t root, std::string_view data,
+    void Visit(TypeId root, std::string_view data,
                const std::function<void(CardReader& reader, const InputType& type)>& look) const;
     /// The trace that reading leaves.
-    std::string Trace(uint16_t root, std::string_view data) const;
+    std::string Trace(TypeId root, std::string_view data) const;
 
     weft::test::MapBuilder& Map() { return map_; }
     ExitHook hook = nullptr;
@@ -119,13 +119,13 @@ class Tree {
 
   private:
     template <class Look>
-    void Run(uint16_t root, std::string_view data, RunSettings settings, Look&& look) const;
+    void Run(TypeId root, std::string_view data, RunSettings settings, Look&& look) const;
 
-    uint16_t AddType(std::string_view name, TypeRecord type, const Syntax& syntax);
-    uint16_t AddItem(std::string_view name, ItemFormat format, const ItemIs& is, const Syntax& syntax,
-                     const std::vector<uint8_t>& presentation = {}, uint8_t fraction = 0);
-    uint16_t AddGroup(std::string_view name, std::optional<TypeClass> format, const std::vector<Part>& parts,
-                      const Syntax& syntax, const GroupIs& is);
+    TypeId AddType(std::string_view name, TypeRecord type, const Syntax& syntax);
+    TypeId AddItem(std::string_view name, ItemFormat format, const ItemIs& is, const Syntax& syntax,
+                   const std::vector<uint8_t>& presentation = {}, uint8_t fraction = 0);
+    TypeId AddGroup(std::string_view name, std::optional<TypeClass> format, const std::vector<Part>& parts,
+                    const Syntax& syntax, const GroupIs& is);
     uint16_t Literal(std::string_view text);
 
     weft::test::MapBuilder map_;

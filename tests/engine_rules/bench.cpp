@@ -19,7 +19,7 @@ class Content {
         text_ = text;
         Parts(2);
         if (!data_.empty()) {
-            const uint16_t type = card_.record.type;
+            const TypeId type = card_.record.type;
             card_.root = card_.objects.Add({type, 1, {}, 0, static_cast<uint32_t>(data_.size())});
         }
         return data_;
@@ -53,7 +53,7 @@ class Content {
             Value();
         }
         if (isHidden) return;
-        Object object{names_.types.at(name), level, {}, start, static_cast<uint32_t>(data_.size()) - start};
+        Object object{TypeId{names_.types.at(name)}, level, {}, start, static_cast<uint32_t>(data_.size()) - start};
         object.flags.Set(ObjectFlag::Invalid, isInvalid);
         card_.objects.Add(object);
     }
@@ -80,43 +80,44 @@ class Content {
 
 Bench::Bench() : map(weft::test::SmallMap()) {
     names.types["Text"] = 1;
-    const uint16_t id = AddItem("Id", ItemFormat::Text), name = AddItem("Name", ItemFormat::Text);
-    const uint16_t day = AddItem("Day", ItemFormat::DateTime);
-    const uint16_t code = AddItem("Code", ItemFormat::Text), quantity = AddItem("Qty", ItemFormat::Number);
-    const uint16_t price = AddItem("Price", ItemFormat::Number);
-    const uint16_t line = AddGroup("Line", {{code, 1}, {quantity, 1}, {price, 1}});
-    const uint16_t count = AddItem("Total", ItemFormat::Number);
-    const uint16_t order = AddGroup("Order", {{id, 1}, {name, 1}, {day, 1}, {line, 0}, {count, 1}});
-    const uint16_t binary = AddItem("Binary", ItemFormat::Number, {ItemFlag::Signed, ItemFlag::BigEndian});
+    const TypeId id = AddItem("Id", ItemFormat::Text), name = AddItem("Name", ItemFormat::Text);
+    const TypeId day = AddItem("Day", ItemFormat::DateTime);
+    const TypeId code = AddItem("Code", ItemFormat::Text), quantity = AddItem("Qty", ItemFormat::Number);
+    const TypeId price = AddItem("Price", ItemFormat::Number);
+    const TypeId line = AddGroup("Line", {{code, 1}, {quantity, 1}, {price, 1}});
+    const TypeId count = AddItem("Total", ItemFormat::Number);
+    const TypeId order = AddGroup("Order", {{id, 1}, {name, 1}, {day, 1}, {line, 0}, {count, 1}});
+    const TypeId binary = AddItem("Binary", ItemFormat::Number, {ItemFlag::Signed, ItemFlag::BigEndian});
     map.types[binary].classes.Set(TypeClass::Binary);
     map.types[binary].item.maxSize = 2;
 
     // A box may hold boxes, a record is one of its kinds.
-    const uint16_t box = AddGroup("Box", {{id, 1}, {0, 0}});
+    const TypeId box = AddGroup("Box", {{id, 1}, {kNoType, 0}});
     map.components[map.types[box].group.firstComponent + 1].type = box;
-    const uint16_t record = AddGroup("Record", {});
+    const TypeId record = AddGroup("Record", {});
     map.types[record].classes.Set(TypeClass::Partitioned);
     for (const char* kind : {"KindA", "KindB"}) {
-        const uint16_t type = AddGroup(kind, {{code, 1}});
+        const TypeId type = AddGroup(kind, {{code, 1}});
         map.types[type].parent = record;
-        (map.types[record].firstSubtype == 0 ? map.types[record].firstSubtype : map.types[record].lastSubtype) = type;
+        (map.types[record].firstSubtype == kNoType ? map.types[record].firstSubtype : map.types[record].lastSubtype) =
+            type;
     }
-    map.types[names.types["KindA"]].nextSibling = names.types["KindB"];
-    map.types[names.types["KindB"]].previousSibling = names.types["KindA"];
+    map.types[Type("KindA")].nextSibling = Type("KindB");
+    map.types[Type("KindB")].previousSibling = Type("KindA");
     map.types[record].subtypeCount = 2;
 
-    const uint16_t remark = AddItem("Remark", ItemFormat::Text);
-    const uint16_t file = AddGroup("File", {{order, 0}, {box, 0}, {record, 0}, {id, 0}, {binary, 0}, {count, 0}});
+    const TypeId remark = AddItem("Remark", ItemFormat::Text);
+    const TypeId file = AddGroup("File", {{order, 0}, {box, 0}, {record, 0}, {id, 0}, {binary, 0}, {count, 0}});
     map.types[file].group.commentType = remark;
-    const uint16_t packed = AddItem("Packed", ItemFormat::Number);
+    const TypeId packed = AddItem("Packed", ItemFormat::Number);
     map.types[packed].classes.Set(TypeClass::Binary);
     map.types[packed].item.flags.bits = static_cast<uint8_t>(BinaryKind::Packed);
     map.types[packed].item.maxSize = 3;
     AddCards();
 }
 
-uint16_t Bench::AddItem(const std::string& name, ItemFormat format, std::initializer_list<ItemFlag> flags) {
-    const auto number = static_cast<uint16_t>(map.types.size());
+TypeId Bench::AddItem(const std::string& name, ItemFormat format, std::initializer_list<ItemFlag> flags) {
+    const auto number = static_cast<TypeId>(map.types.size());
     TypeRecord& type = map.types.emplace_back();
     type.name = map.Add(Pool::TypeNames, name);
     type.classes.Set(TypeClass::Item);
@@ -136,12 +137,12 @@ uint16_t Bench::AddItem(const std::string& name, ItemFormat format, std::initial
         presentation.push_back(0);
         type.item.presentation = map.Add(Pool::Presentations, presentation);
     }
-    names.types[name] = number;
+    names.types[name] = static_cast<uint16_t>(number);
     return number;
 }
 
-uint16_t Bench::AddGroup(const std::string& name, const std::vector<std::pair<uint16_t, int32_t>>& components) {
-    const auto number = static_cast<uint16_t>(map.types.size());
+TypeId Bench::AddGroup(const std::string& name, const std::vector<std::pair<TypeId, int32_t>>& components) {
+    const auto number = static_cast<TypeId>(map.types.size());
     TypeRecord& type = map.types.emplace_back();
     type.name = map.Add(Pool::TypeNames, name);
     type.classes.Set(TypeClass::Group);
@@ -150,7 +151,7 @@ uint16_t Bench::AddGroup(const std::string& name, const std::vector<std::pair<ui
     type.group.firstComponent = static_cast<uint16_t>(map.components.size());
     type.group.componentCount = static_cast<uint16_t>(components.size());
     for (const auto& [part, maximum] : components) map.components.push_back({part, 0, {}, 0, 0, maximum});
-    names.types[name] = number;
+    names.types[name] = static_cast<uint16_t>(number);
     return number;
 }
 
@@ -158,7 +159,7 @@ uint16_t Bench::AddGroup(const std::string& name, const std::vector<std::pair<ui
 void Bench::AddCards() {
     map.cards.clear();
     map.maps.clear();
-    const auto add = [this](uint16_t number, const char* name, uint16_t type, bool isInput) {
+    const auto add = [this](uint16_t number, const char* name, TypeId type, bool isInput) {
         CardRecord card;
         card.name = map.AddCardName(number, name);
         card.typeName = map.types[type].name;
@@ -168,7 +169,7 @@ void Bench::AddCards() {
         names.cards[name] = static_cast<uint16_t>(map.cards.size());
         map.cards.push_back(card);
     };
-    const uint16_t file = Type("File"), text = Type("Text");
+    const TypeId file = Type("File"), text = Type("Text");
     add(0, "Src", file, true);
     add(0, "Other", file, true);
     add(0, "Out", file, false);
@@ -194,12 +195,12 @@ void Bench::AddCards() {
     map.header.ownCardCount = 3;
 }
 
-Bench::Trial Bench::Start(const std::vector<uint8_t>& code, uint16_t componentRuleOf) {
+Bench::Trial Bench::Start(const std::vector<uint8_t>& code, TypeId componentRuleOf) {
     weft::test::MapBuilder copy = map;
     Trial trial;
     trial.rule = copy.Add(Pool::Rules, ByteView(code));
     copy.itemPrograms.clear();
-    if (componentRuleOf != 0) {
+    if (componentRuleOf != kNoType) {
         copy.components[copy.types[componentRuleOf].group.firstComponent].rule = static_cast<uint16_t>(trial.rule);
     } else {
         AppendItemInstruction(copy.itemPrograms, {ItemCode::Required});
@@ -276,8 +277,8 @@ weft::RunCode Bench::CodeOf(std::string_view rule) {
 }
 
 bool Bench::ComponentHolds(std::string_view group, std::string_view component, std::string_view rule) {
-    const uint16_t groupType = Type(std::string(group)), type = Type(std::string(component));
-    names.types["$"] = type;
+    const TypeId groupType = Type(std::string(group)), type = Type(std::string(component));
+    names.types["$"] = static_cast<uint16_t>(type);
     Trial trial = Start(CompileComponentRule(names, rule), groupType);
     Card& card = *trial.run->cards[0];
     // As when the group is being read: its own object is not there yet.

@@ -59,14 +59,14 @@ class Bench {
         std::unique_ptr<Run> run;
         uint32_t rule = 0;
     };
-    Trial Start(const std::vector<uint8_t>& rule, uint16_t componentRuleOf = 0);
+    Trial Start(const std::vector<uint8_t>& rule, TypeId componentRuleOf = kNoType);
 
-    uint16_t Type(const std::string& name) const { return names.types.at(name); }
+    TypeId Type(const std::string& name) const { return TypeId{names.types.at(name)}; }
 
   private:
     std::vector<std::string> Results(std::string_view rule, size_t most = SIZE_MAX);
-    uint16_t AddItem(const std::string& name, ItemFormat format, std::initializer_list<ItemFlag> flags = {});
-    uint16_t AddGroup(const std::string& name, const std::vector<std::pair<uint16_t, int32_t>>& components);
+    TypeId AddItem(const std::string& name, ItemFormat format, std::initializer_list<ItemFlag> flags = {});
+    TypeId AddGroup(const std::string& name, const std::vector<std::pair<TypeId, int32_t>>& components);
     void AddCards();
 
     std::string inputs_[3];

@@ -106,7 +106,7 @@ TEST(Values, Partitions) {
     card.objects.DropAfter(card.objects.Before(card.objects.Last(bench.Type("Record"))));
     add("KindB", record);
     add("Record", record);
-    card.root = add("File", {0, 1, {}, 0, record.length});
+    card.root = add("File", {kNoType, 1, {}, 0, record.length});
     const Scope scope = OwnScope(*trial.run);
     RuleWalk walk(*trial.run, trial.rule, scope);
     ASSERT_TRUE(walk.Next());

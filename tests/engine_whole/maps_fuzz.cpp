@@ -21,7 +21,7 @@ int32_t StopSoon(void*, const char*, MAPSTATUS* status) {
 
 TEST(Fuzz, MapsAreLoadedAndRun) {
     MapBuilder rich = RichMap();
-    rich.cards[0].type = 2;
+    rich.cards[0].type = TypeId{2};
     size_t loaded = 0;
     size_t completed = 0;
     const auto run = [&](ByteView bytes) {

@@ -13,13 +13,14 @@
 namespace weft::engine {
 namespace {
 
-constexpr size_t kTypes = 6;
+constexpr TypeId kAllTypes[] = {TypeId{1}, TypeId{2}, TypeId{3}, TypeId{4}, TypeId{5}};
+constexpr size_t kTypes = 1 + std::size(kAllTypes);
 
 /// The same questions answered by looking at every object.
 struct PlainObjects {
     std::vector<Object> all;
 
-    size_t Find(size_t from, size_t to, uint16_t type, bool last) const {
+    size_t Find(size_t from, size_t to, TypeId type, bool last) const {
         size_t found = to;
         for (size_t i = from; i < to; ++i)
             if (all[i].type == type) {
@@ -64,12 +65,12 @@ class ObjectsTest : public testing::TestWithParam<size_t> {
                 AddGroup(level + 1);
             } else {
                 const uint32_t length = random() % 3;
-                Add({static_cast<uint16_t>(3 + random() % 3), static_cast<uint8_t>(level + 1), {}, at, length});
+                Add({static_cast<TypeId>(3 + random() % 3), static_cast<uint8_t>(level + 1), {}, at, length});
                 at += length + 1;
             }
         }
         at += 1;
-        Add({static_cast<uint16_t>(1 + level % 2), level, {}, start, at - start});
+        Add({static_cast<TypeId>(1 + level % 2), level, {}, start, at - start});
     }
     void CheckEverything() {
         for (size_t i = 0; i < plain.all.size(); ++i) {
@@ -78,9 +79,9 @@ class ObjectsTest : public testing::TestWithParam<size_t> {
             ASSERT_EQ(std::tie(got.type, got.start, got.length), std::tie(object.type, object.start, object.length));
             const size_t next = plain.Find(i + 1, plain.all.size(), object.type, false);
             ASSERT_EQ(objects.Next(Ref(i)), next < plain.all.size() ? Ref(next) : ObjectRef{});
-            if (object.type > 2) continue;
+            if (object.type > TypeId{2}) continue;
             const size_t first = plain.FirstPart(i);
-            for (uint16_t type = 1; type < kTypes; ++type) {
+            for (const TypeId type : kAllTypes) {
                 const size_t firstPart = plain.Find(first, i, type, false);
                 const size_t lastPart = plain.Find(first, i, type, true);
                 ASSERT_EQ(objects.FirstInside(Ref(i), type), firstPart < i ? Ref(firstPart) : ObjectRef{}) << i;
@@ -104,7 +105,7 @@ TEST_P(ObjectsTest, AreFoundAsIfAllWereLookedAt) {
     }
     objects.Clear();
     EXPECT_FALSE(objects.Latest());
-    EXPECT_FALSE(objects.First(3));
+    EXPECT_FALSE(objects.First(TypeId{3}));
 }
 
 TEST_P(ObjectsTest, KeepTheirOwnValuesAndServeALaterRun) {
@@ -119,7 +120,7 @@ TEST_P(ObjectsTest, KeepTheirOwnValuesAndServeALaterRun) {
     ASSERT_TRUE(later.Reuse(EnvironmentFile(environment, environment.OpenForReading("I01", ENV_KIND_WORK_FILE))));
     EXPECT_EQ(later.Latest(), objects.Latest());
     EXPECT_EQ(later.StoredValue(Ref(650), arena), "?");
-    EXPECT_EQ(later.Last(4), objects.Last(4));
+    EXPECT_EQ(later.Last(TypeId{4}), objects.Last(TypeId{4}));
     EXPECT_EQ(later.Get(Ref(300)).start, plain.all[300].start);
 
     files["I01"].resize(files["I01"].size() - 1);
@@ -138,7 +139,7 @@ TEST_P(ObjectsTest, OfADamagedFileAreRefusedOrReadSafely) {
         if (!later.Reuse(EnvironmentFile(environment, environment.OpenForReading("I01", ENV_KIND_WORK_FILE)))) continue;
         try {
             size_t count = 0;
-            for (uint16_t type = 1; type < kTypes; ++type)
+            for (const TypeId type : kAllTypes)
                 for (ObjectRef at = later.First(type); at; at = later.Next(at)) ++count;
             EXPECT_EQ(count, plain.all.size());
         } catch (const RunAbort& abort) {
@@ -159,7 +160,7 @@ TEST(ShortMemory, EndsARunNotTheProcess) {
             CardObjects objects(pool, kTypes, [] { return EnvironmentFile(); });
             test::allocationsLeft = allocations;
             try {
-                for (; added < kObjects; ++added) objects.Add({1, 1, {}, 0, 1});
+                for (; added < kObjects; ++added) objects.Add({TypeId{1}, 1, {}, 0, 1});
             } catch (const std::bad_alloc&) {
             }
             test::allocationsLeft = 0;
@@ -173,11 +174,11 @@ TEST(KeptPages, HoldNothingOfOtherCards) {
     Environment environment{files.Slots()};
     PagePool pool(PageLayout(PageLayout::kSmallest, kTypes), PagePool::kNoLimit);
     constexpr uint32_t kSecret = 0x53535353;
-    CardObjects(pool, kTypes, {}).AddAll(std::vector(1000, Object{.type = 1, .level = 1, .start = kSecret}), 0);
+    CardObjects(pool, kTypes, {}).AddAll(std::vector(1000, Object{.type = TypeId{1}, .level = 1, .start = kSecret}), 0);
     CardObjects objects(pool, kTypes, [&] {
         return EnvironmentFile(environment, environment.OpenForWriting("I01", ENV_KIND_WORK_FILE));
     });
-    objects.Add({.type = 1, .level = 1});
+    objects.Add({.type = TypeId{1}, .level = 1});
     objects.Keep();
     EXPECT_EQ(files["I01"].find("SSSS"), std::string::npos);
 }
@@ -191,7 +192,7 @@ TEST(SmallPages, HoldAsManyObjectsAsLargeOnes) {
         return EnvironmentFile(environment, environment.OpenForWriting("I01", ENV_KIND_WORK_FILE));
     });
     constexpr uint32_t kCount = 10'000'000;
-    for (uint32_t i = 0; i < kCount; ++i) objects.Add({.type = 1, .level = 1, .start = i});
+    for (uint32_t i = 0; i < kCount; ++i) objects.Add({.type = TypeId{1}, .level = 1, .start = i});
     EXPECT_EQ(objects.Get(objects.Latest()).start, kCount - 1);
 }
 

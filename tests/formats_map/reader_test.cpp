@@ -24,7 +24,7 @@ TEST(CompiledMap, TellsWhatTheFileHolds) {
     EXPECT_EQ(map.Options().wPageCount, 8);
 
     const TypeRecord& order = map.Types()[2];
-    EXPECT_EQ(map.TypeName(2), "Order");
+    EXPECT_EQ(map.TypeName(TypeId{2}), "Order");
     ASSERT_EQ(map.ComponentsOf(order).size(), 3u);
     EXPECT_EQ(map.TypeName(map.ComponentsOf(order)[1].type), "Day");
     EXPECT_FALSE(map.Entry(Pool::Rules, map.ComponentsOf(order)[0].rule).empty());
@@ -44,8 +44,8 @@ TEST(CompiledMap, TellsWhatTheFileHolds) {
     EXPECT_EQ(path.name, "Order");
     EXPECT_EQ(path.steps, (std::vector<ObjectStep>{{0}, {2}}));
 
-    EXPECT_EQ(ReadItemInstruction(map.ItemPrograms(), map.TypeProgram(2))->code, ItemCode::ComponentsStart);
-    EXPECT_EQ(map.TypeProgram(5), kTrivialTypeProgram);
+    EXPECT_EQ(ReadItemInstruction(map.ItemPrograms(), map.TypeProgram(TypeId{2}))->code, ItemCode::ComponentsStart);
+    EXPECT_EQ(map.TypeProgram(TypeId{5}), kTrivialTypeProgram);
 }
 
 TEST(CompiledMap, UnknownEntriesAreEmpty) {
@@ -66,8 +66,8 @@ TEST(CompiledMap, DamagedFilesAreRefused) {
         {"shorter than its header", [](auto& file) { file.resize(kMapHeadSize - 1); }},
         {"shorter than its header says", [](auto& file) { file.pop_back(); }},
         {"no compiled map", [](auto& file) { file[0] = 0xD8; }},
-        {"for another machine",
-         [](auto& file) { std::ranges::copy(kMapMagicEbcdic, file.begin()); }, kMapWrongCompiler},
+        {"for another machine", [](auto& file) { std::ranges::copy(kMapMagicEbcdic, file.begin()); },
+         kMapWrongCompiler},
         {"format is 3", [](auto& file) { file[12] = 3; }},
         {"version 6", [](auto& file) { file[13] = 6; }, kMapWrongCompiler},
         {"version 8", [](auto& file) { file[13] = 8; }, kMapWrongCompiler},
@@ -100,14 +100,14 @@ TEST(CompiledMap, WrongReferencesAreRefused) {
         {"type 3 has a wrong restriction", [](MapBuilder& m) { m.types[3].item.restriction = 900; }},
         {"type 4 has a wrong restriction list", [](MapBuilder& m) { m.types[4].item.restriction = 9; }},
         {"type 5 has a wrong character class", [](MapBuilder& m) { m.types[5].item.restriction = 2; }},
-        {"type 6 has a subtype with another parent", [](MapBuilder& m) { m.types[7].parent = 0; }},
-        {"siblings in a circle", [](MapBuilder& m) { m.types[8].nextSibling = 7; }},
-        {"their own ancestors", [](MapBuilder& m) { m.types[6].parent = 7; }},
+        {"type 6 has a subtype with another parent", [](MapBuilder& m) { m.types[7].parent = TypeId{0}; }},
+        {"siblings in a circle", [](MapBuilder& m) { m.types[8].nextSibling = TypeId{7}; }},
+        {"their own ancestors", [](MapBuilder& m) { m.types[6].parent = TypeId{7}; }},
         {"one name in a circle", [](MapBuilder& m) { m.types[6].nextOfName = 7; }},
         {"component 0 has a negative count", [](MapBuilder& m) { m.components[0].minimum = -1; }},
         {"component 1 has no rule", [](MapBuilder& m) { m.components[1].rule = 900; }},
         {"card 0 has no name", [](MapBuilder& m) { m.cards[0].name = 0; }},
-        {"card 1 has a wrong type", [](MapBuilder& m) { m.cards[1].type = 9; }},
+        {"card 1 has a wrong type", [](MapBuilder& m) { m.cards[1].type = TypeId{9}; }},
         {"map 0 has too many outputs", [](MapBuilder& m) { m.maps[0].outputCount = 2; }},
         {"audit 0 has no path", [](MapBuilder& m) { m.audits[0].path = 900; }},
         {"card 1 has a wrong item program", [](MapBuilder& m) { m.cards[1].program = 1; }},

@@ -123,8 +123,8 @@ TEST(MapRecords, Settings) {
 TypeRecord AnyType() {
     TypeRecord type;
     type.name = 0x0102;
-    type.parent = 3;
-    type.nextSibling = 4;
+    type.parent = TypeId{3};
+    type.nextSibling = TypeId{4};
     type.terminator = 0x0506;
     type.emptyValue = 7;
     type.documentType = 0x0103;
@@ -193,7 +193,7 @@ TEST(MapRecords, Group) {
     type.classes.Set(TypeClass::DelimitedGroup);
     type.group.delimiter = 1;
     type.group.defaultDelimiter = 2;
-    type.group.commentType = 3;
+    type.group.commentType = TypeId{3};
     type.group.firstComponent = 4;
     type.group.componentCount = 5;
     type.group.place.Set(DelimiterPlace::Infix);
@@ -228,7 +228,7 @@ TEST(MapRecords, CharacterSetsOfSyntax) {
 }
 
 TEST(MapRecords, SmallRecords) {
-    ComponentRecord component{0x0102, 0x0304, {}, 2, 1, -1};
+    ComponentRecord component{TypeId{0x0102}, 0x0304, {}, 2, 1, -1};
     component.flags.Set(ComponentFlag::Identifier);
     ExpectBytes(component, {{0, "0201"}, {4, "0403020201000000FFFFFFFF"}},
                 {{0, "0102"}, {4, "0304020200000001FFFFFFFF"}});
@@ -246,7 +246,7 @@ TEST(MapRecords, SmallRecords) {
 TEST(MapRecords, Card) {
     CardRecord card;
     card.name = 0x0102;
-    card.type = 3;
+    card.type = TypeId{3};
     card.resource = 4;
     card.backupFile = 5;
     card.retryInterval = 6;

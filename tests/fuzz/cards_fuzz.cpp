@@ -12,7 +12,7 @@ fuzz::Bytes Sample(std::string_view text) {
 }
 
 /// Whatever the data are, reading ends, and the straight way finds what the general one does, which traces take.
-void Read(const Tree& tree, uint16_t root, std::initializer_list<std::string_view> samples) {
+void Read(const Tree& tree, TypeId root, std::initializer_list<std::string_view> samples) {
     std::vector<fuzz::Bytes> seeds;
     for (const std::string_view sample : samples) seeds.push_back(Sample(sample));
     RunSettings traced;
@@ -29,56 +29,56 @@ void Read(const Tree& tree, uint16_t root, std::initializer_list<std::string_vie
 
 TEST(Fuzz, DelimitedCards) {
     Tree tree;
-    const uint16_t kind = tree.Item("Kind", {.values = {"A", "BB"}});
-    const uint16_t count = tree.Number("Count", {}, 2);
-    const uint16_t day = tree.Date("Day", {.min = 8, .max = 8});
-    const uint16_t name = tree.Item("Name", {.min = 1, .max = 6});
-    const uint16_t comment = tree.Item("Comment", {}, {.initiator = "#", .terminator = "\n"});
+    const TypeId kind = tree.Item("Kind", {.values = {"A", "BB"}});
+    const TypeId count = tree.Number("Count", {}, 2);
+    const TypeId day = tree.Date("Day", {.min = 8, .max = 8});
+    const TypeId name = tree.Item("Name", {.min = 1, .max = 6});
+    const TypeId comment = tree.Item("Comment", {}, {.initiator = "#", .terminator = "\n"});
     const std::vector<Part> parts = {{kind, 1, 1, {ComponentFlag::Identifier}}, {count}, {day, 0}, {name, 0}};
-    const uint16_t line = tree.Delimited("Line", ",", parts, {.terminator = "\n"});
-    const uint16_t places =
+    const TypeId line = tree.Delimited("Line", ",", parts, {.terminator = "\n"});
+    const TypeId places =
         tree.Delimited("Places", ",", parts, {.terminator = ";"}, {.isExplicit = true, .flag = GroupFlag::Track});
-    const uint16_t file =
+    const TypeId file =
         tree.Plain("File", {{line, 1, 0, {ComponentFlag::Restart}}, {places, 0, 3}}, {}, {.comment = comment});
     Read(tree, file, {"A,1.5,20240131,Ann\nBB,,,\n", "#x\nA,2\nA,,,Bob;BB,7;", "BB,3,20230229,Eve\n"});
 }
 
 TEST(Fuzz, FixedCards) {
     Tree tree;
-    const uint16_t key = tree.Item("Key", {.min = 2, .max = 2});
-    const uint16_t name = tree.Item("Name", {.max = 5, .pad = " ", .padded = 5, .padInFixedGroups = true});
-    const uint16_t count = tree.Number("Count", {.min = 1, .max = 3, .pad = "0", .padded = 3, .padLeft = true});
-    const uint16_t record = tree.Fixed("Record", {{key}, {name, 0}, {count}}, {.terminator = "\n"});
-    const uint16_t places = tree.Fixed("Places", {{name, 0}, {count}}, {.terminator = ";"}, {.flag = GroupFlag::Track});
+    const TypeId key = tree.Item("Key", {.min = 2, .max = 2});
+    const TypeId name = tree.Item("Name", {.max = 5, .pad = " ", .padded = 5, .padInFixedGroups = true});
+    const TypeId count = tree.Number("Count", {.min = 1, .max = 3, .pad = "0", .padded = 3, .padLeft = true});
+    const TypeId record = tree.Fixed("Record", {{key}, {name, 0}, {count}}, {.terminator = "\n"});
+    const TypeId places = tree.Fixed("Places", {{name, 0}, {count}}, {.terminator = ";"}, {.flag = GroupFlag::Track});
     Read(tree, tree.Plain("File", {{record, 0, 0}, {places, 0, 0}}),
          {"K1Ann  007\nK2     000\n", "K3\nK4Bob  1\n", "K5Eve  1  \n     001;Joe  007;"});
 }
 
 TEST(Fuzz, TaggedCards) {
     Tree tree;
-    const uint16_t name = tree.Item("Name", {.min = 1, .max = 6}), note = tree.Item("Note", {}, {.release = "?"});
+    const TypeId name = tree.Item("Name", {.min = 1, .max = 6}), note = tree.Item("Note", {}, {.release = "?"});
     const GroupIs prefix{.place = DelimiterPlace::Prefix, .isExplicit = true};
-    const uint16_t head = tree.Delimited("Head", "*", {{name}, {note}, {tree.Number("Count"), 0}},
-                                         {.initiator = "HD", .terminator = "~", .release = "?"}, prefix);
-    const uint16_t line = tree.Delimited("Line", "*", {{note}, {name, 0}}, {.terminator = "~"}, prefix);
+    const TypeId head = tree.Delimited("Head", "*", {{name}, {note}, {tree.Number("Count"), 0}},
+                                       {.initiator = "HD", .terminator = "~", .release = "?"}, prefix);
+    const TypeId line = tree.Delimited("Line", "*", {{note}, {name, 0}}, {.terminator = "~"}, prefix);
     Read(tree, tree.Plain("File", {{head, 1, 0, {ComponentFlag::Restart}}, {line, 0, 0}}),
          {"HD*a*b?*c*1~HD*a*~*x*y~", "HD*Ann*?~*12~*?x~*b*c~"});
 }
 
 /// Nearly everything that a type tree can say.
-uint16_t NestedFormat(Tree& tree) {
-    const uint16_t mark = tree.SyntaxItem("Mark", {.min = 1, .max = 1});
-    const uint16_t value = tree.Item("Value", {.min = 1}), size = tree.Number("Size", {.min = 1, .max = 1});
-    const uint16_t sized = tree.Plain("Sized", {{size, 1, 1, {ComponentFlag::Sized}}, {value}}, {.initiator = "$"});
-    const uint16_t head = tree.Plain("Head", {{mark}}, {.initiator = "H"});
-    const uint16_t line = tree.Delimited(
-        "Line", "", {{value, 1, 0}}, {.initiator = "L", .terminator = "'", .release = "?"}, {.delimiterItem = mark});
-    const uint16_t list = tree.Plain("List", {{value, 0}, {0, 0, 0}}, {.initiator = "(", .terminator = ")"});
+TypeId NestedFormat(Tree& tree) {
+    const TypeId mark = tree.SyntaxItem("Mark", {.min = 1, .max = 1});
+    const TypeId value = tree.Item("Value", {.min = 1}), size = tree.Number("Size", {.min = 1, .max = 1});
+    const TypeId sized = tree.Plain("Sized", {{size, 1, 1, {ComponentFlag::Sized}}, {value}}, {.initiator = "$"});
+    const TypeId head = tree.Plain("Head", {{mark}}, {.initiator = "H"});
+    const TypeId line = tree.Delimited("Line", "", {{value, 1, 0}},
+                                       {.initiator = "L", .terminator = "'", .release = "?"}, {.delimiterItem = mark});
+    const TypeId list = tree.Plain("List", {{value, 0}, {kNoType, 0, 0}}, {.initiator = "(", .terminator = ")"});
     tree.SetComponent(list, 1, list);
-    const uint16_t any =
+    const TypeId any =
         tree.Plain("Any", {{line, 0, 0}, {sized, 0, 1}, {list, 0, 0}}, {}, {.flag = GroupFlag::Unordered});
-    const uint16_t part = tree.Partitioned("Part", Tree::kByContent, {sized, line, list});
-    const uint16_t choice = tree.Plain("Choice", {{part}, {head}}, {}, {.flag = GroupFlag::Choice});
+    const TypeId part = tree.Partitioned("Part", Tree::kByContent, {sized, line, list});
+    const TypeId choice = tree.Plain("Choice", {{part}, {head}}, {}, {.flag = GroupFlag::Choice});
     return tree.Plain("File", {{head}, {any}, {choice, 0, 0, {ComponentFlag::Restart}}});
 }
 constexpr std::string_view kNested = "H+La+b?+c'$3abc(x(y))L?''Hz$1aLa+'";
@@ -92,12 +92,12 @@ TEST(Fuzz, NestedCards) {
 TEST(Fuzz, DamagedTrees) {
     Tree nested, records;
     nested.Map().cards[0].type = NestedFormat(nested);
-    const uint16_t comment = records.Item("Comment", {}, {.initiator = "#", .terminator = "\n"});
-    const uint16_t name = records.Item("Name", {.max = 5, .pad = " ", .padded = 5, .values = {"Ann", "Bob"}});
-    const uint16_t count = records.Number("Count", {.ranges = {{"1", "9"}}}, 1);
-    const uint16_t line = records.Delimited("Line", ",", {{name}, {count, 0, 3}, {records.Date("Day"), 0}},
-                                            {.terminator = "\n"}, {.isExplicit = true, .comment = comment});
-    const uint16_t fixed = records.Fixed("Fixed", {{name}, {name, 0}}, {.terminator = ";"});
+    const TypeId comment = records.Item("Comment", {}, {.initiator = "#", .terminator = "\n"});
+    const TypeId name = records.Item("Name", {.max = 5, .pad = " ", .padded = 5, .values = {"Ann", "Bob"}});
+    const TypeId count = records.Number("Count", {.ranges = {{"1", "9"}}}, 1);
+    const TypeId line = records.Delimited("Line", ",", {{name}, {count, 0, 3}, {records.Date("Day"), 0}},
+                                          {.terminator = "\n"}, {.isExplicit = true, .comment = comment});
+    const TypeId fixed = records.Fixed("Fixed", {{name}, {name, 0}}, {.terminator = ";"});
     records.Map().cards[0].type = records.Plain("File", {{line, 1, 0, {ComponentFlag::Restart}}, {fixed, 0, 3}});
     const auto stopSoon = [](void*, const char*, MAPSTATUS* status) -> int32_t {
         status->nCallInterval = 100;

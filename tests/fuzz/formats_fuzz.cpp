@@ -23,11 +23,11 @@ bool EndsCountedRepeat(ItemCode code) {
 /// Goes wherever the engine goes without looking.
 size_t UseMap(const CompiledMap& map) {
     size_t sum = map.Options().wPageCount;
-    for (size_t i = 0; i < map.Types().size(); ++i) {
-        const TypeRecord& type = map.Types()[i];
-        sum += map.TypeName(i).size() + Touch(map.Entry(Pool::Literals, type.emptyValue));
-        for (size_t up = i; up != 0; up = map.Types()[up].parent) ++sum;
-        for (size_t part = type.firstSubtype; part != 0; part = map.Types()[part].nextSibling) ++sum;
+    for (const TypeId number : map.Types().Ids()) {
+        const TypeRecord& type = map.Types()[number];
+        sum += map.TypeName(number).size() + Touch(map.Entry(Pool::Literals, type.emptyValue));
+        for (TypeId up = number; up != kNoType; up = map.Types()[up].parent) ++sum;
+        for (TypeId part = type.firstSubtype; part != kNoType; part = map.Types()[part].nextSibling) ++sum;
         for (size_t next = type.nextOfName; next != 0; next = map.Types()[next - 1].nextOfName) ++sum;
         for (const ComponentRecord& component : map.ComponentsOf(type)) sum += map.Types()[component.type].name;
         for (uint16_t id : map.RestrictionsOf(type)) sum += Touch(map.Entry(Pool::Restrictions, id));

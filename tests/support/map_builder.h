@@ -24,7 +24,7 @@ class MapBuilder {
   public:
     CompiledMapHeader header;  ///< counts and sizes are filled in by Build
     MapSettings settings;
-    std::vector<TypeRecord> types;
+    ById<TypeId, TypeRecord> types;
     std::vector<uint32_t> typePrograms;  ///< as many as types; what is missing is kNoTypeProgram
     std::vector<CardRecord> cards;
     std::vector<MapRecord> maps;
@@ -140,7 +140,7 @@ inline MapBuilder SmallMap() {
     CardRecord in;
     in.name = map.AddCardName(0, "In");
     in.typeName = text.name;
-    in.type = 1;
+    in.type = TypeId{1};
     in.flags.Set(CardFlag::Input);
     in.flags.Set(CardFlag::Item);
     CardRecord out = in;

@@ -35,7 +35,7 @@ inline MapBuilder RichMap() {
     group.group.delimiter = comma;
     group.group.place.Set(DelimiterPlace::Infix);
     group.group.componentCount = 3;
-    group.group.commentType = 6;
+    group.group.commentType = TypeId{6};
 
     TypeRecord& number = map.types[3];
     number.name = map.Add(Pool::TypeNames, "Amount");
@@ -79,12 +79,12 @@ inline MapBuilder RichMap() {
         map.types[type].name = map.Add(Pool::TypeNames, type == 6 ? "Note" : type == 7 ? "Short" : "Long");
     }
     map.types[6].classes.Set(TypeClass::Partitioned);
-    map.types[6].firstSubtype = 7;
-    map.types[6].lastSubtype = 8;
+    map.types[6].firstSubtype = TypeId{7};
+    map.types[6].lastSubtype = TypeId{8};
     map.types[6].subtypeCount = 2;
-    map.types[7].parent = map.types[8].parent = 6;
-    map.types[7].nextSibling = 8;
-    map.types[8].previousSibling = 7;
+    map.types[7].parent = map.types[8].parent = TypeId{6};
+    map.types[7].nextSibling = TypeId{8};
+    map.types[8].previousSibling = TypeId{7};
 
     RuleWriter rule;
     const size_t frame = rule.Begin(Opcode::StartOfRule);
@@ -94,7 +94,9 @@ inline MapBuilder RichMap() {
     const auto text = TextLiteral("x");
     rule.AddString({1, text});
     rule.End(frame);
-    map.components = {{3, map.AddRule(std::move(rule)), {}, 0, 1, 1}, {4, 0, {}, 0, 0, 0}, {5, 0, {}, 0, 0, 7}};
+    map.components = {{TypeId{3}, map.AddRule(std::move(rule)), {}, 0, 1, 1},
+                      {TypeId{4}, 0, {}, 0, 0, 0},
+                      {TypeId{5}, 0, {}, 0, 0, 7}};
 
     AuditRecord audit;
     const uint16_t words[] = {2, 0, 2};

@@ -13,9 +13,30 @@ bool IsAttribute(NameId name) {
 
 const Match& Matcher::Find(const Wanted& wanted) {
     match_.parts.clear();
+    if (FindNext(wanted)) return match_;
     if (!FindOpen(wanted) && rules_.comparesNameSpaces && wanted.nameSpace.empty())
         FindOpen({wanted.name, wanted.nameSpace, false});
     return match_;
+}
+
+/// Most elements are the part that was met last, or the one behind it.
+bool Matcher::FindNext(const Wanted& wanted) {
+    if (open_.empty() || IsAttribute(wanted.name)) return false;
+    const OpenNode& around = open_.Top();
+    const TypeNode& node = *around.node;
+    if (node.order != PartOrder::Sequence) return false;
+    const size_t first = around.current == OpenNode::kNone ? 0 : around.current;
+    for (size_t i = first; i < std::min(first + 2, node.parts.size()); ++i) {
+        const TypeNode* const part = node.parts[i].node;
+        if (!part || part->IsLayer()) return false;
+        if (!IsIt(*part, wanted)) continue;
+        const auto number = static_cast<uint16_t>(i);
+        if (!CanTake(node, &around, number, true)) return false;
+        match_.from = open_.size() - 1;
+        match_.parts.push_back(number);
+        return true;
+    }
+    return false;
 }
 
 bool Matcher::FindOpen(const Wanted& wanted) {

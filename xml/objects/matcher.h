@@ -90,6 +90,7 @@ class Matcher {
     OpenNode& Enter(uint16_t part, uint32_t begin);
 
   private:
+    bool FindNext(const Wanted& wanted);
     bool FindOpen(const Wanted& wanted);
     bool Search(const TypeNode& node, const OpenNode* state, const Wanted& wanted);
     bool CanTake(const TypeNode& node, const OpenNode* state, uint16_t part, bool isOrdered) const;

@@ -53,7 +53,7 @@ void TypeModel::AddParts(TypeNode& node) {
     if (record.IsGroup() && record.state.Has(TypeState::HasComponents)) {
         for (const ComponentRecord& component : map_.ComponentsOf(record)) {
             // Types that match nothing keep their place.
-            node.parts.push_back({component.type == 0 ? nullptr : Node(component.type),
+            node.parts.push_back({component.type == kNoType ? nullptr : Node(static_cast<uint16_t>(component.type)),
                                   static_cast<uint32_t>(std::max(component.minimum, 0)),
                                   static_cast<uint32_t>(std::max(component.maximum, 0)),
                                   component.flags.Has(ComponentFlag::Restart)});
@@ -64,8 +64,8 @@ void TypeModel::AddParts(TypeNode& node) {
     node.order = PartOrder::Choice;
     if (node.role != Role::Element || node.name == kUnknownName) node.role = Role::Group;
     node.standsForParts = true;
-    for (uint16_t type = record.firstSubtype; type != 0; type = map_.Types()[type].nextSibling)
-        node.parts.push_back({Node(type), 1, 1, false});
+    for (TypeId type = record.firstSubtype; type != kNoType; type = map_.Types()[type].nextSibling)
+        node.parts.push_back({Node(static_cast<uint16_t>(type)), 1, 1, false});
 }
 
 NameId TypeModel::OwnName(const TypeNode& node) const {

@@ -89,7 +89,7 @@ TypeFacts FactsOfSchema(const CompiledMap& map, uint16_t type) {
     const bool isWildcard =
         info.nameSpace == kSchemaNameSpace && (info.schemaName == u"anyElem" || info.schemaName == u"anyAttr");
     if (!isWildcard && kind->kind != SchemaKind::Opaque) {
-        facts.name = ToUtf8(info.schemaName.empty() ? ToUtf16(map.TypeName(type)) : info.schemaName);
+        facts.name = ToUtf8(info.schemaName.empty() ? ToUtf16(map.TypeName(TypeId{type})) : info.schemaName);
         if (has(XmlTypeInfo::kQualified)) facts.nameSpace = ToUtf8(info.nameSpace);
     }
     facts.isMixed = has(XmlTypeInfo::kMixed);

@@ -35,7 +35,7 @@ TypeFacts FactsOfPlain(const CompiledMap& map, uint16_t type) {
     facts.role = Role::Element;
     if (isGroup && record.group.flags.Has(GroupFlag::Choice)) facts.order = PartOrder::Choice;
     if (isGroup && record.group.flags.Has(GroupFlag::Unordered)) facts.order = PartOrder::Any;
-    facts.name = map.TypeName(type);
+    facts.name = map.TypeName(TypeId{type});
     facts.charset = isGroup ? record.group.syntaxCharset : record.item.charset;
     return facts;
 }

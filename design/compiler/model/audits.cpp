@@ -221,7 +221,7 @@ bool CompileAudit(Compilation& c, uint16_t map, const SourceAuditEx& audit) {
     const std::optional<uint16_t> card = FindCard(c, map, setting->card);
     if (!card) return false;
     SourceTree& tree = *c.cards[*card].tree;
-    const uint16_t cardType = c.cards[*card].record.type;
+    const TypeId cardType = c.cards[*card].record.type;
     const auto paths = FindAuditPaths(tree, c.types[cardType].source, setting->parts);
 
     AuditRecord record;
@@ -231,10 +231,10 @@ bool CompileAudit(Compilation& c, uint16_t map, const SourceAuditEx& audit) {
 
     for (std::vector<ObjectStep> path : paths) {
         for (ObjectStep& step : path) {
-            step.number = CompileType(c, tree, step.number);
-            c.types[step.number].record.classes.Set(TypeClass::RecordedForAudit);
+            step.SetType(CompileType(c, tree, step.number));
+            c.types[step.Type()].record.classes.Set(TypeClass::RecordedForAudit);
         }
-        TypeRecord& audited = c.types[path.empty() ? cardType : path.back().number].record;
+        TypeRecord& audited = c.types[path.empty() ? cardType : path.back().Type()].record;
         audited.classes.Set(TypeClass::RecordedForAudit);
         if (record.detail.bits != 0) audited.releaseFlags.Set(SyntaxFlag::Audited);
 

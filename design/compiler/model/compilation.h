@@ -28,8 +28,8 @@ namespace weft::compiler {
 
 /// A name in a rule that denotes nothing.
 struct UnknownName {
-    std::u16string name;                  ///< as the rule has it
-    std::optional<uint16_t> within = {};  ///< the type whose parts were looked through; null: the map's cards
+    std::u16string name;                ///< as the rule has it
+    std::optional<TypeId> within = {};  ///< the type whose parts were looked through; null: the map's cards
 };
 
 struct CompileError {
@@ -50,11 +50,11 @@ using PoolExponents = std::array<uint8_t, kPools.size()>;
 struct Syntax {
     bool isVariable = false;
     bool takesLast = false;        ///< of a variable one: the item's last value counts, else the one that stands there
-    uint16_t item = 0;             ///< type that gives the value of a variable one
+    TypeId item{};                 ///< type that gives the value of a variable one
     std::vector<uint8_t> literal;  ///< coded; of a variable one its stand-in
     CharsetCode charset = 0;       ///< never the native one
 
-    bool Present() const { return isVariable ? item != 0 : !literal.empty(); }
+    bool Present() const { return isVariable ? item != kNoType : !literal.empty(); }
     bool operator==(const Syntax& other) const {
         return isVariable == other.isVariable && (isVariable ? item == other.item : literal == other.literal);
     }
@@ -102,11 +102,11 @@ class Compilation {
     std::u16string folder;  ///< of the map source; the query files of databases are looked for from there
 
     // References to these stay valid while they grow.
-    std::deque<CompiledType> types;
+    ById<TypeId, CompiledType, std::deque<CompiledType>> types;
     std::deque<CompiledCard> cards;
     std::deque<CompiledMapEntry> maps;
     std::vector<std::unique_ptr<SourceTree>> trees;
-    std::deque<uint16_t> requestedTypes;  ///< see CompileType
+    std::deque<TypeId> requestedTypes;  ///< see CompileType
     bool isCompletingTypes = false;
 
     std::vector<ComponentRecord> components;

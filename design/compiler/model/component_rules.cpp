@@ -34,7 +34,7 @@ class ComponentRuleCompiler {
             case Opcode::TypeName: {
                 auto steps = ReadObjectSteps(record.data);
                 if (!steps) return false;
-                for (ObjectStep& step : *steps) step.number = Use(step.number);
+                for (ObjectStep& step : *steps) step.SetType(Use(step.number));
                 out_.AddObject(*steps);
                 return true;
             }
@@ -42,7 +42,7 @@ class ComponentRuleCompiler {
             case Opcode::ComponentOp: {
                 const std::optional<uint16_t> type = ReadLe16(record.data, 0);
                 if (!type) return false;
-                const uint16_t word = Use(*type);
+                const auto word = static_cast<uint16_t>(Use(*type));
                 out_.AddWords(opcode, {&word, 1});
                 return true;
             }
@@ -74,7 +74,7 @@ class ComponentRuleCompiler {
     }
 
     /// The tree's rules count its types from 0.
-    uint16_t Use(uint16_t type) {
+    TypeId Use(uint16_t type) {
         // The types are those of the card that is being compiled.
         CardRecord& card = c_.cards.back().record;
         if (card.IsInput()) card.flags.Clear(CardFlag::Unreferenced);

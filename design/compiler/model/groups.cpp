@@ -43,7 +43,7 @@ Syntax CompileSyntaxObject(Compilation& c, CompiledType& type, const SyntaxPlace
     if (record.IsGroup()) record.group.syntaxCharset = object->charset;
 
     const uint16_t literal = c.Intern(Pool::Literals, ByteView(syntax.literal));
-    record.*place.value = syntax.isVariable ? syntax.item : literal;
+    record.*place.value = syntax.isVariable ? static_cast<uint16_t>(syntax.item) : literal;
     if (syntax.isVariable) record.*place.standIn = literal;
     return syntax;
 }
@@ -82,7 +82,7 @@ void CompileDelimiter(Compilation& c, CompiledType& type) {
     group.place.Set(DelimiterPlace::Explicit, delimiter->isExplicit);
     group.syntaxCharset = object.charset;
     const uint16_t literal = c.Intern(Pool::Literals, ByteView(type.delimiter.literal));
-    group.delimiter = object.isVariable ? type.delimiter.item : literal;
+    group.delimiter = object.isVariable ? static_cast<uint16_t>(type.delimiter.item) : literal;
     if (object.isVariable) group.defaultDelimiter = literal;
     if (delimiter->commentType != 0) group.commentType = CompileType(c, tree, delimiter->commentType);
 }

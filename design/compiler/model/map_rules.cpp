@@ -34,7 +34,7 @@ void Expand(const Compilation& c, ObjectNode& node) {
     if (node.rule == c.noneRule) node.rule = 0;
     const CompiledType& type = c.types[node.type];
     if (type.Is(TypeClass::Partitioned)) {
-        for (uint16_t part = type.record.firstSubtype; part != 0; part = c.types[part].record.nextSibling) {
+        for (TypeId part = type.record.firstSubtype; part != kNoType; part = c.types[part].record.nextSibling) {
             node.Add(part, 0);
         }
         return;
@@ -53,7 +53,7 @@ ObjectNode& FindOccurrence(ObjectNode& node, uint16_t component, uint16_t occurr
     };
     size_t at = 0;
     while (node.children[at]->component != component) ++at;
-    const uint16_t type = node.children[at]->type;
+    const TypeId type = node.children[at]->type;
     for (; at < node.children.size() && node.children[at]->component == component; ++at) {
         ObjectNode& child = *node.children[at];
         if (child.occurrence == occurrence) return child;
@@ -82,7 +82,7 @@ ObjectNode* FindChild(const Compilation& c, ObjectNode& node, const PathPart& pa
     if (!indexed) return nullptr;
     Expand(c, node);
     if (part.relation == Opcode::Partition) {
-        const uint16_t type = FindSubtype(c, node.type, indexed->name);
+        const TypeId type = FindSubtype(c, node.type, indexed->name);
         const auto found = std::ranges::find_if(
             node.children, [type](const auto& child) { return child->component == 0 && child->type == type; });
         return found == node.children.end() ? nullptr : found->get();
@@ -106,7 +106,7 @@ RuleTarget FindTarget(Compilation& c, uint16_t map, const std::u16string& name) 
     const std::optional<uint16_t> card = path.empty() ? std::nullopt : FindCard(c, map, ToUtf8(path.front().name));
     if (!card || c.cards[*card].record.IsInput())
         throw CompileError{kCompileNoCard, {}, UnknownName{path.empty() ? name : path.front().name}};
-    if (path.size() > kMaxLevels || c.cards[*card].record.type == 0) throw CompileError{kCompileNoObject};
+    if (path.size() > kMaxLevels || c.cards[*card].record.type == kNoType) throw CompileError{kCompileNoObject};
 
     ObjectNode* node = &c.cards[*card].objects;
     for (size_t i = 1; i < path.size(); ++i) {
@@ -188,10 +188,10 @@ class MapRuleCompiler {
     }
 
     void AddReference(const std::vector<PathPart>& path) {
-        if (partitioned_ != 0) return AddPartition(path);
+        if (partitioned_ != kNoType) return AddPartition(path);
         const std::vector<ObjectStep> steps = ResolveReference(c_, object_, path);
         CompiledCard& card = c_.cards[steps.front().number];
-        const uint16_t type = steps.size() > 1 ? steps.back().number : card.record.type;
+        const TypeId type = TypeReached(c_, steps);
         // A called map asks for what it wants of its arguments itself.
         if (!std::exchange(isArgument_, false)) c_.types[type].isUsedWhole = true;
         if (std::exchange(isPartitioned_, false)) partitioned_ = type;
@@ -204,13 +204,14 @@ class MapRuleCompiler {
 
     /// The second operand of PARTITION: a partition of the first one's type.
     void AddPartition(const std::vector<PathPart>& path) {
-        uint16_t type = std::exchange(partitioned_, uint16_t{0});
+        TypeId type = std::exchange(partitioned_, kNoType);
         for (const PathPart& part : path) {
-            const uint16_t around = std::exchange(type, FindSubtype(c_, type, ToUtf8(part.name)));
-            if (type == 0) throw CompileError{kCompileBadReference, {}, UnknownName{part.name, around}};
+            const TypeId around = std::exchange(type, FindSubtype(c_, type, ToUtf8(part.name)));
+            if (type == kNoType) throw CompileError{kCompileBadReference, {}, UnknownName{part.name, around}};
             c_.types[type].isUsed = true;
         }
-        out_.AddWords(Opcode::Type, {&type, 1});
+        const auto word = static_cast<uint16_t>(type);
+        out_.AddWords(Opcode::Type, {&word, 1});
     }
 
     Compilation& c_;
@@ -221,7 +222,7 @@ class MapRuleCompiler {
     bool isPartitioned_ = false;  ///< PARTITION asks about it
     bool isChanged_ = false;      ///< GETANDSET changes it
     bool isWritten_ = false;      ///< NUMBERTOTEXT writes it as it stands in the data
-    uint16_t partitioned_ = 0;    ///< the next name is one of this type's partitions
+    TypeId partitioned_{};        ///< the next name is one of this type's partitions
 };
 
 /// The expressions of which one gives the rule's value: those of IF and EITHER, else the rule itself.
@@ -247,14 +248,14 @@ std::vector<ByteView> ResultsOf(ByteView rule) {
 }
 
 /// The way from the partitioned type to the partition that the expression names; empty when it names none.
-std::vector<uint16_t> NamedPartition(const Compilation& c, uint16_t type, ByteView expression) {
-    std::vector<uint16_t> path;
+std::vector<TypeId> NamedPartition(const Compilation& c, TypeId type, ByteView expression) {
+    std::vector<TypeId> path;
     RuleReader reader(expression);
     for (auto record = reader.Next(); record && path.empty(); record = reader.Next()) {
         const auto steps = record->Is(Opcode::TypeName) ? ReadObjectSteps(record->data) : std::nullopt;
         if (!steps) continue;
-        auto step = std::ranges::find(steps->begin() + 1, steps->end(), type, &ObjectStep::number);
-        for (; step != steps->end(); ++step) path.push_back(step->number);
+        auto step = std::ranges::find(steps->begin() + 1, steps->end(), type, &ObjectStep::Type);
+        for (; step != steps->end(); ++step) path.push_back(step->Type());
     }
     for (size_t i = 1; i < path.size(); ++i) {
         if (c.types[path[i]].record.parent != path[i - 1]) return {};
@@ -270,7 +271,7 @@ ObjectNode& FindPartition(const Compilation& c, ObjectNode& object, ByteView rul
         if (record->Is(Opcode::None) || record->Is(Opcode::MapName)) return object;
     }
     const std::vector<ByteView> results = ResultsOf(rule);
-    const std::vector<uint16_t> path = NamedPartition(c, object.type, results.front());
+    const std::vector<TypeId> path = NamedPartition(c, object.type, results.front());
     for (const ByteView result : results) {
         if (NamedPartition(c, object.type, result) != path) return object;
     }

@@ -163,8 +163,8 @@ class NumberSpelling {
         element.required = (separator.flags & kRequired) != 0;
         element.atCursor = (separator.flags & kAtCursor) != 0;
         if (separator.kind != 0) {
-            element.type = element.atCursor ? CompileUsedType(c_, *type_.tree, separator.kind)
-                                            : CompileType(c_, *type_.tree, separator.kind);
+            const auto compile = element.atCursor ? CompileUsedType : CompileType;
+            element.type = static_cast<uint16_t>(compile(c_, *type_.tree, separator.kind));
         }
         Add(element);
     }

@@ -36,7 +36,7 @@ class ReferenceResolver {
     }
 
     std::vector<ObjectStep> Steps() const { return steps_; }
-    uint16_t Type() const { return type_; }
+    TypeId Type() const { return type_; }
 
   private:
     bool AddName(Opcode relation, const std::string& name) {
@@ -50,7 +50,7 @@ class ReferenceResolver {
             case Opcode::Partition:
                 return Add(FindSubtype(c_, type_, name));
             case Opcode::Comment: {
-                if (const uint16_t comment = FindComment(c_, type_, name)) return Add(comment);
+                if (const TypeId comment = FindComment(c_, type_, name); comment != kNoType) return Add(comment);
                 return Add(FindComment(c_, before_, name));
             }
             case Opcode::AbrevStructureComponent: {
@@ -61,7 +61,7 @@ class ReferenceResolver {
             case Opcode::InOp: {
                 const uint16_t inside = TestINFuncEx(tree_.handle, wide.c_str(), source);
                 if (inside == 0) return Add(FindComment(c_, type_, name));
-                const uint16_t type = CompileType(c_, tree_, inside);
+                const TypeId type = CompileType(c_, tree_, inside);
                 if (IsComponent(c_, type_, type)) steps_.push_back({0});  // else it would mean just the component
                 return Add(type);
             }
@@ -70,23 +70,23 @@ class ReferenceResolver {
         }
     }
 
-    bool Add(uint16_t type) {
-        if (type == 0) return false;
+    bool Add(TypeId type) {
+        if (type == kNoType) return false;
         c_.types[type].isUsed = true;
-        steps_.push_back({type});
+        steps_.push_back(ObjectStep::To(type));
         before_ = std::exchange(type_, type);
         return true;
     }
     void AddSource(uint16_t source) {
         AddStep(c_, steps_, type_, tree_, source);
-        before_ = std::exchange(type_, steps_.back().number);
+        before_ = std::exchange(type_, steps_.back().Type());
     }
 
     Compilation& c_;
     SourceTree& tree_;
     std::vector<ObjectStep> steps_;
-    uint16_t type_ = 0;    ///< the object reached so far
-    uint16_t before_ = 0;  ///< ... and the one around it
+    TypeId type_{};    ///< the object reached so far
+    TypeId before_{};  ///< ... and the one around it
 };
 
 }  // namespace
@@ -111,14 +111,14 @@ std::vector<ObjectStep> ResolveReference(Compilation& c, const RuleObject& objec
     std::optional<uint16_t> card;
     if (isItself && object.node) card = object.card;
     if (!isItself && first) card = FindCard(c, object.map, first->name);
-    if (!card || c.cards[*card].record.type == 0)
+    if (!card || c.cards[*card].record.type == kNoType)
         throw CompileError{kCompileBadReference, {}, UnknownName{path.front().name}};
 
     ReferenceResolver resolver(c, *card);
     if (isItself) resolver.AddNode(*object.node);
     resolver.Pick(first->step);
     for (size_t i = 1; i < path.size(); ++i) {
-        const uint16_t around = resolver.Type();
+        const TypeId around = resolver.Type();
         if (!resolver.AddPart(path[i])) throw CompileError{kCompileBadReference, {}, UnknownName{path[i].name, around}};
     }
     return resolver.Steps();

@@ -7,10 +7,12 @@
 #include <memory>
 #include <vector>
 
+#include "formats/record_ids.h"
+
 namespace weft::compiler {
 
 struct ObjectNode {
-    uint16_t type = 0;        ///< in the compiled map
+    TypeId type{};            ///< in the compiled map
     uint16_t component = 0;   ///< its position in the group around it, from 1; 0 for a card and for partitions
     uint16_t occurrence = 0;  ///< [n] of the object's name, or kBehindAll; 0: all that no other node has
     uint16_t rule = 0;        ///< Pool::Rules
@@ -23,10 +25,10 @@ struct ObjectNode {
 
     bool HasComponents() const { return !children.empty() && children.front()->component != 0; }
 
-    ObjectNode& Add(uint16_t childType, uint16_t childComponent, uint16_t childOccurrence = 0) {
+    ObjectNode& Add(TypeId childType, uint16_t childComponent, uint16_t childOccurrence = 0) {
         return Insert(children.size(), childType, childComponent, childOccurrence);
     }
-    ObjectNode& Insert(size_t position, uint16_t childType, uint16_t childComponent, uint16_t childOccurrence) {
+    ObjectNode& Insert(size_t position, TypeId childType, uint16_t childComponent, uint16_t childOccurrence) {
         auto node = std::make_unique<ObjectNode>();
         node->type = childType;
         node->component = childComponent;

@@ -10,6 +10,7 @@
 #include "design/treestore/text_buffers.h"
 #include "design/treestore/treestore.h"
 #include "formats/charsets.h"
+#include "formats/record_ids.h"
 
 namespace weft::compiler {
 
@@ -58,7 +59,7 @@ class SourceTree {
     StructLanguageAttributes language{};
 
     /// The compiled map's type for each type of the tree; 0 for those that are not there yet.
-    std::vector<uint16_t> compiled;
+    std::vector<TypeId> compiled;
     bool usesGetAndSet = false;  ///< a component rule compiled lately calls GETANDSET
 
     std::optional<StructTypeInfo> Info(uint16_t type) const;

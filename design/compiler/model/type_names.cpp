@@ -9,12 +9,12 @@ namespace weft::compiler {
 namespace {
 
 /// From the type up to the types around it. With `skips`, types in front of the first match may have other names.
-bool BearsNames(const Compilation& c, uint16_t type, std::string_view names, bool skips) {
+bool BearsNames(const Compilation& c, TypeId type, std::string_view names, bool skips) {
     while (!names.empty()) {
         const std::string_view name = names.substr(0, names.find(' '));
-        while (skips && type != 0 && c.types[type].name != name) type = c.types[type].record.parent;
+        while (skips && type != kNoType && c.types[type].name != name) type = c.types[type].record.parent;
         skips = false;
-        if (type == 0 || c.types[type].name != name) return false;
+        if (type == kNoType || c.types[type].name != name) return false;
         type = c.types[type].record.parent;
         names.remove_prefix(std::min(names.size(), name.size() + 1));
     }
@@ -44,26 +44,26 @@ std::optional<IndexedName> SplitIndex(std::u16string_view text) {
     return result;
 }
 
-std::optional<size_t> FindComponent(const Compilation& c, uint16_t group, std::string_view name) {
+std::optional<size_t> FindComponent(const Compilation& c, TypeId group, std::string_view name) {
     const GroupFields& fields = c.types[group].record.group;
     const auto blanks = static_cast<size_t>(std::ranges::count(name, ' '));
     for (size_t i = 0; i < fields.componentCount; ++i) {
         const ComponentRecord& component = c.components[fields.firstComponent + i];
-        if (component.type == 0 || component.nameBlanks != blanks) continue;
+        if (component.type == kNoType || component.nameBlanks != blanks) continue;
         if (BearsNames(c, component.type, name, c.platformNumber == kAppliancePlatform)) return i;
     }
     return std::nullopt;
 }
 
-uint16_t FindSubtype(const Compilation& c, uint16_t type, std::string_view name) {
-    uint16_t subtype = c.types[type].record.firstSubtype;
-    while (subtype != 0 && c.types[subtype].name != name) subtype = c.types[subtype].record.nextSibling;
+TypeId FindSubtype(const Compilation& c, TypeId type, std::string_view name) {
+    TypeId subtype = c.types[type].record.firstSubtype;
+    while (subtype != kNoType && c.types[subtype].name != name) subtype = c.types[subtype].record.nextSibling;
     return subtype;
 }
 
-uint16_t FindComment(const Compilation& c, uint16_t group, std::string_view name) {
-    const uint16_t comment = c.types[group].record.group.commentType;
-    return comment != 0 && BearsNames(c, comment, name, false) ? comment : 0;
+TypeId FindComment(const Compilation& c, TypeId group, std::string_view name) {
+    const TypeId comment = c.types[group].record.group.commentType;
+    return comment != kNoType && BearsNames(c, comment, name, false) ? comment : kNoType;
 }
 
 std::string CardKey(uint16_t map, std::string_view name) {
@@ -77,22 +77,26 @@ std::optional<uint16_t> FindCard(const Compilation& c, uint16_t map, std::string
     return id == 0 ? std::nullopt : std::optional(c.In(Pool::CardNames).Chain(id));
 }
 
-bool IsComponent(const Compilation& c, uint16_t group, uint16_t type) {
+bool IsComponent(const Compilation& c, TypeId group, TypeId type) {
     const GroupFields& fields = c.types[group].record.group;
     const auto first = c.components.begin() + fields.firstComponent;
     return std::any_of(first, first + fields.componentCount,
                        [type](const auto& component) { return component.type == type; });
 }
 
-void AddStep(Compilation& c, std::vector<ObjectStep>& steps, uint16_t around, SourceTree& tree, uint16_t source) {
-    const uint16_t type = CompileType(c, tree, source);
+TypeId TypeReached(const Compilation& c, const std::vector<ObjectStep>& steps) {
+    return steps.size() > 1 ? steps.back().Type() : c.cards[steps.front().number].record.type;
+}
+
+void AddStep(Compilation& c, std::vector<ObjectStep>& steps, TypeId around, SourceTree& tree, uint16_t source) {
+    const TypeId type = CompileType(c, tree, source);
     c.types[type].isUsed = true;
-    const uint16_t parent = c.types[type].record.parent;
+    const TypeId parent = c.types[type].record.parent;
     if (!IsComponent(c, around, type) && parent != around && c.types[parent].Is(TypeClass::Partitioned)) {
-        steps.push_back({parent});
+        steps.push_back(ObjectStep::To(parent));
         c.types[parent].isUsed = true;
     }
-    steps.push_back({type});
+    steps.push_back(ObjectStep::To(type));
 }
 
 }  // namespace weft::compiler

@@ -18,20 +18,23 @@ struct IndexedName {
 std::optional<IndexedName> SplitIndex(std::u16string_view text);
 
 /// Position among the group's components, from 0. A component's name is that of its type, then of types around it.
-std::optional<size_t> FindComponent(const Compilation& compilation, uint16_t group, std::string_view name);
-bool IsComponent(const Compilation& compilation, uint16_t group, uint16_t type);
-/// 0 when there is none.
-uint16_t FindSubtype(const Compilation& compilation, uint16_t type, std::string_view name);
-/// The type that may stand between the group's components, when it has this name; else 0.
-uint16_t FindComment(const Compilation& compilation, uint16_t group, std::string_view name);
+std::optional<size_t> FindComponent(const Compilation& compilation, TypeId group, std::string_view name);
+bool IsComponent(const Compilation& compilation, TypeId group, TypeId type);
+/// None when there is no such one.
+TypeId FindSubtype(const Compilation& compilation, TypeId type, std::string_view name);
+/// The type that may stand between the group's components, when it has this name.
+TypeId FindComment(const Compilation& compilation, TypeId group, std::string_view name);
 
 /// Index of a card of the map.
 std::optional<uint16_t> FindCard(const Compilation& compilation, uint16_t map, std::string_view name);
 std::string CardKey(uint16_t map, std::string_view name);  ///< the entry of a card in Pool::CardNames
 
+/// Of the object at the end of a path that begins with its card.
+TypeId TypeReached(const Compilation& compilation, const std::vector<ObjectStep>& steps);
+
 /// Adds types below those that the steps have already. A partition gets its partitioned type in front unless that is
 /// there or the partition is a component of its own.
-void AddStep(Compilation& compilation, std::vector<ObjectStep>& steps, uint16_t around, SourceTree& tree,
+void AddStep(Compilation& compilation, std::vector<ObjectStep>& steps, TypeId around, SourceTree& tree,
              uint16_t source);
 
 }  // namespace weft::compiler

@@ -23,11 +23,11 @@ bool IsGroup(const StructTypeInfo& info) {
     return info.byClass != kClassItem;
 }
 
-void LinkAsLast(Compilation& c, uint16_t parent, uint16_t child) {
+void LinkAsLast(Compilation& c, TypeId parent, TypeId child) {
     TypeRecord& around = c.types[parent].record;
     TypeRecord& record = c.types[child].record;
     record.previousSibling = around.lastSubtype;
-    if (around.lastSubtype != 0) {
+    if (around.lastSubtype != kNoType) {
         c.types[around.lastSubtype].record.nextSibling = child;
     } else {
         around.firstSubtype = child;
@@ -35,12 +35,12 @@ void LinkAsLast(Compilation& c, uint16_t parent, uint16_t child) {
     around.lastSubtype = child;
 }
 
-void SetName(Compilation& c, uint16_t number, std::u16string_view name) {
+void SetName(Compilation& c, TypeId number, std::u16string_view name) {
     CompiledType& type = c.types[number];
     type.name = ToUtf8(name);
     type.record.name = c.Intern(Pool::TypeNames, type.name);
     type.record.nextOfName = c.In(Pool::TypeNames).Chain(type.record.name);
-    c.In(Pool::TypeNames).SetChain(type.record.name, static_cast<uint16_t>(number + 1));
+    c.In(Pool::TypeNames).SetChain(type.record.name, static_cast<uint16_t>(static_cast<size_t>(number) + 1));
 }
 
 void SetPartitionKind(CompiledType& type, const CompiledType& parent) {
@@ -57,11 +57,11 @@ void SetPartitionKind(CompiledType& type, const CompiledType& parent) {
 }
 
 /// The record with its place among the other types.
-uint16_t CreateRecord(Compilation& c, SourceTree& tree, uint16_t source, uint16_t parent) {
+TypeId CreateRecord(Compilation& c, SourceTree& tree, uint16_t source, TypeId parent) {
     const std::optional<StructTypeInfo> info = tree.Info(source);
     if (!info || c.types.size() >= kMaxTypes) FailType(tree, source);
 
-    const auto number = static_cast<uint16_t>(c.types.size());
+    const auto number = static_cast<TypeId>(c.types.size());
     CompiledType& type = c.types.emplace_back();
     type.tree = &tree;
     type.source = source;
@@ -84,17 +84,17 @@ uint16_t CreateRecord(Compilation& c, SourceTree& tree, uint16_t source, uint16_
 }
 
 /// With those around it that are not there yet.
-uint16_t CreateType(Compilation& c, SourceTree& tree, uint16_t source) {
+TypeId CreateType(Compilation& c, SourceTree& tree, uint16_t source) {
     std::vector<uint16_t> missing;
     const uint16_t root = GetRootTypeHandle(tree.handle);
     uint16_t around = source;
-    for (; around != 0 && tree.compiled[around] == 0;
+    for (; around != 0 && tree.compiled[around] == kNoType;
          around = around == root ? 0 : GetParentType(tree.handle, around)) {
         missing.push_back(around);
         if (missing.size() > tree.compiled.size()) FailType(tree, source);
     }
     if (around == 0 && missing.back() != root) FailType(tree, source);
-    uint16_t number = around == 0 ? uint16_t{0} : tree.compiled[around];
+    TypeId number = around == 0 ? kNoType : tree.compiled[around];
     for (; !missing.empty(); missing.pop_back()) number = CreateRecord(c, tree, missing.back(), number);
     return number;
 }
@@ -124,21 +124,21 @@ void CompileTypeStrings(Compilation& c, CompiledType& type, const StructTypeInfo
 }
 
 /// All of them, in the order of the tree, whichever was compiled first.
-void CompilePartitions(Compilation& c, uint16_t number) {
+void CompilePartitions(Compilation& c, TypeId number) {
     CompiledType& type = c.types[number];
-    std::vector<uint16_t> partitions;
+    std::vector<TypeId> partitions;
     for (const uint16_t source : type.tree->Subtypes(type.source)) {
         partitions.push_back(CompileType(c, *type.tree, source));
     }
-    type.record.firstSubtype = type.record.lastSubtype = 0;
-    for (const uint16_t partition : partitions) {
-        c.types[partition].record.nextSibling = 0;
+    type.record.firstSubtype = type.record.lastSubtype = kNoType;
+    for (const TypeId partition : partitions) {
+        c.types[partition].record.nextSibling = kNoType;
         LinkAsLast(c, number, partition);
     }
 }
 
 /// All that the type consists of and refers to.
-void CompleteType(Compilation& c, uint16_t number) {
+void CompleteType(Compilation& c, TypeId number) {
     CompiledType& type = c.types[number];
     const std::optional<StructTypeInfo> info = type.tree->Info(type.source);
     if (!info) FailType(*type.tree, type.source);
@@ -155,9 +155,9 @@ void CompleteType(Compilation& c, uint16_t number) {
 
 }  // namespace
 
-uint16_t CompileType(Compilation& c, SourceTree& tree, uint16_t source) {
+TypeId CompileType(Compilation& c, SourceTree& tree, uint16_t source) {
     if (source == 0 || source >= tree.compiled.size()) FailType(tree, source);
-    const uint16_t number = tree.compiled[source] != 0 ? tree.compiled[source] : CreateType(c, tree, source);
+    const TypeId number = tree.compiled[source] != kNoType ? tree.compiled[source] : CreateType(c, tree, source);
     if (!std::exchange(c.types[number].isRequested, true)) c.requestedTypes.push_back(number);
 
     // Types refer to each other in circles and over thousands of steps, so the first request does the work for all that
@@ -174,8 +174,8 @@ uint16_t CompileType(Compilation& c, SourceTree& tree, uint16_t source) {
     return number;
 }
 
-uint16_t CompileUsedType(Compilation& c, SourceTree& tree, uint16_t source) {
-    const uint16_t number = CompileType(c, tree, source);
+TypeId CompileUsedType(Compilation& c, SourceTree& tree, uint16_t source) {
+    const TypeId number = CompileType(c, tree, source);
     c.types[number].isUsed = c.types[number].isUsedWhole = true;
     return number;
 }
@@ -190,46 +190,46 @@ void FailType(const SourceTree& tree, uint16_t type, CompileStatus status, std::
 // ---------------------------------------------------------------------------------------------------------- closing
 
 void MarkRecordedTypes(Compilation& c) {
-    std::vector<uint16_t> left;
-    for (size_t i = 0; i < c.types.size(); ++i) {
-        c.types[i].record.classes.Set(TypeClass::Recorded, c.types[i].isUsed);
-        if (c.types[i].isUsedWhole) left.push_back(static_cast<uint16_t>(i));
+    std::vector<TypeId> left;
+    for (const TypeId type : c.types.Ids()) {
+        c.types[type].record.classes.Set(TypeClass::Recorded, c.types[type].isUsed);
+        if (c.types[type].isUsedWhole) left.push_back(type);
     }
-    std::vector<bool> isWhole(c.types.size());
+    ById<TypeId, bool> isWhole(c.types.size());
     while (!left.empty()) {
-        const uint16_t number = left.back();
+        const TypeId number = left.back();
         left.pop_back();
         if (isWhole[number]) continue;
         isWhole[number] = true;
         CompiledType& type = c.types[number];
         type.record.classes.Set(TypeClass::Recorded);
         if (type.Is(TypeClass::Partitioned)) {
-            for (uint16_t part = type.record.firstSubtype; part != 0; part = c.types[part].record.nextSibling) {
+            for (TypeId part = type.record.firstSubtype; part != kNoType; part = c.types[part].record.nextSibling) {
                 left.push_back(part);
             }
         }
         const GroupFields& group = type.record.group;
         for (size_t i = 0; i < group.componentCount; ++i) left.push_back(c.components[group.firstComponent + i].type);
-        if (type.record.IsGroup() && group.commentType != 0) left.push_back(group.commentType);
+        if (type.record.IsGroup() && group.commentType != kNoType) left.push_back(group.commentType);
     }
 }
 
 void MarkBinaryBeginnings(Compilation& c) {
-    std::vector<std::vector<uint16_t>> beginWith(c.types.size());  // groups by the types that may stand first in them
-    std::vector<uint16_t> left;
-    for (size_t i = 0; i < c.types.size(); ++i) {
-        if (!c.types[i].record.IsGroup() && c.types[i].Is(TypeClass::Binary)) left.push_back(static_cast<uint16_t>(i));
-        const GroupFields& group = c.types[i].record.group;
+    ById<TypeId, std::vector<TypeId>> beginWith(c.types.size());  // groups by the types that may stand first in them
+    std::vector<TypeId> left;
+    for (const TypeId type : c.types.Ids()) {
+        if (!c.types[type].record.IsGroup() && c.types[type].Is(TypeClass::Binary)) left.push_back(type);
+        const GroupFields& group = c.types[type].record.group;
         for (size_t at = 0; at < group.componentCount; ++at) {
             const ComponentRecord& component = c.components[group.firstComponent + at];
-            beginWith[component.type].push_back(static_cast<uint16_t>(i));
+            beginWith[component.type].push_back(type);
             if (component.minimum != 0) break;
         }
     }
     while (!left.empty()) {
-        const uint16_t type = left.back();
+        const TypeId type = left.back();
         left.pop_back();
-        for (const uint16_t group : beginWith[type]) {
+        for (const TypeId group : beginWith[type]) {
             Flags<SyntaxFlag>& flags = c.types[group].record.group.delimiterFlags;
             if (flags.Has(SyntaxFlag::MayBeginBinary)) continue;
             flags.Set(SyntaxFlag::MayBeginBinary);
@@ -242,18 +242,18 @@ void MarkRecursiveTypes(Compilation& c) {
     // Types that lead to each other make a strongly connected part of the graph of components (Tarjan's algorithm,
     // without recursion, as types nest as deep as their tree likes).
     struct Visit {
-        uint16_t type;
+        TypeId type;
         size_t component = 0;
     };
-    std::vector<uint32_t> order(c.types.size()), lowest(c.types.size());
-    std::vector<bool> isOpen(c.types.size());
-    std::vector<uint16_t> open;
+    ById<TypeId, uint32_t> order(c.types.size()), lowest(c.types.size());
+    ById<TypeId, bool> isOpen(c.types.size());
+    std::vector<TypeId> open;
     uint32_t count = 0;
-    for (size_t start = 1; start < c.types.size(); ++start) {
-        if (order[start] != 0) continue;
-        std::vector<Visit> way = {{static_cast<uint16_t>(start)}};
+    for (const TypeId start : c.types.Ids()) {
+        if (start == kNoType || order[start] != 0) continue;
+        std::vector<Visit> way = {{start}};
         while (!way.empty()) {
-            const uint16_t type = way.back().type;
+            const TypeId type = way.back().type;
             if (order[type] == 0) {
                 order[type] = lowest[type] = ++count;
                 open.push_back(type);
@@ -261,7 +261,7 @@ void MarkRecursiveTypes(Compilation& c) {
             }
             const GroupFields& group = c.types[type].record.group;
             if (way.back().component < group.componentCount) {
-                const uint16_t next = c.components[group.firstComponent + way.back().component++].type;
+                const TypeId next = c.components[group.firstComponent + way.back().component++].type;
                 if (order[next] == 0) {
                     way.push_back({next});
                 } else if (isOpen[next]) {
@@ -274,7 +274,7 @@ void MarkRecursiveTypes(Compilation& c) {
             if (!way.empty()) lowest[way.back().type] = std::min(lowest[way.back().type], lowest[type]);
             if (lowest[type] != order[type]) continue;
             const bool isCircle = open.back() != type;
-            for (uint16_t member = 0; member != type;) {
+            for (TypeId member{}; member != type;) {
                 member = open.back();
                 open.pop_back();
                 isOpen[member] = false;

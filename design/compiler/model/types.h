@@ -8,10 +8,10 @@ namespace weft::compiler {
 
 /// The type's number in the compiled map. What it consists of and refers to is compiled with it, unless another type is
 /// being compiled: then that follows behind it. Throws CompileError.
-uint16_t CompileType(Compilation& compilation, SourceTree& tree, uint16_t type);
+TypeId CompileType(Compilation& compilation, SourceTree& tree, uint16_t type);
 
 /// The same for a type whose objects, with all inside them, a rule of a component asks for.
-uint16_t CompileUsedType(Compilation& compilation, SourceTree& tree, uint16_t type);
+TypeId CompileUsedType(Compilation& compilation, SourceTree& tree, uint16_t type);
 
 [[noreturn]] void FailType(const SourceTree& tree, uint16_t type, CompileStatus status = kCompileBadType,
                            std::u16string_view message = {});

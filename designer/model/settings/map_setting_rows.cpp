@@ -87,7 +87,7 @@ bool Is(const Options& options) {
 
 // ------ Folder and name of log, trace and work files
 
-QString Missing(const char* what) {
+QString Told(const char* what) {
     return table::Translated(what);
 }
 
@@ -134,7 +134,7 @@ constexpr std::array<Row, 2> Folder(const char* path, const char* custom, bool (
     };
     which.isShown = [](const Options& options) { return !(options.numbers.*IsMapFolder); };
     which.problem = [](const Options& options) {
-        return PartsOf<Path, IsMapFolder>(options).folder.isEmpty() ? Missing(T("A folder is missing."))
+        return PartsOf<Path, IsMapFolder>(options).folder.isEmpty() ? Told(T("A folder is missing."))
                                                                     : TooLong(options.*Path);
     };
     return {where, which};
@@ -143,9 +143,7 @@ constexpr std::array<Row, 2> Folder(const char* path, const char* custom, bool (
 template <auto Path, auto IsMapFolder>
 constexpr Row CustomName(const char* path, bool (*isShown)(const Options&)) {
     Row row{.path = path, .label = T("Custom name"), .help = T("Without a folder."), .editor = SettingEditor::Text};
-    row.get = [](const Options& options) {
-        return QVariant(PartsOf<Path, IsMapFolder>(options).name);
-    };
+    row.get = [](const Options& options) { return QVariant(PartsOf<Path, IsMapFolder>(options).name); };
     row.set = [](Options& options, const QVariant& value) {
         SettingPath parts = PartsOf<Path, IsMapFolder>(options);
         parts.SetName(value.toString());
@@ -153,7 +151,7 @@ constexpr Row CustomName(const char* path, bool (*isShown)(const Options&)) {
     };
     row.isShown = isShown;
     row.problem = [](const Options& options) {
-        return PartsOf<Path, IsMapFolder>(options).name.isEmpty() ? Missing(T("A file name is missing."))
+        return PartsOf<Path, IsMapFolder>(options).name.isEmpty() ? Told(T("A file name is missing."))
                                                                   : TooLong(options.*Path);
     };
     return row;
@@ -292,12 +290,22 @@ constexpr Row TraceName() {
     return row;
 }
 
+constexpr Row TraceSwitch() {
+    Row row = Choice<&EXEOPTS::bTraceOn>("trace/switch", T("Switch"),
+                                         T("Whether a run writes a trace of what it does."), kSwitch);
+    row.remark = [](const Options& options) {
+        const EXEOPTS& numbers = options.numbers;
+        const bool isEmpty = numbers.bTraceOn && !numbers.bTraceIn && !numbers.bTraceOut && !numbers.bCardSummary;
+        return isEmpty ? Told(T("Nothing is traced: input, rules and summary are off.")) : QString();
+    };
+    return row;
+}
+
 constexpr qint64 kMostObjects = 0x7FFFFFFF;
 
 constexpr Row kTrace[] = {
     Heading("trace", T("Trace")),
-    Choice<&EXEOPTS::bTraceOn>("trace/switch", T("Switch"), T("Whether a run writes a trace of what it does."),
-                               kSwitch),
+    TraceSwitch(),
 };
 constexpr auto kTraceFolder =
     Folder<&Options::tracePath, &EXEOPTS::bUseQMCforTrace>("trace/folder", "trace/folder/custom", nullptr);

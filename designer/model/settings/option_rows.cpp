@@ -288,15 +288,20 @@ constexpr Row kResults[] = {
                                          T("After a build without errors the results stay closed.")),
 };
 constexpr auto kAllResults = ResultLook<6>("results/font", "results/colour", T("Font of all"), T("Colour of all"));
-constexpr auto kUnresolved =
-    ResultLook<0>("results/unresolvedFont", "results/unresolvedColour", T("Unresolved rules"), T("... colour"));
-constexpr auto kRemarks = ResultLook<1>("results/remarksFont", "results/remarksColour", T("Remarks"), T("... colour"));
-constexpr auto kAudits =
-    ResultLook<2>("results/auditsFont", "results/auditsColour", T("Audit settings"), T("... colour"));
-constexpr auto kTrace = ResultLook<3>("results/traceFont", "results/traceColour", T("Trace"), T("... colour"));
-constexpr auto kAuditLog = ResultLook<4>("results/logFont", "results/logColour", T("Audit log"), T("... colour"));
-constexpr auto kBuild = ResultLook<5>("results/buildFont", "results/buildColour", T("Build results"), T("... colour"));
-constexpr auto kProfile = ResultLook<7>("results/profileFont", "results/profileColour", T("Profile"), T("... colour"));
+constexpr auto kUnresolved = ResultLook<0>("results/unresolvedFont", "results/unresolvedColour",
+                                           T("Font of unresolved rules"), T("Colour of unresolved rules"));
+constexpr auto kRemarks =
+    ResultLook<1>("results/remarksFont", "results/remarksColour", T("Font of remarks"), T("Colour of remarks"));
+constexpr auto kAudits = ResultLook<2>("results/auditsFont", "results/auditsColour", T("Font of audit settings"),
+                                       T("Colour of audit settings"));
+constexpr auto kTrace =
+    ResultLook<3>("results/traceFont", "results/traceColour", T("Font of trace"), T("Colour of trace"));
+constexpr auto kAuditLog =
+    ResultLook<4>("results/logFont", "results/logColour", T("Font of audit log"), T("Colour of audit log"));
+constexpr auto kBuild =
+    ResultLook<5>("results/buildFont", "results/buildColour", T("Font of build results"), T("Colour of build results"));
+constexpr auto kProfile =
+    ResultLook<7>("results/profileFont", "results/profileColour", T("Font of profile"), T("Colour of profile"));
 
 constexpr Row kCardData[] = {
     Page("cardData", T("Card data")),

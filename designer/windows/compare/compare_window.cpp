@@ -65,7 +65,7 @@ void Highlight(QPlainTextEdit& text, const QList<Passage>& passages, int first) 
     QTextCursor place = text.textCursor();
     place.setPosition(std::clamp(first, passage.start, passage.start + passage.length));
     text.setTextCursor(place);
-    text.ensureCursorVisible();
+    text.centerCursor();
 }
 
 }  // namespace

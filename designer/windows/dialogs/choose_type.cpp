@@ -72,7 +72,15 @@ std::optional<QString> ChooseType(QWidget* parent, const QString& treeFile, cons
     const auto check = [&] { buttons->button(QDialogButtonBox::Ok)->setEnabled(isType()); };
     QObject::connect(field, &QLineEdit::textChanged, &dialog, [&](const QString& letters) {
         shown.setFilterFixedString(letters);
-        if (!letters.isEmpty()) view->expandAll();
+        if (letters.isEmpty()) return;
+        view->expandAll();
+        // Enter takes the first one that has them.
+        for (const QModelIndex& found :
+             shown.match(shown.index(0, 0), Qt::DisplayRole, letters, -1, Qt::MatchContains | Qt::MatchRecursive)) {
+            if (!found.data(kIsTypeRole).toBool()) continue;
+            view->setCurrentIndex(found);
+            break;
+        }
     });
     QObject::connect(view->selectionModel(), &QItemSelectionModel::currentChanged, &dialog, check);
     QObject::connect(view, &QTreeView::doubleClicked, &dialog, [&] {

@@ -7,6 +7,7 @@
 
 #include "designer/kit/command.h"
 #include "designer/kit/page_printer.h"
+#include "designer/kit/plain_tip.h"
 #include "designer/kit/theme.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
@@ -36,7 +37,8 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
         auto* const row = new QTreeWidgetItem(
             this, {finding.isError ? tr("Error") : tr("Warning"), finding.map, finding.object, finding.sentence});
         row->setIcon(Kind, Icon(finding.isError ? "error" : "warning"));
-        row->setToolTip(Sentence, finding.rule.isEmpty() ? finding.sentence : finding.rule + '\n' + finding.sentence);
+        const QString rule = finding.rule.isEmpty() ? QString() : finding.rule + '\n';
+        row->setToolTip(Sentence, PlainTip(rule + finding.sentence));
     }
     if (topLevelItemCount() == 0)
         new QTreeWidgetItem(this, {tr("None"), {}, {}, tr("The last build has found nothing to mend.")});

@@ -12,6 +12,7 @@
 #include "designer/kit/file_view/hex_edit_view.h"
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/looks.h"
+#include "designer/kit/plain_tip.h"
 #include "designer/kit/theme.h"
 #include "designer/model/base/long_work.h"
 #include "designer/model/settings/workspace.h"
@@ -46,6 +47,7 @@ ResultPage::ResultPage(const Result& result)
     parts_->addLayout(head);
     // A long path does not widen the window.
     place_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+    place_->setTextFormat(Qt::PlainText);
     place_->setForegroundRole(QPalette::PlaceholderText);
     place_->setMinimumHeight(measure::kBar);
     head->addWidget(place_, 1);
@@ -129,12 +131,13 @@ void ResultPage::Refresh() {
     // An address can be clicked: it goes to the person's browser.
     const bool isAddress = !file && !now.path.isEmpty() && QFileInfo(now.path).isRelative();
     const QString address = now.path.startsWith("www.") ? "http://" + now.path : now.path;
+    whyNot_->setTextFormat(isAddress ? Qt::RichText : Qt::PlainText);
     whyNot_->setText(isAddress
                          ? QString("%1<br><a href=\"%2\">%3</a>")
                                .arg(now.whyNot.toHtmlEscaped(), address.toHtmlEscaped(), tr("Open it in the browser"))
                          : now.whyNot);
     place_->setText(file ? HeadOf(now, whyNoXml) : QString());
-    place_->setToolTip(place_->text());
+    place_->setToolTip(PlainTip(place_->text()));
 }
 
 /// Null: lets the file go. What should be XML and is not well-formed is shown as text, unless XML was asked for;

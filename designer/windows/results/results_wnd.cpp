@@ -104,11 +104,15 @@ void ResultsWnd::Leave() {
     deleteLater();
 }
 
-/// Within the card area. It is kept with the map source.
+/// Within the card area. It is kept with the map source. At the bottom all results have one place.
 void ResultsWnd::KeepPlace() {
-    if (!place_.source || !isVisible() || isMaximized() || isMinimized()) return;
+    const auto* const area = qobject_cast<WorkArea*>(mdiArea());
+    if (!area || !place_.source || !isVisible() || !area->HasPlace(*this)) return;
     SourceState state = place_.source->State();
-    state.resultWindows[place_.Map()] = geometry();
+    if (area->IsAtBottom(*this))
+        state.resultWindows.remove(place_.Map());
+    else
+        state.resultWindows[place_.Map()] = geometry();
     place_.source->SetState(state);
 }
 

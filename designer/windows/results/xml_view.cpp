@@ -7,6 +7,7 @@
 #include <QScrollBar>
 
 #include "designer/kit/page_printer.h"
+#include "designer/kit/picture_rows.h"
 #include "designer/kit/theme.h"
 
 namespace weft::designer {
@@ -15,6 +16,7 @@ XmlView::XmlView(QWidget* parent) : QTreeView(parent) {
     setFrameShape(QFrame::NoFrame);
     setUniformRowHeights(true);
     setSelectionMode(ExtendedSelection);
+    setItemDelegate(new PictureRows(this));
     setFont(FixedFont());
     header()->setFont(QApplication::font());
     connect(verticalScrollBar(), &QScrollBar::valueChanged, this, &XmlView::ReadOn);

@@ -31,7 +31,7 @@ Debugger::Debugger(Run& run, std::vector<BreakpointRecord> breakpoints)
 
 // --------------------------------------------------------------------------------------------------------------- rules
 
-void Debugger::BeginRule(const Scope& scope, const Card& card, uint16_t type, int32_t number, uint32_t rule) {
+void Debugger::BeginRule(const Scope& scope, const Card& card, TypeId type, int32_t number, uint32_t rule) {
     const uint16_t outputCard = scope.depth == 0 ? card.number : 1;  // called maps give their first one
     Visit& visit = visits_.emplace_back(Visit{scope.map, outputCard, type, number, rule, 0, lasts_.size()});
     visit.event = FindBreakpoint(visit);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 #include <set>
+#include <unordered_set>
 
 #include "engine/rules/call.h"
 #include "engine/rules/frame.h"
@@ -18,10 +19,15 @@ namespace {
 /// Different values.
 class MetValues {
   public:
-    explicit MetValues(Run& run) : values_(Less{run}) {}
+    explicit MetValues(Run& run) : values_(Less{run}), takesTexts_(run.TakesFastWays()) {}
 
-    /// False when an equal value was there before.
+    /// False when an equal value was there before. Most were there with the same bytes.
     bool Add(const Value& value) {
+        if (values_.empty()) type_ = value.type;  // partitions of a type may mean something else by the same bytes
+        if (takesTexts_ && value.type == type_ && !value.text.empty()) {
+            if (texts_.contains(value.text)) return false;
+            texts_.emplace(value.text);
+        }
         const auto place = values_.lower_bound(value);
         if (place != values_.end() && !values_.key_comp()(value, *place)) return false;
         values_.emplace_hint(place, value);
@@ -36,7 +42,14 @@ class MetValues {
         Run& run;
     };
 
+    struct Hash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+
     std::set<KeptValue, Less> values_;
+    const bool takesTexts_;
+    TypeId type_{};
+    std::unordered_set<std::string, Hash, std::equal_to<>> texts_;
 };
 
 /// All members of a series in the order of their values. Each is kept with the objects around it that move with the

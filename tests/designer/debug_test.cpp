@@ -183,6 +183,30 @@ TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
     EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
 }
 
+/// Its numbers lead to other rules by now, and some of these look the same.
+TEST_F(Debugging, HoldsNowhereElseInABuildOfLongAgo) {
+    const MapNumber map = Map("MakeInvoice");
+    ASSERT_TRUE(StoreRule(*source_, map, "Customer:InvoiceOut", "=Customer:OrderIn"));
+    Build();
+    Stop("MakeInvoice", "Customer:InvoiceOut");
+    ASSERT_TRUE(StoreRule(*source_, map, "OrderId:InvoiceOut", {}));
+    ASSERT_TRUE(StoreRule(*source_, map, "OrderId:InvoiceOut", "=OrderId:OrderIn"));
+    ASSERT_TRUE(source_->Save());
+    const QString path = source_->Source().Path();
+    source_.reset();
+    QString why;
+    source_ = CMapEditDoc::Open(path, &why);
+    RunPlan plan;
+    QStringList doubts;
+    ASSERT_TRUE(PlanRun(*source_, {Map("MakeInvoices")}, RunKind::Debug, &plan, &doubts));
+    EXPECT_EQ(doubts.size(), 1);
+    const std::unique_ptr<MapRun> run = MapRun::Start(plan);
+    QSignalSpy held(run.get(), &MapRun::Held), misfits(run.get(), &MapRun::Misfit), ended(run.get(), &MapRun::Ended);
+    ASSERT_TRUE(ended.wait(kPatience));
+    EXPECT_EQ(held.size(), 0);
+    EXPECT_EQ(misfits.size(), 1);
+}
+
 TEST_F(Debugging, BreakpointsHoldUnderANameThatIsNewSinceTheRunBegan) {
     Stop("MakeInvoice", "Tier:InvoiceOut");
     Stop("MakeInvoice", "OrderId:InvoiceOut", 1);

@@ -200,7 +200,7 @@ constexpr Row kPrinting[] = {
 };
 
 template <auto Side>
-constexpr std::array<Row, 8> CardPage(const std::array<const char*, 7>& paths, const char* label, Row own) {
+constexpr std::array<Row, 9> CardPage(const std::array<const char*, 8>& paths, const char* label, Row own) {
     return {Page(paths[0], label),
             Option<Side, &Cards::openCards>({.path = paths[1],
                                              .label = T("Cards in sight"),
@@ -212,16 +212,19 @@ constexpr std::array<Row, 8> CardPage(const std::array<const char*, 7>& paths, c
             Font<Side, &Cards::rows>(paths[2]),
             TextColour<Side, &Cards::rows>(paths[3]),
             Font<Side, &Cards::titles>(paths[4], T("Font of titles")),
-            Colour<Side, &Cards::frontTitle>(paths[5], T("Ground of the front title")),
-            Colour<Side, &Cards::backTitle>(paths[6], T("Ground of other titles"))};
+            TextColour<Side, &Cards::titles>(paths[5], T("Text colour of titles")),
+            Colour<Side, &Cards::frontTitle>(paths[6], T("Background of the front title")),
+            Colour<Side, &Cards::backTitle>(paths[7], T("Background of other titles"))};
 }
 constexpr auto kInputs = CardPage<&O::inputs>(
-    {"inputs", "inputs/open", "inputs/font", "inputs/colour", "inputs/titleFont", "inputs/front", "inputs/back"},
+    {"inputs", "inputs/open", "inputs/font", "inputs/colour", "inputs/titleFont", "inputs/titleColour", "inputs/front",
+     "inputs/back"},
     T("Input cards"),
     Switch<&O::inputs, &Cards::showsComments>("inputs/comments", T("Comment types"),
                                               T("Shows the tree of the card's comment type below its parts.")));
 constexpr auto kOutputs = CardPage<&O::outputs>(
-    {"outputs", "outputs/open", "outputs/font", "outputs/colour", "outputs/titleFont", "outputs/front", "outputs/back"},
+    {"outputs", "outputs/open", "outputs/font", "outputs/colour", "outputs/titleFont", "outputs/titleColour",
+     "outputs/front", "outputs/back"},
     T("Output cards"),
     Switch<&O::outputs, &Cards::opensFully>("outputs/openFully", T("Open fully"),
                                             T("Rows that were open are opened again when the card has changed.")));
@@ -230,7 +233,7 @@ constexpr Row kRules[] = {
     Page("rules", T("Rules")),
     Font<&O::rules>("rules/font"),
     TextColour<&O::rules>("rules/colour"),
-    Colour<&O::ruleGround>("rules/ground", T("Ground")),
+    Colour<&O::ruleGround>("rules/ground", T("Background")),
     Switch<&O::shortNames>("rules/shortNames", T("Short type names"),
                            T("Names that are dragged into rules say no more than is needed to find them.")),
     Option<&O::endKeys>({.path = "rules/endKeys",
@@ -255,7 +258,7 @@ constexpr Row kNavigator[] = {
     Page("navigator", T("Navigator")),
     Font<&O::navigator>("navigator/font"),
     TextColour<&O::navigator>("navigator/colour"),
-    Colour<&O::navigatorGround>("navigator/ground", T("Ground")),
+    Colour<&O::navigatorGround>("navigator/ground", T("Background")),
     Option<&O::navigatorLines>({.path = "navigator/lines",
                                 .label = T("Lines"),
                                 .help = T("Between a line and those below it."),
@@ -288,15 +291,20 @@ constexpr Row kResults[] = {
                                          T("After a build without errors the results stay closed.")),
 };
 constexpr auto kAllResults = ResultLook<6>("results/font", "results/colour", T("Font of all"), T("Colour of all"));
-constexpr auto kUnresolved =
-    ResultLook<0>("results/unresolvedFont", "results/unresolvedColour", T("Unresolved rules"), T("... colour"));
-constexpr auto kRemarks = ResultLook<1>("results/remarksFont", "results/remarksColour", T("Remarks"), T("... colour"));
-constexpr auto kAudits =
-    ResultLook<2>("results/auditsFont", "results/auditsColour", T("Audit settings"), T("... colour"));
-constexpr auto kTrace = ResultLook<3>("results/traceFont", "results/traceColour", T("Trace"), T("... colour"));
-constexpr auto kAuditLog = ResultLook<4>("results/logFont", "results/logColour", T("Audit log"), T("... colour"));
-constexpr auto kBuild = ResultLook<5>("results/buildFont", "results/buildColour", T("Build results"), T("... colour"));
-constexpr auto kProfile = ResultLook<7>("results/profileFont", "results/profileColour", T("Profile"), T("... colour"));
+constexpr auto kUnresolved = ResultLook<0>("results/unresolvedFont", "results/unresolvedColour",
+                                           T("Font of unresolved rules"), T("Colour of unresolved rules"));
+constexpr auto kRemarks =
+    ResultLook<1>("results/remarksFont", "results/remarksColour", T("Font of remarks"), T("Colour of remarks"));
+constexpr auto kAudits = ResultLook<2>("results/auditsFont", "results/auditsColour", T("Font of audit settings"),
+                                       T("Colour of audit settings"));
+constexpr auto kTrace =
+    ResultLook<3>("results/traceFont", "results/traceColour", T("Font of trace"), T("Colour of trace"));
+constexpr auto kAuditLog =
+    ResultLook<4>("results/logFont", "results/logColour", T("Font of audit log"), T("Colour of audit log"));
+constexpr auto kBuild =
+    ResultLook<5>("results/buildFont", "results/buildColour", T("Font of build results"), T("Colour of build results"));
+constexpr auto kProfile =
+    ResultLook<7>("results/profileFont", "results/profileColour", T("Font of profile"), T("Colour of profile"));
 
 constexpr Row kCardData[] = {
     Page("cardData", T("Card data")),
@@ -355,7 +363,7 @@ constexpr Row kProfiles[] = {
 
 constexpr Row kDebugger[] = {
     Page("debugger", T("Debugger")),
-    Colour<&O::breakpointColour>("debugger/colour", T("Ground of breakpoints")),
+    Colour<&O::breakpointColour>("debugger/colour", T("Background of breakpoints")),
     Option<&O::shownBytes>({.path = "debugger/bytes",
                             .label = T("Bytes of a value"),
                             .help = T("How much of each value is shown."),

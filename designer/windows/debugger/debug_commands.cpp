@@ -4,6 +4,7 @@
 #include "designer/model/debug/breakpoints.h"
 #include "designer/model/debug/run_plan.h"
 #include "designer/model/rows/rule_table.h"
+#include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
@@ -46,6 +47,11 @@ bool IsChosen(const MapFocus& focus) {
     return WhyNoKind(focus).isEmpty() && ChosenKind(*focus.Place().source) == kKind;
 }
 
+bool IsAnyProfiled() {
+    const DesignerOptions& options = CMapEditWorkSpace::GetItsInstance().Options();
+    return options.profiledFunctions.isOn || options.profiledTypes.isOn;
+}
+
 QString WhatRunsDo(const CMapEditDoc& source) {
     switch (ChosenKind(source)) {
         case RunKind::Debug:
@@ -53,7 +59,9 @@ QString WhatRunsDo(const CMapEditDoc& source) {
                        ? Commands::tr("The debugger is on. Runs are held once there is a breakpoint (F9).")
                        : Commands::tr("The debugger is on: runs are held at breakpoints.");
         case RunKind::Profile:
-            return Commands::tr("The profiler is on: runs write a profile.");
+            return IsAnyProfiled()
+                       ? Commands::tr("The profiler is on: runs write a profile.")
+                       : Commands::tr("The profiler is on. The options, page Profile, say what it lists: nothing yet.");
         case RunKind::Plain:
             break;
     }

@@ -165,9 +165,7 @@ void DebuggerWnd::ShowEnded() {
 }
 
 const DebuggedRule* DebuggerWnd::RuleOf(const BPStackEntry& entry) const {
-    const auto found = std::ranges::find_if(known_, [&](const DebuggedRule& rule) {
-        return rule.number == entry.number && rule.outputCard == entry.outputCard && rule.map == entry.map;
-    });
+    const auto found = std::ranges::find_if(known_, [&](const DebuggedRule& rule) { return entry.Is(rule); });
     return found == known_.end() ? nullptr : &*found;
 }
 

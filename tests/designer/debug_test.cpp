@@ -252,6 +252,14 @@ TEST_F(Debugging, BreakpointsKeepTheirPlaceAndFollowNames) {
     EXPECT_EQ(StopsOf(*source_).size(), 1);
     source_->Undo();
     EXPECT_EQ(source_->State().breakpoints, before);
+    ASSERT_TRUE(DeleteCards(*source_, Map("MakeInvoice"), Side::Output, {"InvoiceOut"}));
+    EXPECT_EQ(StopsOf(*source_).size(), 0);
+    source_->Undo();
+    EXPECT_EQ(source_->State().breakpoints, before);
+    ASSERT_TRUE(DeleteMaps(*source_, {Map("MakeInvoice")}));
+    EXPECT_EQ(StopsOf(*source_).size(), 0);
+    source_->Undo();
+    EXPECT_EQ(source_->State().breakpoints, before);
     ASSERT_TRUE(StoreRule(*source_, Map("MakeInvoice"), "Tier:InvoiceOut", {}));
     EXPECT_EQ(WhyNoStop(*source_, source_->State().breakpoints[0]), "This object has no rule.");
     RemoveBreakpoints(*source_, {0});

@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QDockWidget>
 #include <QFile>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -252,6 +253,14 @@ TEST_F(Debugging, BreakpointsKeepTheirPlaceAndFollowNames) {
     EXPECT_EQ(StopsOf(*source_).size(), 1);
     source_->Undo();
     EXPECT_EQ(source_->State().breakpoints, before);
+    ASSERT_TRUE(DeleteCards(*source_, Map("MakeInvoice"), Side::Output, {"InvoiceOut"}));
+    EXPECT_EQ(StopsOf(*source_).size(), 0);
+    source_->Undo();
+    EXPECT_EQ(source_->State().breakpoints, before);
+    ASSERT_TRUE(DeleteMaps(*source_, {Map("MakeInvoice")}));
+    EXPECT_EQ(StopsOf(*source_).size(), 0);
+    source_->Undo();
+    EXPECT_EQ(source_->State().breakpoints, before);
     ASSERT_TRUE(StoreRule(*source_, Map("MakeInvoice"), "Tier:InvoiceOut", {}));
     EXPECT_EQ(WhyNoStop(*source_, source_->State().breakpoints[0]), "This object has no rule.");
     RemoveBreakpoints(*source_, {0});
@@ -461,6 +470,8 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     Press(Qt::Key_F5);
     ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
     EXPECT_TRUE(View("heldValues").hasFocus());
+    constexpr int kReadable = 200;
+    EXPECT_GT(View("heldValues").header()->sectionSize(0), kReadable);
     window_.findChild<QDockWidget*>("ruleDock")->raise();  // steps work behind another tab, too
     QApplication::processEvents();
     Press(Qt::Key_F10);

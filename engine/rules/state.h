@@ -67,7 +67,7 @@ class RuleState {
     }
     /// Whether the card's objects stay what they are until the burst ends. Those of a map that was built aside do not.
     bool IsLasting(const Card* card) const {
-        return card && card->index < run.cards.size() && run.cards[card->index].get() == card;
+        return card && run.cards.Has(card->index) && run.cards[card->index].get() == card;
     }
     /// Cards have other data now: what was found by their values may be wrong.
     void ForgetSearches() {

@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QDockWidget>
 #include <QFile>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -469,6 +470,8 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     Press(Qt::Key_F5);
     ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
     EXPECT_TRUE(View("heldValues").hasFocus());
+    constexpr int kReadable = 200;
+    EXPECT_GT(View("heldValues").header()->sectionSize(0), kReadable);
     window_.findChild<QDockWidget*>("ruleDock")->raise();  // steps work behind another tab, too
     QApplication::processEvents();
     Press(Qt::Key_F10);

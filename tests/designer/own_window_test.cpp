@@ -59,8 +59,10 @@ TEST_F(OwnWindow, StaysWithinReachInASmallerWindow) {
     auto* const area = window_.findChild<QMdiArea*>();
     auto* const own = window_.findChild<QMdiSubWindow*>("ownCard");
     own->move(area->viewport()->rect().bottomRight() - QPoint(100, 100));
+    const QSize before = window_.size();
     window_.resize(700, 500);
     EXPECT_TRUE(QTest::qWaitFor([&] { return area->viewport()->rect().contains(own->pos() + QPoint(30, 30)); }));
+    window_.resize(before);  // the next window begins with it
 }
 
 TEST_F(OwnWindow, ACardDraggedByItsTitleIsOnlyCopied) {

@@ -141,7 +141,16 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
         path.insert(0, std::string(run.map.file.TypeName(around.type)) + ", ");
         --level;
     }
-    return path;
+    // Groups around nearly all of a card stand at its end, one behind the other.
+    std::string outer;
+    ref = card.objects.Latest();
+    for (uint8_t next = 2; next < level; ++next) {
+        ref = card.objects.Before(ref);
+        const Object around = ref ? card.objects.Get(ref) : Object();
+        if (around.level != next || around.start > part.object.start || around.End() < part.object.start) return path;
+        outer += std::string(run.map.file.TypeName(around.type)) + ", ";
+    }
+    return outer + path;
 }
 
 std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, TypeId type) {

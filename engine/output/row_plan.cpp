@@ -191,6 +191,10 @@ class RowMapFinder {
             const bool isCopy = number == 0;
             if (item.searches && (isCopy || !MaySearch(number, map, *rule))) return false;
         }
+        const InputItem& target = *item.type->item->input;
+        if (item.searches && target.kind == InputItem::Kind::Number && !target.binary &&
+            !item.type->item->outsideFixedGroups)
+            item.number = DigitWriter(*item.type);
         if (isThere && !item.searches) {
             std::vector<uint16_t> fields = item.fields;  // arguments that are items too
             for (size_t i = 0; i < fields.size(); ++i) {

@@ -56,6 +56,7 @@ struct RowItem {
     bool searches = false;         ///< the rule goes through objects: it sees the call as all rules do
     std::vector<uint16_t> fields;  ///< by the rule's steps: see RowFields
     FieldProgram program;
+    DigitWriter number;  ///< for what a rule that searches has calculated
     bool isRequired = false;
     bool staysEmpty = false;  ///< its delimiter stays when it is missing and something follows
     bool mayMiss = false;     ///< no more than that is to do when it is missing

@@ -62,6 +62,7 @@ struct RowWriter::Work {
     size_t longestField = 0;               ///< at least its size
     std::string text;                      ///< of the row that is made
     std::vector<char> line;                ///< of one field
+    char number[FieldProgram::kRoom];      ///< what a rule has calculated
     std::string block;                     ///< with data of the card that the rows come from
     bool hasAllFields = true;              ///< those of arguments that are items too
     uint32_t losses = 0;                   ///< texts of the row that are not whole
@@ -446,6 +447,15 @@ bool RowWriter::Evaluate(const RowItem& item, const Scope& called, Work& work, b
         value = frame.Evaluate(item.rule->nodes[0]);
     }
     if (value.IsNone()) return true;
+    if (item.number.IsUsable() && value.kind == Value::Kind::Number && value.number.form != Number::Form::Float) {
+        const std::optional<uint64_t> digits = value.number.decimal.PlainDigits();
+        const char* end = digits ? item.number.Write({*digits, value.number.decimal.Scale()}, work.number) : nullptr;
+        if (end) {
+            bytes = {work.number, static_cast<size_t>(end - work.number)};
+            isThere = true;
+            return true;
+        }
+    }
     const FieldWriter::Field field = fields_.Make(*item.type, work.map.type->isFixed, value);
     bytes = field.bytes;
     isThere = true;

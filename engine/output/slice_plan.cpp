@@ -156,6 +156,23 @@ Way WayToElements(const LoadedMap& map, const InputType& document) {
     return {};
 }
 
+/// Through groups that hold one other group and nothing else to the records. Empty when there are none.
+Way WayToRecords(const InputType& card) {
+    constexpr size_t kDeepest = 16;
+    Way way;
+    for (const InputType* type = &card; way.size() < kDeepest;) {
+        const bool isPlain = IsSequence(*type) && !type->outside && !type->initiator && !type->terminator &&
+                             !type->release && type->group->Is(InputGroup::Format::Plain) &&
+                             type->group->components.size() == 1;
+        const InputComponent* only = isPlain ? &type->group->components[0] : nullptr;
+        if (!only || !only->type || only->maximum > 1 || (only->maximum == 1 && only->minimum != 1)) break;
+        way.push_back(only->type->number);
+        if (only->maximum == 0) return way;
+        type = only->type;
+    }
+    return {};
+}
+
 }  // namespace
 
 SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
@@ -177,17 +194,15 @@ void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_
         if (record.IsXmlElement() && !record.IsOfSchema()) element_ = map.file.Text(Pool::XmlNames, record.xmlNames);
         return;
     }
-    if (!IsSequence(card) || card.initiator || card.terminator || card.release ||
-        !card.group->Is(InputGroup::Format::Plain) || card.group->components.size() != 1)
-        return;
-    const InputComponent& component = card.group->components[0];
-    if (!component.type || component.maximum != 0 || component.type->outside || component.type->hasExit) return;
-    const InputType& record = *component.type;
+    const Way way = WayToRecords(card);
+    if (way.empty()) return;
+    const InputType& record = map.input->Type(way.back());
+    if (record.outside || record.hasExit) return;
     const bool isFlat = record.group && record.group->isFlat && !record.release &&
                         record.group->Is(InputGroup::Format::Delimited) && FixedText(record.terminator).size() == 1;
     const std::string begin = BeginOf(record), end = EndOf(record);
     if (end.empty() || (!isFlat && (begin.empty() || !BeginsAlone(record, begin)))) return;
-    if (!HasLocalRules(map, output, input, {record.number}, false)) return;
+    if (!HasLocalRules(map, output, input, way, false)) return;
     begin_ = begin;
     end_ = end;
 }

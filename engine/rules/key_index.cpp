@@ -203,7 +203,9 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
         index.card = whole.card;
         index.whole_ = whole.object;
     }
-    const uint32_t searchesBefore = whole.card->isShared ? 0 : kSearchesBefore;
+    // Other threads search a whole card at the same time, or have done so.
+    const bool isShared = whole.card->isShared && whole.object == whole.card->root;
+    const uint32_t searchesBefore = isShared ? 0 : kSearchesBefore;
     if (index.isTooLarge_ || ++index.searches_ <= searchesBefore) return std::nullopt;
 
     const Arena::Scope scope(run.arena);

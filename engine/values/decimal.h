@@ -90,6 +90,11 @@ class Decimal {
     std::string ToText() const;
     void AppendText(std::string& out) const;
 
+    /// All digits as one number, without the point. Null when there is a sign, or 64 bits cannot hold them.
+    std::optional<uint64_t> PlainDigits() const {
+        const bool isPlain = IsShort() && !IsNegative() && !IsOverflow();
+        return isPlain ? std::optional(coefficient_) : std::nullopt;
+    }
     double ToDouble() const;
     /// Null for fractions and for what 64 bits cannot hold.
     std::optional<int64_t> ToInteger() const;

@@ -224,7 +224,7 @@ void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {
     const bool isFixed = card->IsInput() && !card->source.inBursts && !card->record.usesGetAndSet;
     if (isFixed && !card->isShared) card->data.LoadWhole(frame.run.settings.mostLoaded);
     const auto make = [&] { return TableOf(frame, call); };
-    if (card->isShared) {
+    if (card->isShared && frame.state.tables) {
         const auto shared = std::make_shared<const std::shared_ptr<const KeyTable>>(
             frame.state.tables->Take(call.site, card, whole_, make));
         table_ = {shared, shared->get()};  // counts who uses it on this thread only, as all threads would wait there

@@ -175,7 +175,7 @@ class SliceRun {
         return isRight ? ending : Slice::Ending::Open;
     }
 
-    Card& Begin(uint16_t index) {
+    Card& Begin(CardId index) {
         std::shared_ptr<Card>& card = run_.cards[index];
         const CardRecord& record = run_.map.file.Cards()[index];
         run_.BeginPhase(record.IsInput());
@@ -413,7 +413,7 @@ class SliceSum {
 /// Only where nothing but its own text has a say in the document. One in which the parser finds a fault is read again
 /// as a whole: with a single thread that would take too long.
 bool MayCutDocument(const Run& run) {
-    const uint16_t card = run.map.output->Slices().Card();
+    const CardId card = run.map.output->Slices().Card();
     const TypeRecord& type = run.map.file.Types()[run.map.file.Cards()[card].type];
     const CardSource& source = run.sources[card];
     return run.threads > 1 && run.services && run.environment.Slots().documentHook && source.metadataLocation.empty() &&
@@ -439,7 +439,7 @@ bool WantsSlices(const Run& run) {
     if (!plan.IsUsable() || !run.PassesRows() || run.settings.trace.summary || run.settings.stopOnError != 0 ||
         run.sources[map.firstOutput].appendsToTarget || (plan.IsDocument() && !MayCutDocument(run)))
         return false;
-    for (uint16_t card = map.firstInput; card < map.firstInput + map.inputCount; ++card) {
+    for (const CardId card : map.Inputs()) {
         const CardSource& source = run.sources[card];
         if (source.inBursts || source.reusesWorkFile || run.map.file.Cards()[card].usesGetAndSet) return false;
     }
@@ -461,6 +461,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
     settings.workPrefix.clear();
     settings.isPart = true;
     const std::shared_ptr<RuleState> rules = run.rules ? run.rules : std::make_shared<RuleState>(run);
+    rules->tables = std::make_shared<SharedTables>();
     SliceCutter cutter(run.map.output->Slices(), *frame, file, size, slices);
     char first = 0;
     const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too

@@ -136,7 +136,7 @@ bool CardBuilder::BuildObject(const OutputPart& part, const OpenGroup* around, C
             return false;
         }
         case OutputPart::Kind::Nothing:
-            if (part.number != 0) DebuggedRule(run_, *scope_, card_, part.number, part.rule).Gives({});
+            if (part.number != 0) DebuggedRule(run_, *scope_, card_, part.type, part.number, part.rule).Gives({});
             break;
     }
     return false;
@@ -206,7 +206,7 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
 }
 
 bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk) {
-    DebuggedRule rule(run_, *scope_, card_, part.number, part.rule);
+    DebuggedRule rule(run_, *scope_, card_, part.type, part.number, part.rule);
     const OutputText::Mark mark = text_.SetMark();
     const uint32_t start = text_.Position();
     RuleResult result = walk.Evaluate();
@@ -234,7 +234,7 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
 /// Runs a called map at this place of the card. Its object takes the place of the one of `type`.
 bool CardBuilder::BuildCall(TypeId type, const OpenGroup* around, Scope& called) {
     const ProfiledCall timed(run_.profiler, static_cast<uint16_t>(Opcode::MapName), type);
-    const uint16_t index = state_.OutputCardOf(called);
+    const CardId index = state_.OutputCardOf(called);
     const OutputPart& root = plan_.Card(index);
     const TypeId builtType = run_.map.file.Cards()[index].type;
     if (plan_.Type(type).item && builtType != type) {

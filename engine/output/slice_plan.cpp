@@ -75,7 +75,7 @@ using Way = std::vector<TypeId>;
 
 /// Whether the rule of the card's objects goes from record to record of an input card, and names nothing else in it.
 /// What it names in other cards stays the same meanwhile.
-bool StaysInRecord(const Rule& rule, uint16_t input, const Way& way) {
+bool StaysInRecord(const Rule& rule, size_t input, const Way& way) {
     constexpr size_t kInOther = SIZE_MAX;           // in another card
     std::vector<size_t> levels(rule.steps.size());  // how far the step is on the way; inside a record it is at its end
     size_t records = 0;
@@ -100,7 +100,7 @@ bool StaysInRecord(const Rule& rule, uint16_t input, const Way& way) {
            });
 }
 
-bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t input, const Way& way, bool isDocument) {
+bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, size_t input, const Way& way, bool isDocument) {
     const std::vector<MapRecord>& maps = map.file.Maps();
     for (const ComponentRecord& component : map.file.Components())
         if (component.rule != 0) return false;
@@ -127,7 +127,7 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t inpu
 
     bool isLocal = true;
     for (const MapRecord& called : maps)
-        for (uint16_t card = called.firstOutput; card < called.firstOutput + called.outputCount; ++card) {
+        for (const CardId card : called.Outputs()) {
             isLocal = isLocal && !map.input->Type(map.file.Cards()[card].type).hasExit;
             ForEachRule(output.Card(card), [&](const OutputPart& object) {
                 const Rule* each = map.rules->Find(object.rule);
@@ -156,19 +156,35 @@ Way WayToElements(const LoadedMap& map, const InputType& document) {
     return {};
 }
 
+/// Through groups that hold one other group and nothing else to the records. Empty when there are none.
+Way WayToRecords(const InputType& card) {
+    constexpr size_t kDeepest = 16;
+    Way way;
+    for (const InputType* type = &card; way.size() < kDeepest;) {
+        const bool isPlain = IsSequence(*type) && !type->outside && !type->initiator && !type->terminator &&
+                             !type->release && type->group->Is(InputGroup::Format::Plain) &&
+                             type->group->components.size() == 1;
+        const InputComponent* only = isPlain ? &type->group->components[0] : nullptr;
+        if (!only || !only->type || only->maximum > 1 || (only->maximum == 1 && only->minimum != 1)) break;
+        way.push_back(only->type->number);
+        if (only->maximum == 0) return way;
+        type = only->type;
+    }
+    return {};
+}
+
 }  // namespace
 
 SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
     const std::vector<MapRecord>& maps = map.file.Maps();
-    if (maps.empty() || maps[0].outputCount != 1 || maps[0].firstOutput >= map.file.Cards().size()) return;
-    const size_t end = std::min<size_t>(maps[0].firstInput + maps[0].inputCount, map.file.Cards().size());
-    for (size_t card = maps[0].firstInput; card < end && !IsUsable(); ++card)
-        PlanCard(map, output, static_cast<uint16_t>(card));
+    if (maps.empty() || maps[0].outputCount != 1 || !map.file.Cards().Has(maps[0].firstOutput)) return;
+    for (const CardId card : maps[0].Inputs())
+        if (!IsUsable() && map.file.Cards().Has(card)) PlanCard(map, output, card);
 }
 
-void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_t number) {
+void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, CardId number) {
     const InputType& card = map.input->Type(map.file.Cards()[number].type);
-    const auto input = static_cast<uint16_t>(number - map.file.Maps()[0].firstInput);
+    const size_t input = map.file.Maps()[0].Inputs().PositionOf(number);
     card_ = number;
     if (card.outside) {
         const Way way = WayToElements(map, card);
@@ -177,17 +193,15 @@ void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_
         if (record.IsXmlElement() && !record.IsOfSchema()) element_ = map.file.Text(Pool::XmlNames, record.xmlNames);
         return;
     }
-    if (!IsSequence(card) || card.initiator || card.terminator || card.release ||
-        !card.group->Is(InputGroup::Format::Plain) || card.group->components.size() != 1)
-        return;
-    const InputComponent& component = card.group->components[0];
-    if (!component.type || component.maximum != 0 || component.type->outside || component.type->hasExit) return;
-    const InputType& record = *component.type;
+    const Way way = WayToRecords(card);
+    if (way.empty()) return;
+    const InputType& record = map.input->Type(way.back());
+    if (record.outside || record.hasExit) return;
     const bool isFlat = record.group && record.group->isFlat && !record.release &&
                         record.group->Is(InputGroup::Format::Delimited) && FixedText(record.terminator).size() == 1;
     const std::string begin = BeginOf(record), end = EndOf(record);
     if (end.empty() || (!isFlat && (begin.empty() || !BeginsAlone(record, begin)))) return;
-    if (!HasLocalRules(map, output, input, {record.number}, false)) return;
+    if (!HasLocalRules(map, output, input, way, false)) return;
     begin_ = begin;
     end_ = end;
 }

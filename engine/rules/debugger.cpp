@@ -31,9 +31,9 @@ Debugger::Debugger(Run& run, std::vector<BreakpointRecord> breakpoints)
 
 // --------------------------------------------------------------------------------------------------------------- rules
 
-void Debugger::BeginRule(const Scope& scope, const Card& card, int32_t number, uint32_t rule) {
+void Debugger::BeginRule(const Scope& scope, const Card& card, TypeId type, int32_t number, uint32_t rule) {
     const uint16_t outputCard = scope.depth == 0 ? card.number : 1;  // called maps give their first one
-    Visit& visit = visits_.emplace_back(Visit{scope.map, outputCard, number, rule, 0, lasts_.size()});
+    Visit& visit = visits_.emplace_back(Visit{scope.map, outputCard, type, number, rule, 0, lasts_.size()});
     visit.event = FindBreakpoint(visit);
     const MapEnvironment& slots = run_.environment.Slots();
     Tell({.rule = rule}, slots.debugRule, visit.event, run_.instance, number);
@@ -43,7 +43,7 @@ void Debugger::BeginRule(const Scope& scope, const Card& card, int32_t number, u
 uint16_t Debugger::FindBreakpoint(const Visit& visit) {
     for (size_t i = 0; i < breakpoints_.size(); ++i) {
         BreakpointRecord& breakpoint = breakpoints_[i];
-        if (breakpoint.dwMapIndex != visit.map || breakpoint.nOutputCard != visit.outputCard ||
+        if (breakpoint.dwMapIndex != static_cast<uint32_t>(visit.map) || breakpoint.nOutputCard != visit.outputCard ||
             breakpoint.nRule != visit.number)
             continue;
         if (!breakpoint.wCountHits || ++breakpoint.wHits == breakpoint.wHitCount) return static_cast<uint16_t>(i);
@@ -154,8 +154,10 @@ bool Debugger::Locate(DebugPosition& position) {
     if (!visits_.empty()) {
         position.nOutputCard = visits_.back().outputCard;
         position.nRule = visits_.back().number;
+        CopyText(position.szType, sizeof position.szType, file.TypeName(visits_.back().type));
     }
-    CopyText(position.szMapName, sizeof position.szMapName, file.MapName(visits_.empty() ? 0 : visits_.back().map));
+    CopyText(position.szMapName, sizeof position.szMapName,
+             file.MapName(visits_.empty() ? kOwnMap : visits_.back().map));
     return true;
 }
 

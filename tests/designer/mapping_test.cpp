@@ -211,6 +211,30 @@ TEST_F(Mapping, AGroupTakesARuleOnceItIsClosed) {
     EXPECT_TRUE(rule.isReadOnly());
 }
 
+TEST_F(Mapping, ThePersonFollowsACardToTheOtherSideAndBack) {
+    Input().setFocus();
+    CMapEditDoc& source = *window_.Focus().Shown();
+    const MapPlace from{.source = &source,
+                        .maps = {source.CurrentMap()},
+                        .side = Side::Input,
+                        .cards = {"OrderIn"},
+                        .object = "OrderIn"};
+    ASSERT_TRUE(window_.Focus().Ask(from));
+    ASSERT_TRUE(ConvertCards(source, source.CurrentMap(), Side::Input, {"OrderIn"}));
+    MapPlace to = from;
+    to.side = Side::Output;
+    to.object.clear();
+    ASSERT_TRUE(window_.Focus().Ask(to));
+    source.Undo();
+    QApplication::processEvents();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_EQ(window_.Focus().Place().cards, from.cards);
+    EXPECT_EQ(window_.Focus().Place().side, from.side);
+    EXPECT_TRUE(Input().isVisible());
+    EXPECT_EQ(window_.findChild<RuleEdit*>("rule")->placeholderText(),
+              "Select an object of an output card to write its rule.");
+}
+
 TEST_F(Mapping, CopyTakesWhatWasClicked) {
     const auto copied = [&](int column) {
         const QModelIndex cell = Row(Output(), "Total").siblingAtColumn(column);

@@ -50,6 +50,8 @@ TEST_F(Source, ThatIsOpenTurnsToTheNamedMap) {
 TEST_F(Source, ThatIsNewFindsItsTreesWhereverItIsSaved) {
     MapSources sources;
     CMapEditDoc& fresh = *sources.Create();
+    EXPECT_EQ(sources.Find(fresh.Source().Path()), &fresh);
+    EXPECT_NE(sources.Create()->Name(), fresh.Name());
     QString why;
     ASSERT_TRUE(AddMaps(fresh, {*PackMap(source_->Source(), Map("MakeInvoice"), &why)}, Namesakes::Rename));
     ASSERT_TRUE(QDir(folder_.path()).mkdir("below"));

@@ -86,6 +86,7 @@ def records(r, count):
     place = r.choice(places)
     form = r.choice(["Explicit"] * 4 + ["Implicit"])
     begin = "R:" if r.random() < 0.1 else ""
+    in_body = r.random() < 0.2
     types = tree(
         *(item(name, of) for name, of in {**fields, **made}.items()),
         group("Record", [(name, r.choice(["1,1", "1,1", "0,1"])) for name in fields],
@@ -93,11 +94,12 @@ def records(r, count):
               syntax(begin, "\n")),
         group("Row", [(name, r.choice(["1,1", "0,1", "0,1"])) for name in made],
               delimited(r.choice("|;,"), r.choice(places)), LINE),
-        group("InFile", [("Record", "0,S")]),
+        group("Body", [("Record", "0,S")]),
+        group("InFile", [("Body", "1,1") if in_body else ("Record", "0,S")]),
         group("OutFile", [("Row", "0,S")]),
     )
     maps = [
-        Map("Main", [("FileIn", "InFile")], ("FileOut", "OutFile"), [("Row:FileOut", "Each(Record:FileIn)")],
+        Map("Main", [("FileIn", "InFile")], ("FileOut", "OutFile"), [("Row:FileOut", f"Each(Record:{'Body:' * in_body}FileIn)")],
             {"FileIn": "in.txt", "FileOut": "out.txt"}),
         Map("Each", [("RecordIn", "Record")], ("RowOut", "Row"), rules),
     ]
@@ -427,7 +429,7 @@ def searches(r, count):
     amount = Number(r.choice(["whole", "signed", "signed cents", "decimal"]), r.choice([6, 9, 15]))
     odd, fault, least = r.choice([0, 0, 0.01, 0.05]), r.choice([0, 0, 0.01, 0.1]), r.choice([0, 1])
     parts = {"Key": key, "Amount": amount, "Other": Number("whole", 5), "Note": Text(0, 20)}
-    in_orders, in_body = r.random() < 0.5, r.random() < 0.5
+    in_orders, in_body, has_wants = r.random() < 0.5, r.random() < 0.5, r.random() < 0.3
     begin = "R|" if in_orders or r.random() < 0.5 else ""
     inner = "Order" if in_orders else "Row"
 
@@ -444,13 +446,15 @@ def searches(r, count):
         group("Order", [("Head", "1,1"), ("Row", r.choice(["0,S", "1,S"]))]),
         group("Body", [(inner, "0,S")]),
         group("File", [("Body", "1,1") if in_body else (inner, "0,S")]),
-        group("WantedFile", [("Wanted", "0,S")]),
+        group("Wants", [("Wanted", "0,S")]),
+        group("WantedFile", [("Wants", "1,1") if has_wants else ("Wanted", "0,S")]),
         group("Lines", [("Line", "0,S")]),
     )
     around = ":".join(["Order"] * in_orders + ["Body"] * in_body + ["GivenIn"])
     forms = search_forms(r, f"Row:{around}", f"Head:{around}" if in_orders else "")
     rule = " + \"/\" + ".join(f'EITHER({one}, "none")' for one in r.choices(forms, k=2))
-    arguments = [("Wanted:WantsIn", "WantedIn", "Wanted"), ("FileIn", "GivenIn", "File")]
+    wants = "Wanted:Wants:WantsIn" if has_wants else "Wanted:WantsIn"
+    arguments = [(wants, "WantedIn", "Wanted"), ("FileIn", "GivenIn", "File")]
     cards = [("WantsIn", "WantedFile"), ("FileIn", "File")]
     if r.random() < 0.3:
         arguments.reverse()

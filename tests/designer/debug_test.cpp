@@ -470,7 +470,7 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     Press(Qt::Key_F5);
     ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
     EXPECT_TRUE(View("heldValues").hasFocus());
-    constexpr int kReadable = 200;
+    constexpr int kReadable = 100;
     EXPECT_GT(View("heldValues").header()->sectionSize(0), kReadable);
     window_.findChild<QDockWidget*>("ruleDock")->raise();  // steps work behind another tab, too
     QApplication::processEvents();

@@ -225,8 +225,8 @@ void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {
     if (isFixed && !card->isShared) card->data.LoadWhole(frame.run.settings.mostLoaded);
     const auto make = [&] { return TableOf(frame, call); };
     if (card->isShared && frame.state.tables) {
-        const auto shared =
-            std::make_shared<const std::shared_ptr<const KeyTable>>(frame.state.tables->Take(call.site, whole_, make));
+        const auto shared = std::make_shared<const std::shared_ptr<const KeyTable>>(
+            frame.state.tables->Take(call.site, card, whole_, make));
         table_ = {shared, shared->get()};  // counts who uses it on this thread only, as all threads would wait there
     }
     if (!table_) table_ = make();

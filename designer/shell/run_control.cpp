@@ -222,9 +222,7 @@ void RunControl::ShowHeld(const std::vector<BPStackEntry>& stack, bool isBreakpo
         ShowDebugger(true);
         debugger_->ShowHeld(rules, stack, isBreakpoint);
         const BPStackEntry& held = stack.back();
-        const auto rule = std::ranges::find_if(rules, [&](const DebuggedRule& known) {
-            return known.number == held.number && known.outputCard == held.outputCard && known.map == held.map;
-        });
+        const auto rule = std::ranges::find_if(rules, [&](const DebuggedRule& known) { return held.Is(known); });
         HeldPlace::Of(*source_).Set(rule->here, rule->object);
         Say(window_, tr("%1 is held at %2 of %3.").arg(what_, rule->object, rule->map), "held");
         if (focus_.Typed().IsAny() || QApplication::activeModalWidget()) return;
@@ -339,6 +337,7 @@ void RunControl::ShowDebugger(bool isShown) {
     if (!front || height == 0) return;
     window_->layout()->activate();  // without the tabs, which took their share
     window_->resizeDocks({front}, {height}, Qt::Vertical);
+    window_->layout()->activate();  // a window that closes remembers its sizes at once
 }
 
 }  // namespace weft::designer

@@ -45,6 +45,8 @@ class GroupReader {
         const bool isInfix = cursor_.Delimits(DelimiterPlace::Infix);
         if (isInfix && !context.isTrial && !type_.hasIdentifier) now_.exists = true;
         isRoot_ = reader.depth == 1;
+        const bool isAllOfRoot = reader.depth == 2 && context.group && context.group->components.size() == 1;
+        isOutermost_ = isRoot_ || isAllOfRoot;
     }
 
     void Read(Found& found) {
@@ -136,7 +138,7 @@ class GroupReader {
             occurrences += ReadRun(component, occurrences, most);
         while (most == 0 || occurrences < most) {
             const uint32_t before = cursor_.At();
-            if (isRoot_ && !r_.card.data.WasEndMet()) r_.card.settled = before;
+            if (isOutermost_ && !r_.card.data.WasEndMet()) r_.card.settled = before;
             const Outcome outcome = ReadOccurrence(index, occurrences, Wanted::AnyFault);
             if (now_.isAbandoned) return index;
             if (outcome != Outcome::Missing) {
@@ -716,6 +718,7 @@ class GroupReader {
     const bool afterInitiator_;
     const CardReader::Occurrence place_;
     bool isRoot_ = false;
+    bool isOutermost_ = false;  // the root, or the only group in it
 
     GroupCursor cursor_;
     State now_;

@@ -136,7 +136,7 @@ bool CardBuilder::BuildObject(const OutputPart& part, const OpenGroup* around, C
             return false;
         }
         case OutputPart::Kind::Nothing:
-            if (part.number != 0) DebuggedRule(run_, *scope_, card_, part.number, part.rule).Gives({});
+            if (part.number != 0) DebuggedRule(run_, *scope_, card_, part.type, part.number, part.rule).Gives({});
             break;
     }
     return false;
@@ -206,7 +206,7 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
 }
 
 bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk) {
-    DebuggedRule rule(run_, *scope_, card_, part.number, part.rule);
+    DebuggedRule rule(run_, *scope_, card_, part.type, part.number, part.rule);
     const OutputText::Mark mark = text_.SetMark();
     const uint32_t start = text_.Position();
     RuleResult result = walk.Evaluate();

@@ -31,9 +31,9 @@ Debugger::Debugger(Run& run, std::vector<BreakpointRecord> breakpoints)
 
 // --------------------------------------------------------------------------------------------------------------- rules
 
-void Debugger::BeginRule(const Scope& scope, const Card& card, int32_t number, uint32_t rule) {
+void Debugger::BeginRule(const Scope& scope, const Card& card, TypeId type, int32_t number, uint32_t rule) {
     const uint16_t outputCard = scope.depth == 0 ? card.number : 1;  // called maps give their first one
-    Visit& visit = visits_.emplace_back(Visit{scope.map, outputCard, number, rule, 0, lasts_.size()});
+    Visit& visit = visits_.emplace_back(Visit{scope.map, outputCard, type, number, rule, 0, lasts_.size()});
     visit.event = FindBreakpoint(visit);
     const MapEnvironment& slots = run_.environment.Slots();
     Tell({.rule = rule}, slots.debugRule, visit.event, run_.instance, number);
@@ -154,6 +154,7 @@ bool Debugger::Locate(DebugPosition& position) {
     if (!visits_.empty()) {
         position.nOutputCard = visits_.back().outputCard;
         position.nRule = visits_.back().number;
+        CopyText(position.szType, sizeof position.szType, file.TypeName(visits_.back().type));
     }
     CopyText(position.szMapName, sizeof position.szMapName,
              file.MapName(visits_.empty() ? kOwnMap : visits_.back().map));

@@ -22,8 +22,8 @@ class Debugger {
 
     Debugger(Run& run, std::vector<BreakpointRecord> breakpoints);
 
-    /// A rule of an output card is reached; `number` is its place among the card's rules. See DebuggedRule.
-    void BeginRule(const Scope& scope, const Card& card, int32_t number, uint32_t rule);
+    /// The rule of an object of this type is reached; `number` is its place among the card's rules. See DebuggedRule.
+    void BeginRule(const Scope& scope, const Card& card, TypeId type, int32_t number, uint32_t rule);
     void TellValue(const Value& value);
     /// The value is what the card has got since it ended at `start`.
     void TellBuilt(Card& card, uint32_t start);
@@ -48,6 +48,7 @@ class Debugger {
     struct Visit {
         MapId map;
         uint16_t outputCard;  // from 1
+        TypeId type;
         int32_t number;
         uint32_t rule;
         uint16_t event;    // the breakpoint that stops here
@@ -81,9 +82,9 @@ class Debugger {
 /// A rule while its object is being built. Costs nothing without a debugger.
 class DebuggedRule {
   public:
-    DebuggedRule(Run& run, const Scope& scope, const Card& card, int32_t number, uint32_t rule)
+    DebuggedRule(Run& run, const Scope& scope, const Card& card, TypeId type, int32_t number, uint32_t rule)
         : debugger_(run.debugger) {
-        if (debugger_) debugger_->BeginRule(scope, card, number, rule);
+        if (debugger_) debugger_->BeginRule(scope, card, type, number, rule);
     }
     ~DebuggedRule() {
         if (debugger_) debugger_->EndRule();

@@ -99,7 +99,7 @@ class RuleState {
     std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by call site and step
     std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next
     std::unordered_map<uint32_t, CountedPlace> counts;      ///< by call site
-    const std::shared_ptr<SharedTables> tables;             ///< of cards that several threads look at
+    std::shared_ptr<SharedTables> tables;                   ///< of cards that several threads look at; null without any
 
     /// Texts that ONERROR gave to invalid objects, in UTF-8. An object may be gone since, and another one in its place.
     struct ErrorText {

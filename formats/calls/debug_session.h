@@ -38,6 +38,7 @@ typedef struct DebugPosition {
     char szMapName[BREAKPOINT_NAME_SIZE]; /* the executable or functional map whose rule it is */
     int32_t nOutputCard;                  /* from 1; 0 while input is read */
     int32_t nRule;                        /* as in breakpoints; 0 while input is read */
+    char szType[BREAKPOINT_NAME_SIZE];    /* of the object whose rule it is, without the types around it */
     /* The rule's compiled code (formats/rule_code.h) from the expression on that is evaluated. The two bytes in front
      * of the whole rule are its length. Valid as long as the map is loaded; may be null. */
     const uint8_t* lpCode;

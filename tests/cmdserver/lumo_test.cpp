@@ -142,6 +142,23 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     EXPECT_TRUE(Lumos({"Main"}).output.starts_with(Path("Main.qmc") + ": done in "));
 }
 
+TEST_F(Lumo, NamesTheGroupsAroundWhatIsWrongHoweverLargeTheyAre) {
+    Mill mill;
+    mill.Text("Tag", 0, 4);
+    mill.Row("Guest", {{"Tag"}});
+    mill.Group("Party", {{"Guest", 0, 0}});
+    mill.Group("Evening", {{"Party", 1, 1}});
+    mill.Map("Main", {{"Source", "Evening"}}, {{"Target", "Party"}}, {{"Guest:Target", "=Guest:Party:Source"}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("Guests.qmc", {result.file.begin(), result.file.end()});
+    std::string guests = "Peter\n";
+    for (int i = 0; i < 12'000; ++i) guests += "Ann\n";
+    Write("Source.txt", guests);
+    const Outcome outcome = Lumos({"Guests", "-R0"});
+    EXPECT_NE(outcome.output.find("Source.txt line 1: Party, Guest, Tag 'Peter'"), std::string::npos) << outcome.output;
+}
+
 TEST_F(Lumo, NamesTextsThatAreNotWhole) {
     Mill mill;
     mill.Item("Name", kCharsetUtf8);

@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QDockWidget>
 #include <QFile>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -183,6 +184,30 @@ TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
     EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
 }
 
+/// Its numbers lead to other rules by now, and some of these look the same.
+TEST_F(Debugging, HoldsNowhereElseInABuildOfLongAgo) {
+    const MapNumber map = Map("MakeInvoice");
+    ASSERT_TRUE(StoreRule(*source_, map, "Customer:InvoiceOut", "=Customer:OrderIn"));
+    Build();
+    Stop("MakeInvoice", "Customer:InvoiceOut");
+    ASSERT_TRUE(StoreRule(*source_, map, "OrderId:InvoiceOut", {}));
+    ASSERT_TRUE(StoreRule(*source_, map, "OrderId:InvoiceOut", "=OrderId:OrderIn"));
+    ASSERT_TRUE(source_->Save());
+    const QString path = source_->Source().Path();
+    source_.reset();
+    QString why;
+    source_ = CMapEditDoc::Open(path, &why);
+    RunPlan plan;
+    QStringList doubts;
+    ASSERT_TRUE(PlanRun(*source_, {Map("MakeInvoices")}, RunKind::Debug, &plan, &doubts));
+    EXPECT_EQ(doubts.size(), 1);
+    const std::unique_ptr<MapRun> run = MapRun::Start(plan);
+    QSignalSpy held(run.get(), &MapRun::Held), misfits(run.get(), &MapRun::Misfit), ended(run.get(), &MapRun::Ended);
+    ASSERT_TRUE(ended.wait(kPatience));
+    EXPECT_EQ(held.size(), 0);
+    EXPECT_EQ(misfits.size(), 1);
+}
+
 TEST_F(Debugging, BreakpointsHoldUnderANameThatIsNewSinceTheRunBegan) {
     Stop("MakeInvoice", "Tier:InvoiceOut");
     Stop("MakeInvoice", "OrderId:InvoiceOut", 1);
@@ -226,6 +251,14 @@ TEST_F(Debugging, BreakpointsKeepTheirPlaceAndFollowNames) {
     EXPECT_EQ(source_->State().breakpoints, before);
     ASSERT_TRUE(RenameObjects(*source_, Map("MakeInvoice"), "remove", {{"Tier:InvoiceOut", {}}}));
     EXPECT_EQ(StopsOf(*source_).size(), 1);
+    source_->Undo();
+    EXPECT_EQ(source_->State().breakpoints, before);
+    ASSERT_TRUE(DeleteCards(*source_, Map("MakeInvoice"), Side::Output, {"InvoiceOut"}));
+    EXPECT_EQ(StopsOf(*source_).size(), 0);
+    source_->Undo();
+    EXPECT_EQ(source_->State().breakpoints, before);
+    ASSERT_TRUE(DeleteMaps(*source_, {Map("MakeInvoice")}));
+    EXPECT_EQ(StopsOf(*source_).size(), 0);
     source_->Undo();
     EXPECT_EQ(source_->State().breakpoints, before);
     ASSERT_TRUE(StoreRule(*source_, Map("MakeInvoice"), "Tier:InvoiceOut", {}));
@@ -437,6 +470,8 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     Press(Qt::Key_F5);
     ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
     EXPECT_TRUE(View("heldValues").hasFocus());
+    constexpr int kReadable = 100;
+    EXPECT_GT(View("heldValues").header()->sectionSize(0), kReadable);
     window_.findChild<QDockWidget*>("ruleDock")->raise();  // steps work behind another tab, too
     QApplication::processEvents();
     Press(Qt::Key_F10);

@@ -10,6 +10,8 @@
 #include <optional>
 #include <vector>
 
+#include "designer/model/debug/debugged_rule.h"
+
 namespace weft::designer {
 
 /// What a value of the debugger shows: its beginning, and the length of the whole.
@@ -26,11 +28,17 @@ struct BPStackEntry {
 
     QString map;
     int outputCard = 0, number = 0;  ///< from 1
+    QString type = {};               ///< of its object; empty: a peer does not tell it
     QByteArray code;                 ///< compiled, formats/rule_code.h
     std::vector<int> open;           ///< expressions that began, by their place in the code
     int at = kRule;                  ///< the one that began or ended last
     std::map<int, ShownValue> values;
     bool IsOver() const { return values.contains(kRule); }
+    /// Whether it has the text of that one. In an older build the rule with its number may be that of another object.
+    bool Is(const DebuggedRule& rule) const {
+        const bool isType = type.isEmpty() || rule.type.isEmpty() || type == rule.type;
+        return number == rule.number && outputCard == rule.outputCard && isType && map == rule.map;
+    }
 };
 
 /// What can be of interest to a person who steps.

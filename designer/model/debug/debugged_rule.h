@@ -13,6 +13,9 @@ namespace weft::designer {
 struct DebuggedRule {
     QString map;           ///< as the engine calls it
     QString card, object;  ///< as the map source calls them now
+    /// Of the object, without the types around it. Only where the compiled map may be older than the text; else a rule
+    /// of a partitioned type would seem to be that of one of its partitions.
+    QString type;
     QString text;
     QByteArray parsed;                 ///< its code as the parser gives it
     QByteArray parsedNow;              ///< of the rule that the object has in the map source by now

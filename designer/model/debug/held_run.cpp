@@ -76,7 +76,7 @@ bool HeldRun::IsBreakpoint(const BPStackEntry& begun) {
         stop = *found;
     }
     if (!known->fits) {
-        known->fits = RowsOf(rule.parsedNow, begun.code).has_value();
+        known->fits = begun.Is(rule) && RowsOf(rule.parsedNow, begun.code);
         if (!*known->fits) hearer_.misfit(stop);
     }
     if (!*known->fits) return false;
@@ -89,7 +89,9 @@ void HeldRun::Consider(std::optional<DebugEvent> event, bool isBreakpoint) {
     const std::vector<BPStackEntry>& rules = stack_.Rules();
     {
         const std::lock_guard held(lock_);
-        if (!Holds(step_, *event, rules.size(), depth_, isBreakpoint) || !Find(rules.back())) return;
+        const Rule* const known = Find(rules.back());
+        if (!known || !rules.back().Is(known->rule)) return;
+        if (!Holds(step_, *event, rules.size(), depth_, isBreakpoint)) return;
         isHeld_ = true;
     }
     depth_ = rules.size();
@@ -184,6 +186,7 @@ void DebugHooks::RuleBegins(InstanceContext* instance) {
     run_.RuleBegins({.map = QString::fromUtf8(position.szMapName),
                      .outputCard = position.nOutputCard,
                      .number = position.nRule,
+                     .type = QString::fromUtf8(position.szType),
                      .code = CodeOf(position.lpCode),
                      .open = {},
                      .at = BPStackEntry::kRule,

@@ -44,6 +44,11 @@ std::optional<QList<ListedRule>> ReadList(const QString& path) {
     return rules;
 }
 
+QString TypeOf(const QString& object) {
+    const std::optional<ObjectName> name = ObjectName::Of(object);
+    return name && !name->Parts().isEmpty() ? name->Parts().front().name.section(' ', 0, 0) : QString();
+}
+
 /// The texts that the objects of a map have by now.
 QHash<QString, QString> TextsNow(const CMapEditDoc& doc, MapNumber map) {
     QHash<QString, QString> texts;
@@ -73,7 +78,10 @@ std::optional<DebuggedRules> ReadDebuggedRules(const CMapEditDoc& doc, MapNumber
     if (!listed) return {};
     DebuggedRules rules;
     auto line = listed->begin();
-    for (const BuiltMap& built : MapsOfBuild(doc, map)) {
+    QList<BuiltMap> maps = MapsOfBuild(doc, map);
+    const bool isCertain = !maps.isEmpty() || WhyBuildIsOld(doc, map).isEmpty();
+    if (maps.isEmpty()) maps = MapsToBuild(doc, map);
+    for (const BuiltMap& built : maps) {
         const QHash<QString, QString> now = TextsNow(doc, built.here);
         // Maps of several sources may have the same number. Where another one begins, its rules count from 1 again.
         std::pair place(0, 0);
@@ -88,6 +96,7 @@ std::optional<DebuggedRules> ReadDebuggedRules(const CMapEditDoc& doc, MapNumber
             rules.append({.map = built.name,
                           .card = CardOf(rule.object),
                           .object = object,
+                          .type = isCertain ? QString() : TypeOf(object),
                           .text = rule.text,
                           .parsed = parsed,
                           .parsedNow = text == rule.text ? parsed : RuleScan::Of(text).code,

@@ -3,6 +3,7 @@
 #include <QAction>
 #include <QHeaderView>
 #include <QLabel>
+#include <QScopedValueRollback>
 #include <QSplitter>
 #include <QToolBar>
 #include <QTreeWidget>
@@ -35,14 +36,25 @@ QString ToLine(const ShownValue& value) {
     return text;
 }
 
-/// What things are called never takes the place of what they are.
+/// What things are called takes half of the width at most, so that there is room for what they are.
 class NamedValues : public QTreeWidget {
+  public:
+    NamedValues() {
+        connect(header(), &QHeaderView::sectionResized, this, [this](int section, int, int size) {
+            if (section == 0 && !isFitting_) wanted_ = size;
+        });
+    }
+
   protected:
     void resizeEvent(QResizeEvent* event) override {
         QTreeWidget::resizeEvent(event);
-        const int most = viewport()->width() / 2;
-        if (header()->sectionSize(0) > most) header()->resizeSection(0, most);
+        const QScopedValueRollback fitting(isFitting_, true);
+        header()->resizeSection(0, std::min(wanted_, viewport()->width() / 2));
     }
+
+  private:
+    int wanted_ = 0;  ///< as it was made, or as the person wants it
+    bool isFitting_ = false;
 };
 
 QTreeWidget* MakeList(const char* name, const QStringList& heads) {
@@ -165,9 +177,7 @@ void DebuggerWnd::ShowEnded() {
 }
 
 const DebuggedRule* DebuggerWnd::RuleOf(const BPStackEntry& entry) const {
-    const auto found = std::ranges::find_if(known_, [&](const DebuggedRule& rule) {
-        return rule.number == entry.number && rule.outputCard == entry.outputCard && rule.map == entry.map;
-    });
+    const auto found = std::ranges::find_if(known_, [&](const DebuggedRule& rule) { return entry.Is(rule); });
     return found == known_.end() ? nullptr : &*found;
 }
 

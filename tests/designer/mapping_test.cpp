@@ -235,6 +235,21 @@ TEST_F(Mapping, ThePersonFollowsACardToTheOtherSideAndBack) {
               "Select an object of an output card to write its rule.");
 }
 
+TEST_F(Mapping, OverRulesTheMouseSelectsRows) {
+    const auto rule = [&](const char* object) {
+        return Output().visualRect(Row(Output(), object).siblingAtColumn(1)).center();
+    };
+    QWidget* const cells = Output().viewport();
+    QTest::mousePress(cells, Qt::LeftButton, {}, rule("OrderId"));
+    for (const char* const object : {"Customer", "DueDate"}) {
+        QMouseEvent move(QEvent::MouseMove, rule(object), cells->mapToGlobal(rule(object)), Qt::NoButton,
+                         Qt::LeftButton, {});
+        QApplication::sendEvent(cells, &move);
+    }
+    QTest::mouseRelease(cells, Qt::LeftButton, {}, rule("DueDate"));
+    EXPECT_EQ(Output().Selected().size(), 3);
+}
+
 TEST_F(Mapping, CopyTakesWhatWasClicked) {
     const auto copied = [&](int column) {
         const QModelIndex cell = Row(Output(), "Total").siblingAtColumn(column);

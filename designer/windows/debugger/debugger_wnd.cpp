@@ -3,6 +3,7 @@
 #include <QAction>
 #include <QHeaderView>
 #include <QLabel>
+#include <QScopedValueRollback>
 #include <QSplitter>
 #include <QToolBar>
 #include <QTreeWidget>
@@ -20,7 +21,8 @@ namespace {
 enum RuleColumn { Map, Object };
 enum ValueColumn { Expression, Length, Value };
 
-/// One line, in which each byte can be told: control characters have pictures of their own.
+/// One line, in which each byte can be told: control characters have pictures of their own. Dots stand for what is not
+/// shown of a long value.
 QString ToLine(const ShownValue& value) {
     constexpr char16_t kPictures = 0x2400, kBlank = 0x20;
     if (value.isNone) return "=NONE";
@@ -32,17 +34,29 @@ QString ToLine(const ShownValue& value) {
             unit = QChar(char16_t(kPictures + unit.unicode()));
         }
     }
-    return text;
+    return value.start.size() < value.length ? text + "..." : text;
 }
 
-/// What things are called never takes the place of what they are.
+/// What things are called never takes the place of what they are. When the view has grown again, they get back the
+/// width that the person has chosen, or the window at first.
 class NamedValues : public QTreeWidget {
+  public:
+    NamedValues() {
+        connect(header(), &QHeaderView::sectionResized, this, [this](int section, int, int width) {
+            if (section == 0 && !isFitting_) chosen_ = width;
+        });
+    }
+
   protected:
     void resizeEvent(QResizeEvent* event) override {
         QTreeWidget::resizeEvent(event);
-        const int most = viewport()->width() / 2;
-        if (header()->sectionSize(0) > most) header()->resizeSection(0, most);
+        const QScopedValueRollback fitting(isFitting_, true);
+        header()->resizeSection(0, std::min(chosen_, viewport()->width() / 2));
     }
+
+  private:
+    int chosen_ = 0;
+    bool isFitting_ = false;
 };
 
 QTreeWidget* MakeList(const char* name, const QStringList& heads) {

@@ -592,10 +592,13 @@ struct MapRecord {
 
     uint16_t name = 0;  ///< Pool::MapNames
     uint16_t inputCount = 0;
-    uint16_t firstInput = 0;
+    CardId firstInput{};
     uint16_t outputCount = 0;
-    uint16_t firstOutput = 0;
+    CardId firstOutput{};
     uint8_t compiled = 0;  ///< 1 in a little-endian file, 0 in a big-endian one
+
+    IdRange<CardId> Inputs() const { return {firstInput, inputCount}; }
+    IdRange<CardId> Outputs() const { return {firstOutput, outputCount}; }
 
     template <class Self, class Io>
     static void Fields(Self& m, Io&& field) {

@@ -200,16 +200,16 @@ void CompiledMapCheck::CheckMaps() {
         const MapRecord& map = map_.maps_[i];
         At("map", i);
         RequireEntry(Pool::MapNames, map.name, "a wrong name");
-        Require(size_t{map.firstInput} + map.inputCount <= map_.cards_.size(), "too many inputs");
-        Require(size_t{map.firstOutput} + map.outputCount <= map_.cards_.size(), "too many outputs");
+        Require(map_.cards_.HasAll(map.Inputs()), "too many inputs");
+        Require(map_.cards_.HasAll(map.Outputs()), "too many outputs");
     }
 
     const MapRecord& own = map_.maps_[0];
     At("map", 0);
-    for (size_t i = own.firstInput; i < size_t{own.firstInput} + own.inputCount; ++i)
-        Require(i < map_.header_.ownCardCount && map_.cards_[i].IsInput(), "an input that is none");
-    for (size_t i = own.firstOutput; i < size_t{own.firstOutput} + own.outputCount; ++i)
-        Require(i < map_.header_.ownCardCount && !map_.cards_[i].IsInput(), "an output that is none");
+    for (const CardId card : own.Inputs())
+        Require(map_.OwnCards().Has(card) && map_.cards_[card].IsInput(), "an input that is none");
+    for (const CardId card : own.Outputs())
+        Require(map_.OwnCards().Has(card) && !map_.cards_[card].IsInput(), "an output that is none");
 }
 
 void CompiledMapCheck::CheckAudits() {

@@ -60,8 +60,10 @@ class CompiledMap {
     const EXEOPTS& Options() const { return settings_.options; }
 
     const ById<TypeId, TypeRecord>& Types() const { return types_; }
-    const std::vector<CardRecord>& Cards() const { return cards_; }
-    const std::vector<MapRecord>& Maps() const { return maps_; }
+    const ById<CardId, CardRecord>& Cards() const { return cards_; }
+    /// Of the compiled map itself.
+    IdRange<CardId> OwnCards() const { return {CardId{}, header_.ownCardCount}; }
+    const ById<MapId, MapRecord>& Maps() const { return maps_; }
     const std::vector<ComponentRecord>& Components() const { return components_; }
     const std::vector<AuditRecord>& Audits() const { return audits_; }
 
@@ -87,8 +89,8 @@ class CompiledMap {
     /// With the names of all types around it: "Id Order Trade". `behindPartition` stands between a partition and what
     /// it is one of.
     std::string TypePath(TypeId type, std::string_view behindPartition = " ") const;
-    std::string_view MapName(size_t map) const { return Text(Pool::MapNames, maps_[map].name); }
-    std::string_view CardName(size_t card) const { return Text(Pool::CardNames, cards_[card].name).substr(2); }
+    std::string_view MapName(MapId map) const { return Text(Pool::MapNames, maps_[map].name); }
+    std::string_view CardName(CardId card) const { return Text(Pool::CardNames, cards_[card].name).substr(2); }
 
     /// Ids in Pool::Restrictions of the values or ranges of an item; empty for one without or with a character class.
     std::span<const uint16_t> RestrictionsOf(const TypeRecord& item) const;
@@ -116,8 +118,8 @@ class CompiledMap {
     MapSettings settings_;
     std::array<Area, kPools.size()> pools_;
     ById<TypeId, TypeRecord> types_;
-    std::vector<CardRecord> cards_;
-    std::vector<MapRecord> maps_;
+    ById<CardId, CardRecord> cards_;
+    ById<MapId, MapRecord> maps_;
     std::vector<ComponentRecord> components_;
     std::vector<AuditRecord> audits_;
     std::vector<CharacterClass> characterClasses_;

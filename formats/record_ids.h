@@ -17,7 +17,14 @@ namespace weft {
 enum class TypeId : uint16_t {};
 inline constexpr TypeId kNoType{};
 
-/// The first `count` numbers of a kind.
+/// Counts the cards of all maps from 0. What people and callers call "input 1" is a position among the inputs of a map.
+enum class CardId : uint16_t {};
+
+/// Counts from 0: the compiled map, then those that its rules call.
+enum class MapId : uint16_t {};
+inline constexpr MapId kOwnMap{};
+
+/// Numbers of a kind that follow each other.
 template <class Id>
 class IdRange {
   public:
@@ -35,12 +42,18 @@ class IdRange {
         size_t at_;
     };
 
-    explicit IdRange(size_t count) : count_(count) {}
-    Iterator begin() const { return Iterator(0); }
-    Iterator end() const { return Iterator(count_); }
+    IdRange(Id first, size_t count) : first_(static_cast<size_t>(first)), count_(count) {}
+    Iterator begin() const { return Iterator(first_); }
+    Iterator end() const { return Iterator(first_ + count_); }
+    size_t End() const { return first_ + count_; }
+
+    Id operator[](size_t position) const { return static_cast<Id>(first_ + position); }
+    bool Has(Id id) const { return PositionOf(id) < count_; }
+    /// What no position is for a number that is not among them.
+    size_t PositionOf(Id id) const { return static_cast<size_t>(id) - first_; }
 
   private:
-    size_t count_;
+    size_t first_, count_;
 };
 
 /// What there is for each record of a kind, by its number. Plain positions work, too, the numbers of other kinds do
@@ -56,7 +69,8 @@ class ById : public Records {
     decltype(auto) operator[](Id id) const { return Records::operator[](static_cast<size_t>(id)); }
 
     bool Has(Id id) const { return static_cast<size_t>(id) < Records::size(); }
-    IdRange<Id> Ids() const { return IdRange<Id>(Records::size()); }
+    bool HasAll(IdRange<Id> ids) const { return ids.End() <= Records::size(); }
+    IdRange<Id> Ids() const { return {Id{}, Records::size()}; }
 };
 
 }  // namespace weft

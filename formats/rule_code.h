@@ -130,6 +130,8 @@ struct ObjectStep {
 
     static ObjectStep To(TypeId type) { return {static_cast<uint16_t>(type)}; }
     // In compiled maps.
+    static ObjectStep To(CardId card) { return {static_cast<uint16_t>(card)}; }
+    CardId Card() const { return CardId{number}; }
     TypeId Type() const { return TypeId{number}; }
     void SetType(TypeId type) { number = static_cast<uint16_t>(type); }
 

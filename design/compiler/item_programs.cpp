@@ -426,7 +426,7 @@ class ItemProgramCompiler {
 
 }  // namespace
 
-void CompileItemProgram(Compilation& c, uint16_t card) {
+void CompileItemProgram(Compilation& c, CardId card) {
     ItemProgramCompiler(c).Compile(c.cards[card]);
 }
 

@@ -7,6 +7,6 @@
 namespace weft::compiler {
 
 /// Appends the card's program and those of the types that it calls and that have none yet.
-void CompileItemProgram(Compilation& compilation, uint16_t card);
+void CompileItemProgram(Compilation& compilation, CardId card);
 
 }  // namespace weft::compiler

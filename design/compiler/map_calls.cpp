@@ -35,7 +35,7 @@ bool CallsMap(const Compilation& c, const CompiledCard& start, uint16_t map) {
     while (!left.empty() && !isKnown[map]) {
         const MapRecord& called = c.maps[left.back()].record;
         left.pop_back();
-        for (size_t i = 0; i < called.outputCount; ++i) ForEachCall(c, c.cards[called.firstOutput + i], add);
+        for (const CardId card : called.Outputs()) ForEachCall(c, c.cards[card], add);
     }
     return isKnown[map];
 }
@@ -48,7 +48,7 @@ ByteView NextExpression(ByteView code, RuleReader& reader) {
 }
 
 /// Cards that the argument's value may come from: that of its first object, or of those of both results of an IF.
-void AddSources(ByteView argument, std::vector<uint16_t>& cards) {
+void AddSources(ByteView argument, std::vector<CardId>& cards) {
     std::vector<ByteView> left = {argument};
     while (!left.empty()) {
         const ByteView code = left.back();
@@ -56,7 +56,7 @@ void AddSources(ByteView argument, std::vector<uint16_t>& cards) {
         RuleReader reader(code);
         while (const auto record = reader.Next()) {
             if (record->Is(Opcode::TypeName)) {
-                cards.push_back(LoadLe16(record->data.data()));
+                cards.push_back(CardId{LoadLe16(record->data.data())});
                 break;
             }
             if (record->Is(Opcode::If)) {
@@ -106,7 +106,7 @@ void CheckArguments(const Compilation& c) {
             for (size_t i = 0; i < called.record.inputCount; ++i) {
                 RuleReader argument = rule;
                 if (!FindArgument(argument, i)) break;
-                const CompiledCard& card = c.cards[called.record.firstInput + i];
+                const CompiledCard& card = c.cards[called.record.Inputs()[i]];
                 const TypeId type = ObjectType(c, argument);
                 const bool areGroups =
                     type != kNoType && c.types[type].record.IsGroup() && c.types[card.record.type].record.IsGroup();
@@ -122,7 +122,7 @@ void MarkCallingCards(Compilation& c) {
     for (size_t i = ownCards; i < c.cards.size(); ++i) {
         const CompiledCard& called = c.cards[i];
         if (called.record.IsInput() || called.record.flags.Has(CardFlag::Unreferenced)) continue;
-        for (size_t own = c.maps[0].record.firstOutput; own < ownCards; ++own) {
+        for (const CardId own : c.maps[0].record.Outputs()) {
             Flags<CardFlag>& flags = c.cards[own].record.flags;
             if (flags.Has(CardFlag::Unreferenced) && !c.cards[own].record.IsInput() &&
                 CallsMap(c, c.cards[own], called.map)) {
@@ -134,20 +134,20 @@ void MarkCallingCards(Compilation& c) {
 
 void MarkChangedCards(Compilation& c) {
     const size_t ownCards = size_t{c.maps[0].record.inputCount} + c.maps[0].record.outputCount;
-    std::vector<uint16_t> left;
-    for (size_t i = 0; i < c.cards.size(); ++i) {
-        if (c.cards[i].record.usesGetAndSet != 0) left.push_back(static_cast<uint16_t>(i));
+    std::vector<CardId> left;
+    for (const CardId card : c.cards.Ids()) {
+        if (c.cards[card].record.usesGetAndSet != 0) left.push_back(card);
     }
-    std::vector<bool> isKnown(c.cards.size());
+    ById<CardId, bool> isKnown(c.cards.size());
     while (!left.empty()) {
-        const uint16_t number = left.back();
+        const CardId number = left.back();
         left.pop_back();
         if (isKnown[number]) continue;
         isKnown[number] = true;
         CompiledCard& card = c.cards[number];
-        card.record.usesGetAndSet = number < ownCards;
+        card.record.usesGetAndSet = static_cast<size_t>(number) < ownCards;
         if (!card.record.IsInput()) continue;
-        const size_t position = number - c.maps[card.map].record.firstInput;
+        const size_t position = c.maps[card.map].record.Inputs().PositionOf(number);
         for (const uint16_t id : c.In(Pool::Rules).Ids()) {
             const ByteView code = c.In(Pool::Rules).Data(id);
             RuleReader rule(code);

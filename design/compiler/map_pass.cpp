@@ -56,7 +56,7 @@ class MapPass {
         CompileRules(number, source);
         const MapRecord record = map.record;
         for (size_t i = 0; i < record.outputCount; ++i) {
-            CompileItemProgram(c_, static_cast<uint16_t>(record.firstOutput + i));
+            CompileItemProgram(c_, record.Outputs()[i]);
             if (options_.ruleList) ListRules(map, i);
         }
         map.isCompiled = true;
@@ -134,7 +134,7 @@ class MapPass {
 
     void ListRules(const CompiledMapEntry& map, size_t output) const {
         size_t place = 0;
-        std::vector<const ObjectNode*> left = {&c_.cards[map.record.firstOutput + output].objects};
+        std::vector<const ObjectNode*> left = {&c_.cards[map.record.Outputs()[output]].objects};
         while (!left.empty()) {
             const ObjectNode& node = *left.back();
             left.pop_back();

@@ -168,7 +168,7 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
         compiler::CompiledCard& added = compiler::AddCard(c_, map, card, isInput);
         if (runtime_ != kNoAppliance) CheckForAppliance(map, added, card);
         if (isInput && !card.bIntegralMode && card.dwFetchUnit == 1)
-            singles_.insert(static_cast<uint16_t>(c_.cards.size() - 1));
+            singles_.insert(static_cast<CardId>(c_.cards.size() - 1));
         if (DescribeType(c_, added.record.type).kind != OperandClass::Category) return;
         added.record.type = kNoType;
         report(Message::CardOfCategory, FormatTemplate(Text(Message::CardOfCategory), NameOf(map), name),
@@ -188,7 +188,7 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
             case kCompileNoInputType:
             case kCompileNoOutputType:
                 return report(Message::BadCard, FormatTemplate(Text(Message::BadCard), NameOf(map), name),
-                              WhyNoType(static_cast<uint16_t>(c_.cards.size() - 1), card));
+                              WhyNoType(static_cast<CardId>(c_.cards.size() - 1), card));
             default:
                 c_.cards.back().record.type = kNoType;
                 return report(
@@ -213,7 +213,8 @@ void MapAnalysis::CheckForAppliance(uint16_t map, const compiler::CompiledCard& 
     }
     if (FindFolded(TextView(source.lpszTreeName), u".xsd") != std::u16string_view::npos) {
         const Message message = isInput ? Message::InputTree : Message::OutputTree;
-        const size_t first = isInput ? c_.maps[map].record.firstInput : c_.maps[map].record.firstOutput;
+        const auto first =
+            static_cast<size_t>(isInput ? c_.maps[map].record.firstInput : c_.maps[map].record.firstOutput);
         return report({.message = message,
                        .text = FormatTemplate(Text(message), NameOf(map), c_.cards.size() - first),
                        .reason = FormatTemplate(Text("ApplianceTree"), TextView(source.lpszTreeName))});
@@ -245,7 +246,7 @@ std::u16string MapAnalysis::WhyNoTree(const SourceCardEx& card) const {
     return FormatTemplate(Text("NoTree"), TextView(card.lpszTreeName), TextView(message));
 }
 
-std::u16string MapAnalysis::WhyNoType(uint16_t card, const SourceCardEx& source) const {
+std::u16string MapAnalysis::WhyNoType(CardId card, const SourceCardEx& source) const {
     const std::string name = ToUtf8(TextView(source.lpszTypeName));
     const compiler::SourceTree* tree = c_.cards[card].tree;
     std::vector<std::string> types;
@@ -303,7 +304,7 @@ void MapAnalysis::CheckMap(uint16_t map) {
 }
 
 void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const std::u16string& text) {
-    const std::optional<uint16_t> card = FindCard(c_, map, ToUtf8(LastName(object)));
+    const std::optional<CardId> card = FindCard(c_, map, ToUtf8(LastName(object)));
     if (!IsSound(card)) return;
     std::vector<Finding> found;
     const Reporter report = [&found](Finding finding) { found.push_back(std::move(finding)); };
@@ -319,7 +320,7 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
                 .passage = rule.Fault(),
                 .reason = WhyNotValid(map, text, rule)});
     } else if (target || c_.maps[map].record.outputCount != 0) {
-        const uint16_t ownCard = target ? target->card : card.value_or(c_.maps[map].record.firstOutput);
+        const CardId ownCard = target ? target->card : card.value_or(c_.maps[map].record.firstOutput);
         const ObjectNode* const node = target ? target->node : &c_.cards[ownCard].objects;
         if (IsSound(ownCard)) CheckValue({map, ownCard, node}, target.has_value(), object, text, rule, report);
     }
@@ -589,7 +590,7 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
 /// Outputs are built card by card, and each from its first object to its last.
 void MapAnalysis::CheckOwnReference(const CheckedRule& rule, const std::vector<PathPart>& path,
                                     const std::vector<ObjectStep>& steps) {
-    const uint16_t card = steps.front().number;
+    const CardId card = steps.front().Card();
     const bool isFree = std::ranges::any_of(
         path, [](const PathPart& part) { return part.name.starts_with(u'$') || part.relation == Opcode::InOp; });
     if (isFree || c_.cards[card].record.IsInput() || card < rule.target.card) return;
@@ -610,8 +611,8 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
     constexpr std::string_view kNil =
         "xsi#nil";  // an element of a schema has content unless a rule says that it is nil
     const MapRecord& record = c_.maps[map].record;
-    for (size_t i = 0; i < record.outputCount; ++i) {
-        const compiler::CompiledCard& card = c_.cards[record.firstOutput + i];
+    for (const CardId number : record.Outputs()) {
+        const compiler::CompiledCard& card = c_.cards[number];
         if (card.record.type == kNoType) continue;
         const auto report = [&](const ObjectNode& node) {
             std::u16string object;
@@ -679,7 +680,7 @@ void MapAnalysis::CheckCall(const Call& call) {
                FormatTemplate(Text("Outputs"), call.map, called.outputCount));
     if (call.arguments.size() != called.inputCount) {
         std::vector<std::string> cards;
-        for (size_t i = 0; i < called.inputCount; ++i) cards.push_back(ToUtf8(c_.cards[called.firstInput + i].name));
+        for (const CardId card : called.Inputs()) cards.push_back(ToUtf8(c_.cards[card].name));
         report(Message::ArgumentCount,
                FormatTemplate(Text(Message::ArgumentCount), NameOf(call.caller), call.object, call.map,
                               call.arguments.size(), called.inputCount),
@@ -689,7 +690,7 @@ void MapAnalysis::CheckCall(const Call& call) {
 }
 
 void MapAnalysis::CheckArgument(const Call& call, size_t index) {
-    const compiler::CompiledCard& card = c_.cards[c_.maps[call.called].record.firstInput + index];
+    const compiler::CompiledCard& card = c_.cards[c_.maps[call.called].record.Inputs()[index]];
     const MapCall::Argument& argument = call.arguments[index];
     const ObjectDescriptor &given = argument.type, wanted = DescribeType(c_, card.record.type);
     if (card.record.type == kNoType || given.kind == OperandClass::Unknown || given.kind == OperandClass::Nothing)
@@ -772,7 +773,7 @@ void MapAnalysis::CheckAudits() {
         Owned<SourceAuditEx> audit;
         if (!GetAuditEx(place.source->handle, place.number, i, &audit)) continue;
         const std::u16string setting(TextView(audit.lpszType));
-        const std::optional<uint16_t> card = FindCard(c_, 0, ToUtf8(LastName(setting)));
+        const std::optional<CardId> card = FindCard(c_, 0, ToUtf8(LastName(setting)));
         if (!IsSound(card)) continue;
         const compiler::CompiledCard* found = card ? &c_.cards[*card] : nullptr;
         const bool isValid =

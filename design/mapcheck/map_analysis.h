@@ -66,7 +66,7 @@ class MapAnalysis {
     void OpenCard(uint16_t map, uint16_t number, const SourceCardEx& card, bool isInput);
     void CheckForAppliance(uint16_t map, const compiler::CompiledCard& card, const SourceCardEx& source);
     std::u16string WhyNoTree(const SourceCardEx& card) const;
-    std::u16string WhyNoType(uint16_t card, const SourceCardEx& source) const;
+    std::u16string WhyNoType(CardId card, const SourceCardEx& source) const;
 
     void CheckMap(uint16_t map);
     using Reporter = std::function<void(Finding)>;
@@ -97,7 +97,7 @@ class MapAnalysis {
     void CheckAudits();
 
     void Report(uint16_t map, Finding finding);
-    bool IsSound(std::optional<uint16_t> card) const { return !card || c_.cards[*card].record.type != kNoType; }
+    bool IsSound(std::optional<CardId> card) const { return !card || c_.cards[*card].record.type != kNoType; }
     const std::u16string& NameOf(uint16_t map) const { return c_.maps[map].name; }
 
     MapTable& table_;
@@ -109,7 +109,7 @@ class MapAnalysis {
     std::vector<OwnReference> ownReferences_;
     std::vector<PartOfSeries> partsOfSeries_;
     std::vector<LostRule> lostRules_;
-    std::set<uint16_t> singles_;                             ///< input cards of which runs read one object at a time
+    std::set<CardId> singles_;                               ///< input cards of which runs read one object at a time
     std::set<std::pair<uint16_t, std::u16string>> clashes_;  ///< names that a caller means another map by
     std::map<std::pair<uint16_t, std::u16string>, std::u16string> unknownMaps_;  ///< why, by caller and name
     uint16_t runtime_ = kNoAppliance;

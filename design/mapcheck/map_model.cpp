@@ -65,7 +65,7 @@ std::optional<TypeId> MapModel::OutputOf(const std::u16string& map) {
     return type == kNoType ? std::nullopt : std::optional(type);
 }
 
-std::optional<uint16_t> MapModel::CardOf(const std::vector<compiler::PathPart>& path) const {
+std::optional<CardId> MapModel::CardOf(const std::vector<compiler::PathPart>& path) const {
     const auto card = path.empty() ? std::nullopt : compiler::SplitIndex(path.front().name);
     return card ? compiler::FindCard(c_, 0, card->name) : std::nullopt;
 }
@@ -75,7 +75,7 @@ std::optional<MapModel::Object> MapModel::Find(const compiler::RuleObject& rule,
     try {
         Object object;
         object.steps = compiler::ResolveReference(c_, rule, path);
-        object.card = object.steps.front().number;
+        object.card = object.steps.front().Card();
         object.type = TypeReached(c_, object.steps);
         return object;
     } catch (const compiler::CompileError&) {

@@ -26,7 +26,7 @@ class MapModel {
     compiler::Compilation& Types() { return c_; }
 
     struct Object {
-        uint16_t card = 0;
+        CardId card{};
         TypeId type{};  ///< in the compilation
         std::vector<ObjectStep> steps;
 
@@ -41,13 +41,13 @@ class MapModel {
     /// In the compilation, the type that another map of the source gives; null when there is no such map or type.
     std::optional<TypeId> OutputOf(const std::u16string& map);
     /// The card that a path begins with, whether or not the rest denotes anything; null when there is none.
-    std::optional<uint16_t> CardOf(const std::vector<compiler::PathPart>& path) const;
+    std::optional<CardId> CardOf(const std::vector<compiler::PathPart>& path) const;
 
     struct TreeFile {
         std::u16string name;  ///< as the map source has it
         std::u16string path;  ///< where it is
     };
-    const TreeFile& TreeOf(uint16_t card) const { return trees_[card]; }
+    const TreeFile& TreeOf(CardId card) const { return trees_[card]; }
 
   private:
     bool AddCard(uint16_t map, uint16_t number, compiler::Owned<SourceCardEx>& card, bool isInput);
@@ -57,7 +57,7 @@ class MapModel {
     uint16_t number_ = 0;
     bool isWhole_ = false;
     compiler::Compilation c_;
-    std::vector<TreeFile> trees_;  ///< of all cards
+    ById<CardId, TreeFile> trees_;
 };
 
 }  // namespace weft::mapcheck

@@ -66,7 +66,7 @@ ProposedCard Propose(Query& query, std::u16string name, const ObjectDescriptor& 
     const compiler::Compilation& c = query.model.Types();
     const compiler::CompiledType& type = c.types[wanted.type];
     for (size_t i = 0; i < c.cards.size(); ++i) {
-        if (c.cards[i].tree == type.tree) card.tree = query.model.TreeOf(static_cast<uint16_t>(i)).name;
+        if (c.cards[i].tree == type.tree) card.tree = query.model.TreeOf(static_cast<CardId>(i)).name;
     }
     card.type = type.tree->FullName(type.source);
     card.wantedType = card.type;
@@ -259,7 +259,7 @@ FunctionalMaps* FindFunctionalMaps(const std::u16string& path, const std::u16str
     auto query = std::make_shared<Query>(path, map);
     if (!query->model.IsWhole()) return nullptr;
     for (size_t i = 0; i < query->model.Types().cards.size(); ++i) {
-        const std::u16string& tree = query->model.TreeOf(static_cast<uint16_t>(i)).name;
+        const std::u16string& tree = query->model.TreeOf(static_cast<CardId>(i)).name;
         const bool isKnown = std::ranges::any_of(
             query->trees, [&tree](const std::u16string& known) { return EqualFolded(known, tree); });
         if (!isKnown) query->trees.push_back(tree);

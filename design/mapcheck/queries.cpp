@@ -93,7 +93,7 @@ std::vector<RulePropertyOf<char16_t>> PropertiesOf(MapModel& model, const compil
             found.push_back({KeepText(WideRuleText(record->data)), nullptr, 0, kRuleNamesMap});
         } else if (record->Is(Opcode::Type)) {
             ForEachObject(model, rule, *record, partitioned, [&](const auto& path, const auto& object) {
-                const std::optional<uint16_t> card = object ? object->card : model.CardOf(path);
+                const std::optional<CardId> card = object ? object->card : model.CardOf(path);
                 found.push_back({KeepText(ReferenceText(path)), card ? KeepText(model.TreeOf(*card).path) : nullptr,
                                  object ? model.Types().types[object->type].source : uint16_t{0}, kRuleNamesObject});
                 if (std::exchange(isPartitioned, false)) partitioned = object;
@@ -112,7 +112,7 @@ RuleProperties* ReadProperties(const std::u16string& path, const std::u16string&
     if (!model.IsWhole()) return nullptr;
     const RuleText rule(text);
     if (!rule.IsValid()) return nullptr;
-    const auto target = model.FindTarget(object).value_or(compiler::RuleTarget{0, nullptr});
+    const auto target = model.FindTarget(object).value_or(compiler::RuleTarget{{}, nullptr});
     const auto found = PropertiesOf(model, {0, target.card, target.node}, rule.Value());
     if (found.empty()) return nullptr;
     Block record(sizeof(RuleProperties));
@@ -204,7 +204,7 @@ bool ListRules(MapModel& model, uint32_t tag, uint32_t card, CardRuleList& list,
     constexpr uint32_t kLeftCapacity = 1, kRightCapacity = 8;
     compiler::Compilation& c = model.Types();
     if (!model.IsWhole() || card >= c.maps[0].record.outputCount) return false;
-    const size_t number = c.maps[0].record.firstOutput + card;
+    const CardId number = c.maps[0].record.Outputs()[card];
     uint32_t index = 0;
     for (uint16_t i = 1;; ++i) {
         compiler::Owned<SourceRuleEx> rule;
@@ -217,7 +217,7 @@ bool ListRules(MapModel& model, uint32_t tag, uint32_t card, CardRuleList& list,
         const RuleText filled(left), value(text);
         if (!filled.IsValid() || !value.IsValid()) return false;
         CardRuleEntry entry = {tag, card, index++, c.types[found->node->type].source, {}, {}};
-        const compiler::RuleObject at = {0, static_cast<uint16_t>(number), found->node};
+        const compiler::RuleObject at = {0, number, found->node};
         AddObjects(model, at, filled.Value(), target, entry.left, kLeftCapacity);
         AddObjects(model, at, value.Value(), target, entry.right, kRightCapacity);
         Append(list, &CardRuleList::entries, entry, kRightCapacity);

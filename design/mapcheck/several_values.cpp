@@ -13,7 +13,7 @@ constexpr Opcode kSelections[] = {Opcode::Extract,  Opcode::Unique, Opcode::Sort
 
 class SeriesSearch {
   public:
-    SeriesSearch(const CheckedRule& rule, const std::set<uint16_t>& singles)
+    SeriesSearch(const CheckedRule& rule, const std::set<CardId>& singles)
         : rule_(rule), c_(rule.compilation), singles_(singles) {}
 
     /// In the next operand; the reader goes behind it.
@@ -55,10 +55,10 @@ class SeriesSearch {
         } catch (const compiler::CompileError&) {
             return std::nullopt;
         }
-        TypeId around = c_.cards[steps.front().number].record.type;
+        TypeId around = c_.cards[steps.front().Card()].record.type;
         for (size_t i = 1; i < steps.size(); ++i) {
             const ObjectStep& step = steps[i];
-            const bool isSingle = i == 1 && singles_.contains(steps.front().number);
+            const bool isSingle = i == 1 && singles_.contains(steps.front().Card());
             if (!isSingle && step.pick == Pick::Every && MaximumOf(around, step.Type()) != 1) {
                 SeveralValues found = {record, ReferenceText(path), {}};
                 if (steps.size() == path.size()) {
@@ -86,12 +86,12 @@ class SeriesSearch {
 
     const CheckedRule& rule_;
     compiler::Compilation& c_;
-    const std::set<uint16_t>& singles_;
+    const std::set<CardId>& singles_;
 };
 
 }  // namespace
 
-std::optional<SeveralValues> FindSeveralValues(const CheckedRule& rule, const std::set<uint16_t>& singles) {
+std::optional<SeveralValues> FindSeveralValues(const CheckedRule& rule, const std::set<CardId>& singles) {
     RuleReader in(rule.text.Value());
     return SeriesSearch(rule, singles).Find(in);
 }

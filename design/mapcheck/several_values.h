@@ -18,6 +18,6 @@ struct SeveralValues {
 };
 /// Null for a rule that has one value at most, and for one that is not sound. Of the cards in `singles` a run reads one
 /// object after the other, and has a value for each.
-std::optional<SeveralValues> FindSeveralValues(const CheckedRule& rule, const std::set<uint16_t>& singles);
+std::optional<SeveralValues> FindSeveralValues(const CheckedRule& rule, const std::set<CardId>& singles);
 
 }  // namespace weft::mapcheck

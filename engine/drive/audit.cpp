@@ -109,7 +109,7 @@ class AuditWriter {
         std::deque<OutputAsInput> outputs;
         RunCode code = kMapCompleted;
         for (uint16_t i = 0; i < map.outputCount; ++i) {
-            const uint16_t index = map.firstOutput + i;
+            const CardId index = map.Outputs()[i];
             if (!IsAudited(index)) continue;
             code = static_cast<RunCode>(Graver(code, Read(outputs.emplace_back(*run_.cards[index]).card)));
         }
@@ -117,7 +117,7 @@ class AuditWriter {
 
         Put("\r\n<DataLog>");
         for (uint16_t i = 0; i < map.inputCount; ++i) {
-            const uint16_t index = map.firstInput + i;
+            const CardId index = map.Inputs()[i];
             if (run_.cards[index] && IsAudited(index)) WriteCard(*run_.cards[index], "input");
         }
         for (const OutputAsInput& output : outputs) WriteCard(output.card, "output");
@@ -129,18 +129,18 @@ class AuditWriter {
         if (!run_.environment.Write(run_.settings.auditFile, text)) throw WriteFailed();
     }
 
-    std::vector<AuditPath> PathsOf(uint16_t card, std::vector<const AuditRecord*>& records) const {
+    std::vector<AuditPath> PathsOf(CardId card, std::vector<const AuditRecord*>& records) const {
         std::vector<AuditPath> paths;
         for (const AuditRecord& audit : file_.Audits()) {
             AuditPath path = file_.PathOf(audit);
-            if (path.steps.empty() || path.steps[0].number != card) continue;
+            if (path.steps.empty() || path.steps[0].Card() != card) continue;
             path.steps.erase(path.steps.begin());
             paths.push_back(std::move(path));
             records.push_back(&audit);
         }
         return paths;
     }
-    bool IsAudited(uint16_t card) const {
+    bool IsAudited(CardId card) const {
         std::vector<const AuditRecord*> records;
         return !PathsOf(card, records).empty();
     }

@@ -128,6 +128,20 @@ size_t FindInvalid(Run& run, Card& card, std::deque<Invalid>& first) {
     return count;
 }
 
+/// The names of the outermost objects around one, from below the card to above the level: they stand at the end of all.
+std::string OuterPathTo(Run& run, Card& card, const Object& part, uint8_t level) {
+    std::string path;
+    uint8_t next = 2;
+    for (ObjectRef ref = card.objects.Latest(); ref && next < level; ref = card.objects.Before(ref)) {
+        const Object around = card.objects.Get(ref);
+        if (around.level >= level || around.start > part.start || around.End() < part.End()) break;
+        if (around.level < next) continue;
+        path += std::string(run.map.file.TypeName(around.type)) + ", ";
+        next = around.level + 1;
+    }
+    return path;
+}
+
 /// The names of the objects around it, from below the card on.
 std::string PathTo(Run& run, Card& card, const Invalid& part) {
     constexpr int kFarthest = 10'000;
@@ -137,20 +151,11 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
     for (int i = 0; i < kFarthest && level > 2 && ref != card.objects.Latest(); ++i) {
         ref = card.objects.After(ref);
         const Object around = card.objects.Get(ref);
-        if (around.level != level - 1 || around.start > part.object.start || around.End() < part.object.start) continue;
+        if (around.level >= level || around.start > part.object.start || around.End() < part.object.start) continue;
         path.insert(0, std::string(run.map.file.TypeName(around.type)) + ", ");
-        --level;
+        level = around.level;  // not all of them are recorded
     }
-    // Groups around nearly all of a card stand at its end, one behind the other.
-    std::string outer;
-    ref = card.objects.Latest();
-    for (uint8_t next = 2; next < level; ++next) {
-        ref = card.objects.Before(ref);
-        const Object around = ref ? card.objects.Get(ref) : Object();
-        if (around.level != next || around.start > part.object.start || around.End() < part.object.start) return path;
-        outer += std::string(run.map.file.TypeName(around.type)) + ", ";
-    }
-    return outer + path;
+    return OuterPathTo(run, card, part.object, level) + path;
 }
 
 std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, TypeId type) {

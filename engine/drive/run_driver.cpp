@@ -77,13 +77,13 @@ class RunDriver {
         run_.BeginPhase(true);
         run_.status.nCurInputCard = run_.status.nCurOutputCard = 1;
         for (uint16_t i = 0; i < map_.inputCount; ++i) {
-            openedAhead_.push_back(OpenCard(run_, map_.firstInput + i));
+            openedAhead_.push_back(OpenCard(run_, map_.Inputs()[i]));
             if (openedAhead_.back() != kMapCompleted) return false;
         }
         const std::optional<CardCodes> codes = stages_.buildInSlices(run_, stages_);
         if (!codes) return false;
         for (uint16_t i = 0; i < map_.inputCount; ++i) {
-            Card& input = *run_.cards[map_.firstInput + i];
+            Card& input = *run_.cards[map_.Inputs()[i]];
             const RunCode code = input.isShared ? kMapCompleted : codes->input;
             if (TellDone(input, input.consumed, false, code) < 0) SetError(kMapInputNoConsumed);
         }
@@ -143,7 +143,7 @@ class RunDriver {
             run_.status.nCurInputCard = i + 1u;
             run_.CallStatus();
             run_.trace.BeginCard(true, i + 1);
-            const RunCode code = ReadInput(map_.firstInput + i);
+            const RunCode code = ReadInput(map_.Inputs()[i]);
             run_.trace.EndCard();
             Merge(code);
             const uint16_t stop = run_.settings.stopOnError;
@@ -151,8 +151,8 @@ class RunDriver {
         }
     }
 
-    RunCode ReadInput(uint16_t index) {
-        const auto position = static_cast<size_t>(index - map_.firstInput);
+    RunCode ReadInput(CardId index) {
+        const auto position = map_.Inputs().PositionOf(index);
         const bool isOpenedAhead = firstBurst_ && position < openedAhead_.size();
         if (!run_.cards[index]) {
             // A source is asked once, also when that fails.
@@ -211,12 +211,12 @@ class RunDriver {
             run_.status.nCurOutputCard = i + 1u;
             run_.CallStatus();
             run_.trace.BeginCard(false, i + 1);
-            BuildOne(map_.firstOutput + i);
+            BuildOne(map_.Outputs()[i]);
             run_.trace.EndCard();
         }
     }
 
-    void BuildOne(uint16_t index) {
+    void BuildOne(CardId index) {
         if (run_.cards[index]) {
             Card& card = *run_.cards[index];
             card.data.BeginBurst(0);
@@ -248,11 +248,11 @@ class RunDriver {
     // ---------------------------------------------------------------------------------------------------------- end
 
     void Finish() {
-        for (size_t index = 0; index < run_.cards.size(); ++index) {
+        for (const CardId index : run_.cards.Ids()) {
             if (!run_.cards[index]) continue;
             Guard([&] { KeepWorkFile(*run_.cards[index]); });
             Guard([&] {
-                const RunCode code = CloseCard(run_, static_cast<uint16_t>(index));
+                const RunCode code = CloseCard(run_, index);
                 if (code != kMapCompleted) SetError(code);
             });
         }

@@ -78,7 +78,8 @@ class PartBytes {
 struct Slice {
     uint64_t start = 0;
     uint32_t size = 0;
-    uint32_t whole = 0;  // ... with what frames a document
+    uint32_t whole = 0;  // ... with what frames a document,
+    uint32_t front = 0;  // and how much of that stands in front
     bool isLast = false;
     PartBytes bytes;      // where only the caller's thread can read them
     bool isRead = false;  // whole
@@ -159,6 +160,8 @@ class SliceRun {
         if (ending == Slice::Ending::Open) return ending;
         input.data.ForgetEnd();
         Told(input, slice.codes.input);
+        const std::vector<Faults::Fault>& faults = slice.faults[Slice::kOfInput].first;
+        if (!faults.empty() && faults.front().offset < slice.front) return Slice::Ending::Open;  // in every slice
         if (input.data.WasEndMet() && !slice.isLast) return Slice::Ending::Open;  // the texts would not be the same
         slice.consumed = input.consumed - (slice.whole - slice.size);
         Card& output = Begin(run_.map.file.Maps()[0].firstOutput);
@@ -172,7 +175,7 @@ class SliceRun {
         return isRight ? ending : Slice::Ending::Open;
     }
 
-    Card& Begin(uint16_t index) {
+    Card& Begin(CardId index) {
         std::shared_ptr<Card>& card = run_.cards[index];
         const CardRecord& record = run_.map.file.Cards()[index];
         run_.BeginPhase(record.IsInput());
@@ -194,8 +197,7 @@ class SliceRun {
         using enum Slice::Ending;
         if (RunCodeSeverity(slice_->codes.input) >= Severity::Error || card.consumed == 0) return Open;
         const bool isAllRead = card.consumed == slice_->whole;
-        if (run_.map.output->Slices().IsDocument())
-            return isAllRead && slice_->codes.input == kMapCompleted ? Record : Open;
+        if (run_.map.output->Slices().IsDocument()) return isAllRead && card.outsideFaults.count == 0 ? Record : Open;
         if (slice_->isLast) return isAllRead ? Record : Card;
         if (!isAllRead) return card.data.WasEndMet() ? Open : Card;
         if (slice_->codes.input == kMapCompleted) return Record;
@@ -372,10 +374,10 @@ class SliceSum {
         isWhole_ = slice.isLast || slice.ending == Slice::Ending::Card;
         codes_.input = static_cast<RunCode>(Graver(codes_.input, slice.codes.input));
         codes_.output = static_cast<RunCode>(Graver(codes_.output, slice.codes.output));
-        const auto start = static_cast<uint32_t>(slice.start);
+        const auto start = static_cast<uint32_t>(slice.start), begin = start - slice.front;
         const bool isCut = slice.ending == Slice::Ending::Card;
         const size_t most = MostInvalidTold(run_.environment.Slots());
-        faults_[Slice::kOfInput].Add(slice.faults[Slice::kOfInput], start,
+        faults_[Slice::kOfInput].Add(slice.faults[Slice::kOfInput], begin,
                                      isCut ? Faults::Show::Last : Faults::Show::First, most);
         const uint32_t written = output_.data.Written();
         faults_[Slice::kOfOutput].Add(slice.faults[Slice::kOfOutput], written, Faults::Show::First, most);
@@ -408,10 +410,10 @@ class SliceSum {
     Remarks remarks_;
 };
 
-/// Only where nothing but its own text has a say in the document. One with faults is read again as a whole: with a
-/// single thread that would take too long.
+/// Only where nothing but its own text has a say in the document. One in which the parser finds a fault is read again
+/// as a whole: with a single thread that would take too long.
 bool MayCutDocument(const Run& run) {
-    const uint16_t card = run.map.output->Slices().Card();
+    const CardId card = run.map.output->Slices().Card();
     const TypeRecord& type = run.map.file.Types()[run.map.file.Cards()[card].type];
     const CardSource& source = run.sources[card];
     return run.threads > 1 && run.services && run.environment.Slots().documentHook && source.metadataLocation.empty() &&
@@ -437,7 +439,7 @@ bool WantsSlices(const Run& run) {
     if (!plan.IsUsable() || !run.PassesRows() || run.settings.trace.summary || run.settings.stopOnError != 0 ||
         run.sources[map.firstOutput].appendsToTarget || (plan.IsDocument() && !MayCutDocument(run)))
         return false;
-    for (uint16_t card = map.firstInput; card < map.firstInput + map.inputCount; ++card) {
+    for (const CardId card : map.Inputs()) {
         const CardSource& source = run.sources[card];
         if (source.inBursts || source.reusesWorkFile || run.map.file.Cards()[card].usesGetAndSet) return false;
     }
@@ -459,6 +461,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
     settings.workPrefix.clear();
     settings.isPart = true;
     const std::shared_ptr<RuleState> rules = run.rules ? run.rules : std::make_shared<RuleState>(run);
+    rules->tables = std::make_shared<SharedTables>();
     SliceCutter cutter(run.map.output->Slices(), *frame, file, size, slices);
     char first = 0;
     const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too
@@ -468,6 +471,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
     const auto putFrame = [&](Slice& slice, PartBytes& bytes) {
         const std::string_view before = frame->before, behind = slice.isLast ? std::string_view() : frame->behind;
         slice.whole = static_cast<uint32_t>(before.size() + slice.size + behind.size());
+        slice.front = static_cast<uint32_t>(before.size());
         char* const own = std::ranges::copy(before, bytes.Room(slice.whole)).out;
         std::ranges::copy(behind, own + slice.size);
         return own;

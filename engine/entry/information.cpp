@@ -20,8 +20,8 @@ void* DatabaseEntry(const CompiledMap& file, uint16_t id) {
 /// The rows of a card have numbers behind all entries.
 void* DatabaseEntry(const LoadedMap& map, uint16_t id) {
     if (void* entry = DatabaseEntry(map.file, id)) return entry;
-    const size_t card = size_t{RowsOfCard(0)} - id;
-    return card < map.file.Header().ownCardCount ? DescribeRows(map, static_cast<uint16_t>(card)).Release() : nullptr;
+    const auto card = static_cast<CardId>(RowsOfCard(0) - id);
+    return map.file.OwnCards().Has(card) ? DescribeRows(map, card).Release() : nullptr;
 }
 
 void* None(RunCode) {
@@ -48,10 +48,10 @@ CARDINFO* GetCardInfo(const char* path, uint16_t* cardCount, MapEnvironment* env
         [&]() -> CARDINFO* {
             const CompiledMap map = ReadCompiledMap(Environment(*environment), path ? path : "", kMapWrongCompiler);
             const uint16_t count = map.Header().ownCardCount;
-            for (uint16_t i = 0; i < count; ++i)
-                if (!HasRoomForCommand(map, i)) return fail(kMapCardOverrideBad);
+            for (const CardId card : map.OwnCards())
+                if (!HasRoomForCommand(map, card)) return fail(kMapCardOverrideBad);
             Block cards(count * sizeof(CARDINFO));
-            for (uint16_t i = 0; i < count; ++i) cards.As<CARDINFO>()[i] = DescribeCard(map, i);
+            for (uint16_t i = 0; i < count; ++i) cards.As<CARDINFO>()[i] = DescribeCard(map, CardId{i});
             if (options) *options = map.Options();
             if (cardCount) *cardCount = count;
             if (error) *error = kMapCompleted;

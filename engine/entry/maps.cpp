@@ -109,7 +109,8 @@ int32_t SetBreakPoint(MapContext* handle, MapEnvironment* environment, const Bre
         const CompiledMap& file = open->map.file;
         const std::string_view name = TextView(copy.szMapName, sizeof copy.szMapName);
         copy.dwMapIndex = 0;
-        while (copy.dwMapIndex < file.Maps().size() && file.MapName(copy.dwMapIndex) != name) ++copy.dwMapIndex;
+        while (copy.dwMapIndex < file.Maps().size() && file.MapName(static_cast<MapId>(copy.dwMapIndex)) != name)
+            ++copy.dwMapIndex;
         breakpoints.push_back(copy);
         return 0;
     });

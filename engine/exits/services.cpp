@@ -307,7 +307,7 @@ Services::Session::Session(Run& run, Card& card, ObjectReceiver* receiver, Objec
     ServiceTable& table = services_.tables_->table;
     table.lpMap = &run.map.file;
     table.lpszMap = run.map.path.c_str();
-    table.wCard = card.index;
+    table.wCard = static_cast<uint16_t>(card.index);
     table.wNativeCharset = run.texts.native;
     services_.tables_->table.dwStreamPos = 0;
     services_.tables_->components = {};

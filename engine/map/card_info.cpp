@@ -15,10 +15,10 @@ constexpr uint16_t kSchemaType = 0x100;
 
 }  // namespace
 
-CARDINFO DescribeCard(const CompiledMap& map, uint16_t index) {
+CARDINFO DescribeCard(const CompiledMap& map, CardId index) {
     const CardRecord& card = map.Cards()[index];
     CARDINFO info{};
-    info.wCard = index + 1;
+    info.wCard = static_cast<uint16_t>(map.OwnCards().PositionOf(index) + 1);
     info.wIOType = card.adapter;
     info.byFlag = static_cast<uint8_t>(
         (card.IsInput() ? CARD_INPUT : 0) | (card.flags.Has(CardFlag::ReuseWorkFile) ? CARD_REUSE_WORK_FILE : 0) |
@@ -50,20 +50,19 @@ CARDINFO DescribeCard(const CompiledMap& map, uint16_t index) {
     return info;
 }
 
-bool HasRoomForCommand(const CompiledMap& map, uint16_t index) {
+bool HasRoomForCommand(const CompiledMap& map, CardId index) {
     return map.Text(Pool::Texts, map.Cards()[index].resource).size() < CARDINFO_FILE_NAME_SIZE;
 }
 
-std::optional<uint16_t> CardIndex(const CompiledMap& map, uint32_t number) {
+std::optional<CardId> CardIndex(const CompiledMap& map, uint32_t number) {
     const MapRecord& own = map.Maps()[0];
-    if (number >= 1 && number <= own.inputCount) return static_cast<uint16_t>(own.firstInput + number - 1);
+    if (number >= 1 && number <= own.inputCount) return own.Inputs()[number - 1];
     const uint32_t output = number - own.inputCount;
-    if (number > own.inputCount && output <= own.outputCount)
-        return static_cast<uint16_t>(own.firstOutput + output - 1);
+    if (number > own.inputCount && output <= own.outputCount) return own.Outputs()[output - 1];
     return std::nullopt;
 }
 
-bool ApplyOverrides(const CompiledMap& map, std::span<const CARDINFO> overrides, std::vector<CardSource>& sources) {
+bool ApplyOverrides(const CompiledMap& map, std::span<const CARDINFO> overrides, ById<CardId, CardSource>& sources) {
     for (const CARDINFO& info : overrides) {
         const auto index = CardIndex(map, info.wCard);
         const bool input = info.byFlag & CARD_INPUT;

@@ -17,15 +17,15 @@ inline bool MayStayEmpty(uint16_t successAction) {
 }
 
 /// One card of the compiled map itself.
-CARDINFO DescribeCard(const CompiledMap& map, uint16_t index);
+CARDINFO DescribeCard(const CompiledMap& map, CardId index);
 /// Whether the record has room for the card's file name or command: what is cut would name something else.
-bool HasRoomForCommand(const CompiledMap& map, uint16_t index);
+bool HasRoomForCommand(const CompiledMap& map, CardId index);
 
 /// Changes what cards are opened with. False, and some cards may have changed, when a record names a card that the map
 /// does not have: its number counts from 1 over all cards, inputs first.
-bool ApplyOverrides(const CompiledMap& map, std::span<const CARDINFO> overrides, std::vector<CardSource>& sources);
+bool ApplyOverrides(const CompiledMap& map, std::span<const CARDINFO> overrides, ById<CardId, CardSource>& sources);
 
 /// By a card's number as above; null when there is none.
-std::optional<uint16_t> CardIndex(const CompiledMap& map, uint32_t number);
+std::optional<CardId> CardIndex(const CompiledMap& map, uint32_t number);
 
 }  // namespace weft::engine

@@ -6,8 +6,8 @@
 namespace weft::engine {
 
 LoadedMap::LoadedMap(CompiledMap compiled) : file(std::move(compiled)) {
-    for (size_t i = 0; i < file.Header().ownCardCount; ++i) {
-        const CardRecord& card = file.Cards()[i];
+    for (const CardId number : file.OwnCards()) {
+        const CardRecord& card = file.Cards()[number];
         sources.push_back({
             .resource = std::string(file.Text(Pool::Texts, card.resource)),
             .adapter = card.adapter,

@@ -53,8 +53,8 @@ class LoadedMap {
     uint32_t number = 0;  ///< names the map in DatabaseKey; 0 for a map that nobody looks up
     /// A run has found that work files can be written.
     std::shared_ptr<std::atomic<bool>> hasWorkFolder = std::make_shared<std::atomic<bool>>(false);
-    RunSettings settings;             ///< for runs that bring none
-    std::vector<CardSource> sources;  ///< of the compiled map's own cards, inputs first
+    RunSettings settings;              ///< for runs that bring none
+    ById<CardId, CardSource> sources;  ///< of the compiled map's own cards, inputs first
     std::vector<BreakpointRecord> breakpoints;
 
     uint16_t InputCount() const { return file.Maps().empty() ? 0 : file.Maps()[0].inputCount; }

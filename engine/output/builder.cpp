@@ -40,7 +40,7 @@ RunCode BuildOutput(Run& run, Card& card) {
     const bool isTold = AdptTestCondition(card.source.adapter, AdapterAbility::TellsParts);
     CardBuilder builder(run, state, card, isTold ? Recording::All : Recording::Asked);
     Scope scope = OwnScope(run);
-    const size_t output = card.index - run.map.file.Maps()[0].firstOutput;
+    const size_t output = run.map.file.Maps()[0].Outputs().PositionOf(card.index);
     const OutputPart& root = run.map.output->Card(card.index);
     bool isBuilt = builder.Build(root, scope, output);
     if (!isBuilt && card.wantsDocument && !builder.HasInvalid()) isBuilt = BuildEmptyDocument(run, card, builder, root);

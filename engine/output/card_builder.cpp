@@ -234,7 +234,7 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
 /// Runs a called map at this place of the card. Its object takes the place of the one of `type`.
 bool CardBuilder::BuildCall(TypeId type, const OpenGroup* around, Scope& called) {
     const ProfiledCall timed(run_.profiler, static_cast<uint16_t>(Opcode::MapName), type);
-    const uint16_t index = state_.OutputCardOf(called);
+    const CardId index = state_.OutputCardOf(called);
     const OutputPart& root = plan_.Card(index);
     const TypeId builtType = run_.map.file.Cards()[index].type;
     if (plan_.Type(type).item && builtType != type) {

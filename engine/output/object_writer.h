@@ -100,7 +100,7 @@ class ObjectWriter {
     bool IsOfType(TypeId type, TypeId wanted) const { return engine::IsOfType(run_.map, type, wanted); }
 
     /// `map`: whose rules build now. For traces.
-    void SetMap(uint16_t map) { map_ = map; }
+    void SetMap(MapId map) { map_ = map; }
     void Trace(TraceEvent event, TypeId type, uint32_t start = 0, uint32_t length = 0, uint16_t component = 0);
 
   private:
@@ -144,7 +144,7 @@ class ObjectWriter {
     std::vector<OpenObject> open_;
     std::vector<TypeId> givenItems_;  ///< syntax items that have their values from the card's own data
     TypeId wantedType_{};
-    uint16_t map_ = 0;
+    MapId map_{};
     bool hasInvalid_ = false;
 };
 

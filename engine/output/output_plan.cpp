@@ -48,8 +48,8 @@ bool IsOfType(const LoadedMap& map, TypeId type, TypeId wanted) {
 
 OutputPlan::OutputPlan(const LoadedMap& map)
     : types_(*map.outputTypes), isRecorded_(map.outputTypes->Count()), cards_(map.file.Cards().size()) {
-    for (size_t i = 0; i < cards_.size(); ++i)
-        if (!map.file.Cards()[i].IsInput()) cards_[i] = ReadProgram(map, static_cast<uint16_t>(i));
+    for (const CardId card : cards_.Ids())
+        if (!map.file.Cards()[card].IsInput()) cards_[card] = ReadProgram(map, card);
 
     ReadTypes readTypes(map, isRecorded_);
     for (const OutputPart& card : cards_)

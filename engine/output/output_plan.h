@@ -66,7 +66,7 @@ class OutputPlan {
     /// Whether rules ask for objects of the type in output cards.
     bool IsRecorded(TypeId type) const { return isRecorded_[type]; }
     /// Of an output card of any map, by its number in the card table. It occurs once.
-    const OutputPart& Card(uint16_t index) const { return cards_[index]; }
+    const OutputPart& Card(CardId card) const { return cards_[card]; }
     const RowPlan& Rows() const { return *rows_; }
     const SlicePlan& Slices() const { return *slices_; }
     /// Whether a release character can be needed anywhere.
@@ -75,12 +75,12 @@ class OutputPlan {
   private:
     const OutputTypes& types_;
     ById<TypeId, bool> isRecorded_;
-    std::vector<OutputPart> cards_;
+    ById<CardId, OutputPart> cards_;
     std::unique_ptr<const RowPlan> rows_;
     std::unique_ptr<const SlicePlan> slices_;
 };
 
 /// Reads the program of an output card. Throws MapLoadError when its instructions make no sense together.
-OutputPart ReadProgram(const LoadedMap& map, uint16_t card);
+OutputPart ReadProgram(const LoadedMap& map, CardId card);
 
 }  // namespace weft::engine

@@ -8,13 +8,13 @@
 
 namespace weft::engine {
 
-uint16_t OutputState::OutputCardOf(const Scope& called) const {
+CardId OutputState::OutputCardOf(const Scope& called) const {
     const MapRecord& map = run_.map.file.Maps()[called.map];
     if (map.outputCount == 0) Abort(kMapInternalError);
     return map.firstOutput;
 }
 
-AsideCard& OutputState::TakeAside(uint16_t cardIndex) {
+AsideCard& OutputState::TakeAside(CardId cardIndex) {
     const auto found =
         std::ranges::find_if(free_, [cardIndex](const auto& aside) { return aside->card.index == cardIndex; });
     if (found == free_.end()) return *asides_.emplace_back(std::make_unique<AsideCard>(run_, *this, cardIndex));
@@ -59,7 +59,7 @@ void OutputState::RecordParts(Card*& card, ObjectRef& object) {
 
 Value BuildAside(Run& run, Scope& called) {
     OutputState& state = *run.output;
-    const uint16_t index = state.OutputCardOf(called);
+    const CardId index = state.OutputCardOf(called);
     AsideCard& aside = state.TakeAside(index);
     const LiteralsInForce::State literals = state.literals.Save();
     state.literals.BeginScope();

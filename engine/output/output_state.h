@@ -12,7 +12,7 @@ namespace weft::engine {
 
 /// A card in memory, for a called map whose output is a value and no part of the card being built.
 struct AsideCard {
-    AsideCard(Run& run, OutputState& state, uint16_t index)
+    AsideCard(Run& run, OutputState& state, CardId index)
         : card(index, run.map.file.Cards()[index], run.pages, run.map.file.Types().size(), {}),
           builder(run, state, card, Recording::Possible) {}
 
@@ -34,10 +34,10 @@ class OutputState {
     void RecordParts(Card*& card, ObjectRef& object);
 
     /// Of a called map, in the card table.
-    uint16_t OutputCardOf(const Scope& called) const;
+    CardId OutputCardOf(const Scope& called) const;
 
     /// An empty one. It stays until ReleaseAsides.
-    AsideCard& TakeAside(uint16_t cardIndex);
+    AsideCard& TakeAside(CardId cardIndex);
     size_t AsideCount() const { return asides_.size(); }
     /// Those that were taken since there were `count`: nobody reads their values any more.
     void ReleaseAsides(size_t count);

@@ -15,7 +15,7 @@ namespace {
 
 class ProgramReader {
   public:
-    ProgramReader(const LoadedMap& map, uint16_t card)
+    ProgramReader(const LoadedMap& map, CardId card)
         : map_(map), card_(card), programs_(map.file.ItemPrograms()), at_(map.file.Cards()[card].program) {}
 
     std::vector<OutputPart> ReadList(ItemCode end, const InputType* group, size_t depth) {
@@ -123,7 +123,7 @@ class ProgramReader {
         for (size_t i = 0; i < rule.steps.size(); ++i) {
             const RuleStep& step = rule.steps[i];
             if (step.relation == Relation::Card) {
-                around[i] = !step.isInput && map_.file.Maps()[step.map].firstOutput + step.position == card_;
+                around[i] = !step.isInput && map_.file.Maps()[step.map].Outputs()[step.position] == card_;
                 continue;
             }
             const size_t level = around[step.parent];
@@ -194,7 +194,7 @@ class ProgramReader {
     }
 
     const LoadedMap& map_;
-    const uint16_t card_;
+    const CardId card_;
     ByteView programs_;
     size_t at_;
     int32_t lastNumber_ = 0;
@@ -203,7 +203,7 @@ class ProgramReader {
 
 }  // namespace
 
-OutputPart ReadProgram(const LoadedMap& map, uint16_t card) {
+OutputPart ReadProgram(const LoadedMap& map, CardId card) {
     ProgramReader reader(map, card);
     std::vector<OutputPart> parts = reader.ReadList(ItemCode::End, nullptr, 0);
     if (parts.empty()) return {};

@@ -47,12 +47,11 @@ class RowMapFinder {
     RowMapFinder(const LoadedMap& map, const OutputPlan& output) : map_(map), output_(output) {}
 
     /// Its type is null when the map does not make rows.
-    RowMap Find(uint16_t number) const {
+    RowMap Find(MapId number) const {
         RowMap found;
         const MapRecord& record = map_.file.Maps()[number];
-        if (number == 0 || record.outputCount == 0) return {};
-        for (uint16_t i = 0; i < record.inputCount; ++i)
-            AddArgument(map_.input->Type(map_.file.Cards()[record.firstInput + i].type), found);
+        if (number == kOwnMap || record.outputCount == 0) return {};
+        for (const CardId card : record.Inputs()) AddArgument(map_.input->Type(map_.file.Cards()[card].type), found);
         const OutputPart& root = output_.Card(record.firstOutput);
         if (root.kind != OutputPart::Kind::Group) return {};
         const OutputType& type = output_.Type(root.type);
@@ -94,7 +93,7 @@ class RowMapFinder {
             rules[i].nodes = {{.kind = NodeKind::Reference, .step = 1}};
             rules[i].steps = {{.isInput = true},
                               {.parent = 0, .type = field->type->number, .relation = Relation::Component}};
-            if (!AddItem(0, type, part, &rules[i], found)) return {};
+            if (!AddItem(kOwnMap, type, part, &rules[i], found)) return {};
         }
         return Complete(type, std::move(found));
     }
@@ -172,8 +171,7 @@ class RowMapFinder {
         return isSame && (form == CharForm::Byte || form == CharForm::Utf8);
     }
 
-    bool AddItem(uint16_t number, const OutputType& group, const OutputPart& part, const Rule* rule,
-                 RowMap& map) const {
+    bool AddItem(MapId number, const OutputType& group, const OutputPart& part, const Rule* rule, RowMap& map) const {
         const bool isThere = part.kind == OutputPart::Kind::Rule;
         if (part.type == kNoType || !part.OccursOnce() || (!isThere && part.kind != OutputPart::Kind::Nothing))
             return false;
@@ -188,7 +186,7 @@ class RowMapFinder {
         if (isThere) {
             item.rule = rule;
             item.searches = !FindFields(number, map, item);
-            const bool isCopy = number == 0;
+            const bool isCopy = number == kOwnMap;
             if (item.searches && (isCopy || !MaySearch(number, map, *rule))) return false;
         }
         const InputItem& target = *item.type->item->input;
@@ -212,7 +210,7 @@ class RowMapFinder {
 
     // ---------------------------------------------------------------------------------------------------------- fields
 
-    bool FindFields(uint16_t number, const RowMap& map, RowItem& item) const {
+    bool FindFields(MapId number, const RowMap& map, RowItem& item) const {
         const Rule& rule = *item.rule;
         if (!std::ranges::all_of(rule.nodes, UsesValuesOnly)) return false;
         for (const RuleStep& step : rule.steps) {
@@ -225,7 +223,7 @@ class RowMapFinder {
         return true;
     }
 
-    static bool MaySearch(uint16_t number, const RowMap& map, const Rule& rule) {
+    static bool MaySearch(MapId number, const RowMap& map, const Rule& rule) {
         return std::ranges::all_of(rule.nodes, MaySearchAgain) &&
                std::ranges::all_of(rule.steps, [&](const RuleStep& step) {
                    return step.relation != Relation::Card ||
@@ -310,7 +308,7 @@ class PartUse {
         if (call.kind != NodeKind::MapCall || !object) return false;
         const MapRecord& called = map_.file.Maps()[call.number];
         return operand < called.inputCount &&
-               map_.file.Cards()[called.firstInput + operand].type == rule.steps[object->step].type;
+               map_.file.Cards()[called.Inputs()[operand]].type == rule.steps[object->step].type;
     }
 
     // Fields of rows can be cut out of them when a rule wants to see their values. Only who wants more needs objects.
@@ -378,9 +376,9 @@ TypeId CopiedType(const Rule& rule) {
 
 RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.input->TypeCount()) {
     const RowMapFinder finder(map, output);
-    const std::vector<MapRecord>& maps = map.file.Maps();
-    for (size_t i = 0; i < maps.size(); ++i) {
-        maps_.push_back(finder.Find(static_cast<uint16_t>(i)));
+    const ById<MapId, MapRecord>& maps = map.file.Maps();
+    for (const MapId number : maps.Ids()) {
+        maps_.push_back(finder.Find(number));
         maps_.back().number = count_++;
     }
     const auto addRule = [&](PartUse& use, const OutputPart& part) {
@@ -396,10 +394,11 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
     };
 
     PartUse use(map, maps_);
-    for (size_t i = 0; i < maps.size(); ++i) {
-        const uint16_t first = maps[i].firstOutput + (maps_[i].type ? 1 : 0);
-        for (uint16_t card = first; card < maps[i].firstOutput + maps[i].outputCount; ++card)
+    for (const MapId number : maps.Ids()) {
+        for (const CardId card : maps[number].Outputs()) {
+            if (card == maps[number].firstOutput && maps_[number].type) continue;
             ForEachRule(output.Card(card), [&](const OutputPart& part) { addRule(use, part); });
+        }
     }
     for (const RowMap& rows : maps_)
         for (const RowItem& item : rows.items)
@@ -418,7 +417,7 @@ const RowMap* RowPlan::FindCopy(TypeId copied, TypeId type) const {
 }
 
 const RowMap* RowPlan::Find(const Rule& rule, TypeId type) const {
-    if (rule.nodes[0].kind == NodeKind::MapCall) return Find(rule.nodes[0].number);
+    if (rule.nodes[0].kind == NodeKind::MapCall) return Find(MapId{rule.nodes[0].number});
     return FindCopy(CopiedType(rule), type);
 }
 

@@ -85,7 +85,7 @@ class RowPlan {
     RowPlan(const LoadedMap& map, const OutputPlan& output);
 
     /// Null for a map that does anything else.
-    const RowMap* Find(uint16_t map) const { return maps_[map].type ? &maps_[map] : nullptr; }
+    const RowMap* Find(MapId map) const { return maps_[map].type ? &maps_[map] : nullptr; }
     /// What makes rows of `type` out of such of the type `copied`. Null when no rule does, or not all that they hold is
     /// plain.
     const RowMap* FindCopy(TypeId copied, TypeId type) const;
@@ -101,7 +101,7 @@ class RowPlan {
         RowMap map;
     };
 
-    std::vector<RowMap> maps_;
+    ById<MapId, RowMap> maps_;
     std::map<std::pair<TypeId, TypeId>, std::unique_ptr<const Copy>> copies_;  ///< by both types
     size_t count_ = 0;
     ById<TypeId, RowUse> uses_;

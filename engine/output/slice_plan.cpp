@@ -75,7 +75,7 @@ using Way = std::vector<TypeId>;
 
 /// Whether the rule of the card's objects goes from record to record of an input card, and names nothing else in it.
 /// What it names in other cards stays the same meanwhile.
-bool StaysInRecord(const Rule& rule, uint16_t input, const Way& way) {
+bool StaysInRecord(const Rule& rule, size_t input, const Way& way) {
     constexpr size_t kInOther = SIZE_MAX;           // in another card
     std::vector<size_t> levels(rule.steps.size());  // how far the step is on the way; inside a record it is at its end
     size_t records = 0;
@@ -100,7 +100,7 @@ bool StaysInRecord(const Rule& rule, uint16_t input, const Way& way) {
            });
 }
 
-bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t input, const Way& way, bool isDocument) {
+bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, size_t input, const Way& way, bool isDocument) {
     const std::vector<MapRecord>& maps = map.file.Maps();
     for (const ComponentRecord& component : map.file.Components())
         if (component.rule != 0) return false;
@@ -127,7 +127,7 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t inpu
 
     bool isLocal = true;
     for (const MapRecord& called : maps)
-        for (uint16_t card = called.firstOutput; card < called.firstOutput + called.outputCount; ++card) {
+        for (const CardId card : called.Outputs()) {
             isLocal = isLocal && !map.input->Type(map.file.Cards()[card].type).hasExit;
             ForEachRule(output.Card(card), [&](const OutputPart& object) {
                 const Rule* each = map.rules->Find(object.rule);
@@ -177,15 +177,14 @@ Way WayToRecords(const InputType& card) {
 
 SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
     const std::vector<MapRecord>& maps = map.file.Maps();
-    if (maps.empty() || maps[0].outputCount != 1 || maps[0].firstOutput >= map.file.Cards().size()) return;
-    const size_t end = std::min<size_t>(maps[0].firstInput + maps[0].inputCount, map.file.Cards().size());
-    for (size_t card = maps[0].firstInput; card < end && !IsUsable(); ++card)
-        PlanCard(map, output, static_cast<uint16_t>(card));
+    if (maps.empty() || maps[0].outputCount != 1 || !map.file.Cards().Has(maps[0].firstOutput)) return;
+    for (const CardId card : maps[0].Inputs())
+        if (!IsUsable() && map.file.Cards().Has(card)) PlanCard(map, output, card);
 }
 
-void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_t number) {
+void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, CardId number) {
     const InputType& card = map.input->Type(map.file.Cards()[number].type);
-    const auto input = static_cast<uint16_t>(number - map.file.Maps()[0].firstInput);
+    const size_t input = map.file.Maps()[0].Inputs().PositionOf(number);
     card_ = number;
     if (card.outside) {
         const Way way = WayToElements(map, card);

@@ -10,6 +10,8 @@
 #include <string>
 #include <string_view>
 
+#include "formats/record_ids.h"
+
 namespace weft::engine {
 
 class LoadedMap;
@@ -21,7 +23,7 @@ class SlicePlan {
 
     bool IsUsable() const { return !end_.empty() || IsDocument(); }
     /// The card that is cut, in the card table.
-    uint16_t Card() const { return card_; }
+    CardId Card() const { return card_; }
     bool IsDocument() const { return !element_.empty(); }
     /// The name of each record in a document.
     const std::string& Element() const { return element_; }
@@ -30,9 +32,9 @@ class SlicePlan {
     size_t LastStart(std::string_view data) const;
 
   private:
-    void PlanCard(const LoadedMap& map, const OutputPlan& output, uint16_t card);
+    void PlanCard(const LoadedMap& map, const OutputPlan& output, CardId card);
 
-    uint16_t card_ = 0;
+    CardId card_{};
     std::string end_, begin_;  // of every record
     std::string element_;
 };

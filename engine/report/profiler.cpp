@@ -29,7 +29,7 @@ Profiler::RunScope::RunScope(Profiler& profiler, Environment environment, const 
       outerRun_(std::exchange(profiler.run_, ++profiler.runCount_)),
       outerTexts_(std::exchange(profiler.textOfType_, ById<TypeId, uint32_t>(map.file.Types().size()))) {
     if (!outerMap_) profiler.environment_ = environment;
-    profiler.mapNames_.emplace_back(map.file.Maps().empty() ? std::string_view() : map.file.MapName(0));
+    profiler.mapNames_.emplace_back(map.file.Maps().empty() ? std::string_view() : map.file.MapName(kOwnMap));
 }
 
 Profiler::RunScope::~RunScope() {

@@ -104,8 +104,8 @@ void AppendPlace(std::string& out, bool building, const Trace::Source& source, c
         const CalendarTime now = LocalNow();
         AppendFormat(out, "\r\n%02d:%02d:%02d.%d  %s %d %d", now.hour, now.minute, now.second, now.millisecond,
                      kMonths[static_cast<size_t>(now.month - 1)], now.day, now.year);
-        AppendFormat(out, "\r\n(Offset %u: Map Number %u (", facts.offset, unsigned{facts.map});
-        if (facts.map < source.map.file.Maps().size()) out += source.map.file.MapName(facts.map);
+        AppendFormat(out, "\r\n(Offset %u: Map Number %u (", facts.offset, static_cast<unsigned>(facts.map));
+        if (source.map.file.Maps().Has(facts.map)) out += source.map.file.MapName(facts.map);
         AppendFormat(out, "), DI %04X%04X:)", next.Page(), unsigned{next.Index()});
         return;
     }

@@ -102,7 +102,7 @@ struct TraceFacts {
     uint16_t component = 0;       ///< from 1
     uint16_t componentCount = 0;  ///< of the group
     uint32_t occurrence = 0;      ///< from 1; for TooFewOccurrences the one that is missing
-    uint16_t map = 0;             ///< whose rules build the object
+    MapId map{};                  ///< whose rules build the object
 
     TypeId type{};
     int64_t number = 0;        ///< a minimum or maximum count, or the card's size or left-over bytes

@@ -43,7 +43,7 @@ void Debugger::BeginRule(const Scope& scope, const Card& card, TypeId type, int3
 uint16_t Debugger::FindBreakpoint(const Visit& visit) {
     for (size_t i = 0; i < breakpoints_.size(); ++i) {
         BreakpointRecord& breakpoint = breakpoints_[i];
-        if (breakpoint.dwMapIndex != visit.map || breakpoint.nOutputCard != visit.outputCard ||
+        if (breakpoint.dwMapIndex != static_cast<uint32_t>(visit.map) || breakpoint.nOutputCard != visit.outputCard ||
             breakpoint.nRule != visit.number)
             continue;
         if (!breakpoint.wCountHits || ++breakpoint.wHits == breakpoint.wHitCount) return static_cast<uint16_t>(i);
@@ -156,7 +156,8 @@ bool Debugger::Locate(DebugPosition& position) {
         position.nRule = visits_.back().number;
         CopyText(position.szType, sizeof position.szType, file.TypeName(visits_.back().type));
     }
-    CopyText(position.szMapName, sizeof position.szMapName, file.MapName(visits_.empty() ? 0 : visits_.back().map));
+    CopyText(position.szMapName, sizeof position.szMapName,
+             file.MapName(visits_.empty() ? kOwnMap : visits_.back().map));
     return true;
 }
 

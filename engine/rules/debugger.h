@@ -46,7 +46,7 @@ class Debugger {
     bool IsPacked(const Value& value) const;
 
     struct Visit {
-        uint16_t map;
+        MapId map;
         uint16_t outputCard;  // from 1
         TypeId type;
         int32_t number;

@@ -166,7 +166,7 @@ Value XmlErrorText(Call& call) {
     const int64_t number = call.WholeArgument(0).value_or(0);
     ExitCall outside(run, EXIT_CALL_XML);
     if (number < 1 || number > run.map.InputCount() || !outside.IsPossible()) return {};
-    Card* card = run.cards[run.map.file.Maps()[0].firstInput + number - 1].get();
+    Card* card = run.cards[run.map.file.Maps()[0].Inputs()[number - 1]].get();
     if (!card) return {};
 
     const uint16_t exit = ExitFor(run.map.file.Types()[card->record.type], XML_EXIT_ERROR_TEXT);

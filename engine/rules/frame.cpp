@@ -422,7 +422,7 @@ RuleResult RuleFrame::TailBehind(const RuleNode& either) {
 bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper) {
     const MapRecord& map = run.map.file.Maps()[node.number];
     Scope& called = keeper.called_;
-    called.map = node.number;
+    called.map = MapId{node.number};
     called.depth = static_cast<uint16_t>(scope_ ? scope_->depth + 1 : 1);
     if (called.depth > kMaxNestedCalls) Abort(kMapInternalError);
     called.inputs.assign(map.inputCount, {});

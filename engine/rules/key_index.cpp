@@ -203,7 +203,9 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
         index.card = whole.card;
         index.whole_ = whole.object;
     }
-    const uint32_t searchesBefore = whole.card->isShared ? 0 : kSearchesBefore;
+    // Other threads search a whole card at the same time, or have done so.
+    const bool isShared = whole.card->isShared && whole.object == whole.card->root;
+    const uint32_t searchesBefore = isShared ? 0 : kSearchesBefore;
     if (index.isTooLarge_ || ++index.searches_ <= searchesBefore) return std::nullopt;
 
     const Arena::Scope scope(run.arena);
@@ -222,9 +224,9 @@ void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {
     const bool isFixed = card->IsInput() && !card->source.inBursts && !card->record.usesGetAndSet;
     if (isFixed && !card->isShared) card->data.LoadWhole(frame.run.settings.mostLoaded);
     const auto make = [&] { return TableOf(frame, call); };
-    if (card->isShared) {
-        const auto shared =
-            std::make_shared<const std::shared_ptr<const KeyTable>>(frame.state.tables->Take(call.site, whole_, make));
+    if (card->isShared && frame.state.tables) {
+        const auto shared = std::make_shared<const std::shared_ptr<const KeyTable>>(
+            frame.state.tables->Take(call.site, card, whole_, make));
         table_ = {shared, shared->get()};  // counts who uses it on this thread only, as all threads would wait there
     }
     if (!table_) table_ = make();

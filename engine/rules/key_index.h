@@ -10,13 +10,14 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "engine/rules/plan.h"
@@ -52,11 +53,11 @@ class KeyTable {
 /// Those for searches in cards that several threads look at: who needs one first makes it for all.
 class SharedTables {
   public:
-    /// `whole`: where the members lie. Null when that is somewhere else than in the table of the same call.
+    /// `whole`: where in the card the members lie. Null when that is somewhere else than in the table of the same call.
     template <class Make>
-    std::shared_ptr<const KeyTable> Take(uint32_t site, ObjectRef whole, const Make& make) {
+    std::shared_ptr<const KeyTable> Take(uint32_t site, const Card* card, ObjectRef whole, const Make& make) {
         const std::lock_guard guard(lock_);
-        const auto [place, isNew] = tables_.try_emplace(site, Table{whole, nullptr});
+        const auto [place, isNew] = tables_.try_emplace({site, card}, Table{whole, nullptr});
         Table& table = place->second;
         if (isNew) table.keys = make();
         return table.whole == whole ? table.keys : nullptr;
@@ -69,7 +70,7 @@ class SharedTables {
     };
 
     std::mutex lock_;
-    std::unordered_map<uint32_t, Table> tables_;  // by call site
+    std::map<std::pair<uint32_t, const Card*>, Table> tables_;  // by call site
 };
 
 /// The members for which the condition of a search may hold, one after the other.

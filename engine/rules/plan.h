@@ -49,7 +49,7 @@ struct RuleStep {
     bool Ranges() const { return repeats && pick == Pick::Every; }
 
     // Of a card's step: where the scope has the card. In component rules the one root is the group that is being read.
-    uint16_t map = 0;
+    MapId map{};
     uint16_t position = 0;
     bool isInput = false;
 };

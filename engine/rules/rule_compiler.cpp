@@ -174,7 +174,7 @@ void RuleCompiler::Build(RuleReader& reader, RuleNode& node, Context context) {
             return SetReference(node, ReadObjectSteps(record->data).value_or(std::vector<ObjectStep>()), context);
         case Opcode::ComponentOp: {
             const Pick pick = context.series == 0 ? Pick::Last : Pick::Every;
-            const uint16_t group = AddRoot(RuleStep::kNone, context);
+            const uint16_t group = AddRoot({}, context);
             const uint16_t path = AddStep({group, TypeId{FirstWord(record->data)}, Relation::Anywhere, pick}, context);
             rule_.steps[path].repeats = true;
             return AddReference(node, path, context);
@@ -315,7 +315,7 @@ void RuleCompiler::SetSeries(RuleNode& node, ByteView data) {
 void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& path, const Context& context) {
     if (path.empty()) return;
     const size_t first = isComponentRule_ ? 0 : 1;
-    uint16_t step = AddRoot(isComponentRule_ ? RuleStep::kNone : path[0].number, context);
+    uint16_t step = AddRoot(isComponentRule_ ? std::nullopt : std::optional(path[0].Card()), context);
     TypeId around = rule_.steps[step].type, beyond{};
     for (size_t i = first; i < path.size(); ++i) {
         ObjectStep next = path[i];
@@ -367,20 +367,18 @@ bool RuleCompiler::MayRepeat(TypeId type, TypeId around, Relation relation) cons
 }
 
 /// The card's step, or without a card the one of the group that is being read.
-uint16_t RuleCompiler::AddRoot(uint16_t card, const Context& context) {
-    const TypeId type = card == RuleStep::kNone ? kNoType : map_.file.Cards()[card].type;
+uint16_t RuleCompiler::AddRoot(std::optional<CardId> card, const Context& context) {
+    const TypeId type = card ? map_.file.Cards()[*card].type : kNoType;
     const uint16_t index = AddStep({.type = type, .relation = Relation::Card, .card = card}, context);
-    if (card == RuleStep::kNone) return index;
+    if (!card) return index;
     RuleStep& step = rule_.steps[index];
-    const std::vector<MapRecord>& maps = map_.file.Maps();
-    for (size_t i = 0; i < maps.size(); ++i) {
-        const MapRecord& map = maps[i];
-        const bool isInput = card >= map.firstInput && card < map.firstInput + map.inputCount;
-        const bool isOutput = card >= map.firstOutput && card < map.firstOutput + map.outputCount;
-        if (!isInput && !isOutput) continue;
-        step.map = static_cast<uint16_t>(i);
+    for (const MapId number : map_.file.Maps().Ids()) {
+        const MapRecord& map = map_.file.Maps()[number];
+        const bool isInput = map.Inputs().Has(*card);
+        if (!isInput && !map.Outputs().Has(*card)) continue;
+        step.map = number;
         step.isInput = isInput;
-        step.position = card - (isInput ? map.firstInput : map.firstOutput);
+        step.position = static_cast<uint16_t>((isInput ? map.Inputs() : map.Outputs()).PositionOf(*card));
     }
     return index;
 }

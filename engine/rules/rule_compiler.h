@@ -44,7 +44,7 @@ class RuleCompiler {
         Relation relation{};
         Pick pick = Pick::Every;
         uint16_t occurrence = 0;
-        uint16_t card = RuleStep::kNone;  // of Relation::Card
+        std::optional<CardId> card;  // of Relation::Card
         auto operator<=>(const StepKey&) const = default;
     };
 
@@ -60,7 +60,7 @@ class RuleCompiler {
     void SetReference(RuleNode& node, const std::vector<ObjectStep>& path, const Context& context);
     void AddReference(RuleNode& node, uint16_t path, const Context& context);
     uint16_t AddStep(const StepKey& key, const Context& context);
-    uint16_t AddRoot(uint16_t card, const Context& context);
+    uint16_t AddRoot(std::optional<CardId> card, const Context& context);
     Relation RelationOf(TypeId type, TypeId around, TypeId beyond) const;
     bool MayRepeat(TypeId type, TypeId around, Relation relation) const;
 

@@ -12,13 +12,12 @@ Scope OwnScope(Run& run) {
     RulesOf(run).ForgetSearches();
     Scope scope;
     const MapRecord& map = run.map.file.Maps()[0];
-    const auto bind = [&run](std::vector<CardBinding>& cards, uint16_t first, uint16_t count) {
-        cards.resize(count);
-        for (uint16_t i = 0; i < count; ++i)
-            if (first + i < run.cards.size()) cards[i].card = run.cards[first + i].get();
+    const auto bind = [&run](std::vector<CardBinding>& cards, IdRange<CardId> numbers) {
+        for (const CardId card : numbers)
+            cards.push_back({.card = run.cards.Has(card) ? run.cards[card].get() : nullptr});
     };
-    bind(scope.inputs, map.firstInput, map.inputCount);
-    bind(scope.outputs, map.firstOutput, map.outputCount);
+    bind(scope.inputs, map.Inputs());
+    bind(scope.outputs, map.Outputs());
     return scope;
 }
 

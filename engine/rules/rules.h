@@ -59,7 +59,7 @@ struct CardBinding {
 
 /// The cards that the rules of one map see. The compiled map has one for the whole run, every map call its own.
 struct Scope {
-    uint16_t map = 0;
+    MapId map{};
     uint16_t depth = 0;  ///< of nested calls
     std::vector<CardBinding> inputs;
     std::vector<CardBinding> outputs;  ///< of a call: bound by the output builder before it runs the called map

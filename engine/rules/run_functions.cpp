@@ -16,7 +16,7 @@ const Card* CardOf(Call& call) {
         if (const Card* card = call.Frame().At(argument).card) return card;
         return call.Argument(0).card;
     }
-    const uint16_t first = call.run.map.file.Maps()[0].firstInput;
+    const CardId first = call.run.map.file.Maps()[0].firstInput;
     return call.run.map.InputCount() != 0 ? call.run.cards[first].get() : nullptr;
 }
 

@@ -17,11 +17,7 @@ DateRules RulesForDates(const Run& run, int currentYear) {
 }  // namespace
 
 RuleState::RuleState(Run& stateRun)
-    : run(stateRun),
-      plan(*stateRun.map.rules),
-      now(LocalNow()),
-      dates(RulesForDates(stateRun, now.year)),
-      tables(std::make_shared<SharedTables>()) {}
+    : run(stateRun), plan(*stateRun.map.rules), now(LocalNow()), dates(RulesForDates(stateRun, now.year)) {}
 
 RuleState::RuleState(Run& stateRun, const RuleState& like)
     : run(stateRun), plan(like.plan), now(like.now), dates(like.dates), tables(like.tables) {}

@@ -67,7 +67,7 @@ class RuleState {
     }
     /// Whether the card's objects stay what they are until the burst ends. Those of a map that was built aside do not.
     bool IsLasting(const Card* card) const {
-        return card && card->index < run.cards.size() && run.cards[card->index].get() == card;
+        return card && run.cards.Has(card->index) && run.cards[card->index].get() == card;
     }
     /// Cards have other data now: what was found by their values may be wrong.
     void ForgetSearches() {
@@ -99,7 +99,7 @@ class RuleState {
     std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by call site and step
     std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next
     std::unordered_map<uint32_t, CountedPlace> counts;      ///< by call site
-    const std::shared_ptr<SharedTables> tables;             ///< of cards that several threads look at
+    std::shared_ptr<SharedTables> tables;                   ///< of cards that several threads look at; null without any
 
     /// Texts that ONERROR gave to invalid objects, in UTF-8. An object may be gone since, and another one in its place.
     struct ErrorText {

@@ -7,13 +7,14 @@ namespace {
 
 /// Database cards name what the compiled map knows of them; whoever fetches their data asks the engine for it. Options
 /// of the map's caller come on top.
-std::string ResourceOf(const CardSource& source, const LoadedMap& map, uint16_t index) {
+std::string ResourceOf(const CardSource& source, const LoadedMap& map, CardId index) {
     if (source.adapter != CARD_ADAPTER_DATABASE) return source.resource;
     std::string_view options = source.resource;
     std::optional<DatabaseKey> key = TakeDatabaseKey(options);
     const CardRecord& card = map.file.Cards()[index];
     if (!key && card.adapter == CARD_ADAPTER_DATABASE) key = ReadDatabaseKey(map.file.Text(Pool::Texts, card.resource));
-    const std::string text = WriteDatabaseKey({key ? key->entry : RowsOfCard(index), map.number});
+    const std::string text =
+        WriteDatabaseKey({key ? key->entry : RowsOfCard(static_cast<uint16_t>(index)), map.number});
     return options.empty() ? text : text + ' ' + std::string(options);
 }
 
@@ -44,10 +45,10 @@ std::string WorkFileName(const std::string& prefix, bool input, uint16_t number)
     return name;
 }
 
-RunCode OpenCard(Run& run, uint16_t index) {
+RunCode OpenCard(Run& run, CardId index) {
     const CardRecord& record = run.map.file.Cards()[index];
     const MapRecord& map = run.map.file.Maps()[0];
-    const auto number = static_cast<uint16_t>(index - (record.IsInput() ? map.firstInput : map.firstOutput) + 1);
+    const auto number = static_cast<uint16_t>((record.IsInput() ? map.Inputs() : map.Outputs()).PositionOf(index) + 1);
     const std::string workFile = WorkFileName(run.settings.workPrefix, record.IsInput(), number);
 
     CardObjects::OpenWorkFile openWorkFile;
@@ -84,7 +85,7 @@ RunCode OpenCard(Run& run, uint16_t index) {
     return kMapCompleted;
 }
 
-RunCode CloseCard(Run& run, uint16_t index) {
+RunCode CloseCard(Run& run, CardId index) {
     if (!run.cards[index]) return kMapCompleted;
     const std::shared_ptr<Card> card = std::move(run.cards[index]);
     if (card->data.File().Close()) return kMapCompleted;

@@ -47,7 +47,7 @@ Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSetti
 
 Run::~Run() = default;
 
-Card& Run::Open(uint16_t cardIndex) {
+Card& Run::Open(CardId cardIndex) {
     if (const RunCode code = OpenCard(*this, cardIndex); code != kMapCompleted) Abort(code);
     return *cards[cardIndex];
 }

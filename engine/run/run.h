@@ -81,8 +81,8 @@ class Run {
     PagePool pages;
     /// By card index, the compiled map's own cards only: those of called maps have none, their objects lie in these.
     /// Null until a card is opened. Runs for slices of a card share the others (engine/drive/slices.h).
-    std::vector<std::shared_ptr<Card>> cards;
-    std::vector<CardSource> sources;  ///< what the cards are opened with
+    ById<CardId, std::shared_ptr<Card>> cards;
+    ById<CardId, CardSource> sources;  ///< what the cards are opened with
 
     EnvironmentFile handleInFile;  ///< opened by the HANDLEIN function; closed and removed when the run ends
 
@@ -93,7 +93,7 @@ class Run {
 
     /// Opens a card's source or target and makes room for its objects. Aborts with kMapOpenInputFailed or
     /// kMapOpenOutputFailed when the caller cannot open it.
-    Card& Open(uint16_t cardIndex);
+    Card& Open(CardId cardIndex);
 
     /// A warning or error that does not end the run at once. The gravest one becomes the run's result.
     void Note(RunCode code) { noted_ = static_cast<RunCode>(Graver(noted_, code)); }

@@ -50,7 +50,7 @@ void Put(char (&length)[kLength], char (&field)[kSize], std::string_view text) {
 
 }  // namespace
 
-Block DescribeRows(const LoadedMap& map, uint16_t card) {
+Block DescribeRows(const LoadedMap& map, CardId card) {
     const InputType* row = RowFinder(map).Find(map.input->Type(map.file.Cards()[card].type));
     if (!row) return {};
     const OutputType& written = map.outputTypes->Type(row->number);

@@ -9,6 +9,6 @@ namespace weft::engine {
 
 /// A QueryBlock that tells delimiter, terminator and release character, and nothing else; empty when the card's type
 /// has no rows. `card`: of the compiled map.
-Block DescribeRows(const LoadedMap& map, uint16_t card);
+Block DescribeRows(const LoadedMap& map, CardId card);
 
 }  // namespace weft::engine

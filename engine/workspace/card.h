@@ -74,11 +74,11 @@ struct OutsideFaults {
 };
 
 struct Card {
-    Card(uint16_t cardIndex, const CardRecord& cardRecord, PagePool& pool, size_t typeCount,
+    Card(CardId cardIndex, const CardRecord& cardRecord, PagePool& pool, size_t typeCount,
          CardObjects::OpenWorkFile openWorkFile)
         : index(cardIndex), record(cardRecord), objects(pool, typeCount, std::move(openWorkFile)) {}
 
-    const uint16_t index;  ///< in the card table of the compiled map, from 0
+    const CardId index;
     const CardRecord& record;
     uint16_t number = 0;  ///< from 1, inputs and outputs each for themselves: what traces and the audit log call it
     CardSource source;

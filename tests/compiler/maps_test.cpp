@@ -12,11 +12,11 @@ TEST(CompiledMaps, OneTextGoesFromOneCardToAnother) {
     const CompiledMap map = shop.Compile("Main");
 
     ASSERT_EQ(map.Cards().size(), 2u);
-    EXPECT_EQ(map.CardName(0), "Source");
+    EXPECT_EQ(map.CardName(CardId{0}), "Source");
     EXPECT_EQ(map.Text(Pool::Texts, map.Cards()[0].resource), "Source.txt");
     EXPECT_EQ(map.TypeName(map.Cards()[1].type), "Text");
     EXPECT_EQ(map.Types()[map.Cards()[0].type].item.maxSize, 20);
-    EXPECT_EQ(map.MapName(0), "Main");
+    EXPECT_EQ(map.MapName(MapId{0}), "Main");
     EXPECT_EQ(ProgramText(map, map.Cards()[1].program), "Required, Rule Text");
     EXPECT_EQ(FirstRuleText(map, 1), "TYPE_NAME 0");
 }
@@ -144,7 +144,7 @@ TEST(CompiledMaps, MapsMayCallEachOtherAndThemselves) {
     const CompiledMap map = shop.Compile("Main");
 
     ASSERT_EQ(map.Maps().size(), 3u);
-    EXPECT_EQ(map.MapName(2), "Back");
+    EXPECT_EQ(map.MapName(MapId{2}), "Back");
     EXPECT_EQ(map.CardName(map.Maps()[1].firstOutput), "To1");
     EXPECT_EQ(FirstRuleText(map, 1),
               "MAP_NAME 1, MAP_PARAMETER_LIST, MAP_PARAMETER, TYPE_NAME 0 4 2, MAP_PARAMETER, TYPE_NAME 0 3");
@@ -208,7 +208,7 @@ TEST(CompiledMaps, ExternalMapsAreCompiledFromTheirOwnSource) {
     }
     const CompiledMap map = shop.Compile("Main");
     ASSERT_EQ(map.Maps().size(), 3u);
-    EXPECT_EQ(map.MapName(2), "Farther");
+    EXPECT_EQ(map.MapName(MapId{2}), "Farther");
 
     // Each source says that the other one has it.
     EXPECT_NE(InsertMap(shop.source, "Nowhere", "other.qms"), 0);
@@ -247,7 +247,7 @@ TEST(CompiledMaps, SettingsAndAuditsCome) {
         audits += std::string(path.name) + " =";
         for (size_t i = 0; i < path.steps.size(); ++i) {
             const ObjectStep& step = path.steps[i];
-            audits += " " + std::string(i == 0 ? map.CardName(step.number) : map.TypeName(step.Type()));
+            audits += " " + std::string(i == 0 ? map.CardName(step.Card()) : map.TypeName(step.Type()));
             if (step.pick == Pick::Last) audits += "!";
         }
         audits += "\n";

@@ -162,6 +162,18 @@ TEST_F(ListsInWindow, AHalfTypedRemarkIsSaved) {
     EXPECT_TRUE(source.Source().Remarks(source.CurrentMap()).isEmpty());
 }
 
+TEST_F(ListsInWindow, AnEmptyListTakesAllKeys) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
+    CMapEditDoc& source = *window_.Focus().Shown();
+    RecordGrid grid(window_.Focus().Typed(), RecordTable::Make(MapList::Unresolved, source, source.CurrentMap()));
+    grid.show();
+    for (const Qt::Key key : {Qt::Key_C, Qt::Key_A, Qt::Key_Down, Qt::Key_Return, Qt::Key_F2, Qt::Key_Plus})
+        for (const auto modifier : {Qt::NoModifier, Qt::ControlModifier}) QTest::keyClick(&grid, key, modifier);
+    EXPECT_EQ(grid.model()->rowCount(), 0);
+}
+
 TEST_F(ListsInWindow, AChoiceOpensAtTheSecondClick) {
     MakeOrders(folder_);
     Show();

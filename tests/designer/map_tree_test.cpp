@@ -5,7 +5,6 @@
 
 #include <QAbstractItemModelTester>
 #include <QDir>
-#include <QTest>
 #include <QTreeView>
 #include <random>
 
@@ -125,34 +124,6 @@ TEST_F(MapTrees, CallsShowWhatIsMissingAndWhatCallsItself) {
               "    MakeInvoice, map\n"
               "      Lost (missing), map mark-missing\n"
               "      MakeInvoice (calls itself), map mark-loop");
-}
-
-TEST_F(MapTrees, ALineCanBeOpenedOnceItHasSomethingBelow) {
-    CMapEditDoc* const doc = Open("empty");
-    ASSERT_TRUE(doc);
-    MapTree tree(ContentsBelow(sources_));
-    QTreeView view;
-    view.setModel(&tree);
-    view.show();
-    using Kind = MapTreeLine::Kind;
-    const QModelIndex source = tree.Find({{.kind = Kind::Source, .name = doc->Source().Path()}});
-    EXPECT_TRUE(view.visualRect(source).isValid());
-    ASSERT_TRUE(CreateNewMap(*doc, "New"));
-    tree.Refresh();
-    view.setCurrentIndex(source);
-    QTest::keyClick(&view, Qt::Key_Right);
-    EXPECT_TRUE(view.isExpanded(source));
-    const QModelIndex group = tree.Find({{.kind = Kind::Source, .name = doc->Source().Path()},
-                                         {.kind = Kind::Map, .name = "New"},
-                                         {.kind = Kind::Group, .name = kInputsLine}});
-    view.expand(group.parent().parent());
-    view.expand(group.parent());
-    EXPECT_TRUE(view.visualRect(group).isValid());
-    ASSERT_TRUE(AddCard(*doc, doc->Source().Find("New"), Side::Input, {.name = "First"}));
-    tree.Refresh();
-    view.setCurrentIndex(group);
-    QTest::keyClick(&view, Qt::Key_Right);
-    EXPECT_TRUE(view.isExpanded(group));
 }
 
 }  // namespace

@@ -54,6 +54,17 @@ TEST_F(OwnWindow, GoesWithItsCard) {
     EXPECT_TRUE(Titles().isEmpty());
 }
 
+TEST_F(OwnWindow, StaysWithinReachInASmallerWindow) {
+    Open(Side::Input, "OrdersIn");
+    auto* const area = window_.findChild<QMdiArea*>();
+    auto* const own = window_.findChild<QMdiSubWindow*>("ownCard");
+    own->move(area->viewport()->rect().bottomRight() - QPoint(100, 100));
+    const QSize before = window_.size();
+    window_.resize(700, 500);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return area->viewport()->rect().contains(own->pos() + QPoint(30, 30)); }));
+    window_.resize(before);  // the next window begins with it
+}
+
 TEST_F(OwnWindow, ACardDraggedByItsTitleIsOnlyCopied) {
     const auto carried =
         CarriedFrom({.source = &Source(), .maps = {Source().CurrentMap()}, .side = Side::Input, .cards = {"OrdersIn"}});

@@ -138,6 +138,7 @@ TEST_F(Searching, AReferenceNeverLeadsBackToItsOwnSource) {
 
 TEST_F(Searching, TheListFollowsTheSource) {
     FoundRows rows;
+    EXPECT_FALSE(rows.data({}).isValid()) << "views ask for the current cell of an empty list";
     const QAbstractItemModelTester tester(&rows);
     const auto text = [&](int row, int column) { return rows.index(row, column).data().toString().toStdString(); };
     rows.Find(*source_, {.kind = Rules, .scope = SearchScope::AllMaps, .find = "Quantity", .options = {}});

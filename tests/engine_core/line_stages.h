@@ -36,7 +36,7 @@ inline MapBuilder LineMap() {
     more.resource = map.Add(Pool::Texts, "more");
     map.cards = {in, more, out};
     map.maps[0].inputCount = 2;
-    map.maps[0].firstOutput = 2;
+    map.maps[0].firstOutput = CardId{2};
     map.header.ownCardCount = 3;
     return map;
 }

@@ -72,7 +72,7 @@ class ServicesTest : public testing::Test {
   protected:
     ServicesTest() : map(Compile(MakeMap())) {
         caller["in"] = "0123456789";
-        card = &run.Open(0);
+        card = &run.Open(CardId{0});
     }
     static test::MapBuilder MakeMap() {
         test::MapBuilder map = test::RichMap();

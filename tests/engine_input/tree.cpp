@@ -200,7 +200,7 @@ void Tree::Run(TypeId root, std::string_view data, RunSettings settings, Look&& 
     map.callback = callback;
     {
         engine::Run run(map, files.Slots(), std::move(settings));
-        Card& card = run.Open(0);
+        Card& card = run.Open(CardId{0});
         card.recordLimit = burst;
         look(run, card);
     }

@@ -41,15 +41,15 @@ void CheckCopy(Mill& mill, const std::string& from, const std::string& type, con
     MemoryEnvironment files;
     files["Source.txt"] = input;
     Run run(map, files.Slots());
-    EXPECT_EQ(ValidateInput(run, run.Open(0)), kMapCompleted);
+    EXPECT_EQ(ValidateInput(run, run.Open(CardId{0})), kMapCompleted);
     run.BeginPhase(false);
-    Card& target = run.Open(2);
+    Card& target = run.Open(CardId{2});
     EXPECT_EQ(BuildOutput(run, target), kMapCompleted);
     target.data.Flush();
     EXPECT_EQ(files["Target.txt"], output);
     files["Again.txt"] = files["Target.txt"];
     run.BeginPhase(true);
-    Card& again = run.Open(1);
+    Card& again = run.Open(CardId{1});
     EXPECT_EQ(ValidateInput(run, again), kMapCompleted);
     EXPECT_EQ(Show(map, target), Show(map, again));
 }

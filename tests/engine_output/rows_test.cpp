@@ -147,7 +147,7 @@ TEST(Rows, AreRecordedWithoutTheirItems) {
         MemoryEnvironment files;
         files["Source.txt"] = "A1,Ann,20240131,3,12.25\nB2,Bob,20240131,4,1.00\n";
         weft::engine::Run run(map, files.Slots());
-        Card& source = run.Open(0);
+        Card& source = run.Open(CardId{0});
         EXPECT_EQ(ValidateInput(run, source), kMapCompleted);
         int count = -1;  // without the root
         for (ObjectRef ref = source.objects.Latest(); ref; ref = source.objects.Before(ref)) ++count;

@@ -183,9 +183,9 @@ void Bench::AddCards() {
         MapRecord record;
         record.name = map.Add(Pool::MapNames, name);
         record.inputCount = inputs;
-        record.firstInput = first;
+        record.firstInput = CardId{first};
         record.outputCount = 1;
-        record.firstOutput = first + inputs;
+        record.firstOutput = record.Inputs()[inputs];
         record.compiled = 1;
         map.maps.push_back(record);
     };
@@ -214,7 +214,7 @@ Bench::Trial Bench::Start(const std::vector<uint8_t>& code, TypeId componentRule
     for (uint16_t i = 0; i < 3; ++i) files["/data/" + std::string(i == 0 ? "Src" : i == 1 ? "Other" : "Out") + ".txt"];
     trial.run = std::make_unique<Run>(*trial.map, files.Slots(), settings);
     for (uint16_t i = 0; i < 3; ++i) {
-        Card& card = trial.run->Open(i);
+        Card& card = trial.run->Open(CardId{i});
         const std::string data = Content(card, names).Record(inputs_[i]);
         if (i == 2) card.root = {};
         if (card.IsInput()) {

@@ -39,7 +39,7 @@ TEST(MapCalls, CalledMapsSeeTheirArguments) {
     Bench::Trial trial = bench.Start(CompileMapRule(bench.names, "Code:Line:OrderIn + TextIn"));
     engine::Run& run = *trial.run;
     Scope scope;
-    scope.map = 1;
+    scope.map = MapId{1};
     scope.inputs.resize(2);
     scope.inputs[0].card = run.cards[0].get();
     scope.inputs[0].object = run.cards[0]->objects.Last(bench.Type("Order"));

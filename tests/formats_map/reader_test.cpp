@@ -18,8 +18,8 @@ TEST(CompiledMap, TellsWhatTheFileHolds) {
     EXPECT_EQ(CompiledMap::FileSize(ByteView(file).first(kMapHeadSize)), file.size());
     const CompiledMap map(file);
 
-    EXPECT_EQ(map.MapName(0), "Small");
-    EXPECT_EQ(map.CardName(1), "Out");
+    EXPECT_EQ(map.MapName(MapId{0}), "Small");
+    EXPECT_EQ(map.CardName(CardId{1}), "Out");
     EXPECT_STREQ(map.Options().szAuditDir, "/var/log/audit");
     EXPECT_EQ(map.Options().wPageCount, 8);
 

@@ -233,7 +233,7 @@ TEST(MapRecords, SmallRecords) {
     ExpectBytes(component, {{0, "0201"}, {4, "0403020201000000FFFFFFFF"}},
                 {{0, "0102"}, {4, "0304020200000001FFFFFFFF"}});
 
-    MapRecord map{0x0102, 3, 4, 5, 6, 1};
+    MapRecord map{0x0102, 3, CardId{4}, 5, CardId{6}, 1};
     ExpectBytes(map, {{0, "02010000030004000500060001"}}, {{0, "01020000000300040005000601"}});
 
     AuditRecord audit{0x0102, {}, {}};

@@ -117,7 +117,7 @@ TEST(Fuzz, DamagedTrees) {
                 map.sources[0].resource = "in";
                 engine::Run run(map, files.Slots());
                 run.status.nCallInterval = 100;
-                ValidateInput(run, run.Open(0));
+                ValidateInput(run, run.Open(CardId{0}));
             }
         } catch (const MapLoadError&) {
         } catch (const RunAbort&) {

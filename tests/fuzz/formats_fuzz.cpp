@@ -33,12 +33,12 @@ size_t UseMap(const CompiledMap& map) {
         for (uint16_t id : map.RestrictionsOf(type)) sum += Touch(map.Entry(Pool::Restrictions, id));
         if (const CharacterClass* characters = map.CharacterClassOf(type)) sum += Touch(characters->table);
     }
-    for (size_t i = 0; i < map.Maps().size(); ++i) sum += map.MapName(i).size();
+    for (const MapId number : map.Maps().Ids()) sum += map.MapName(number).size();
     for (const AuditRecord& audit : map.Audits()) sum += map.PathOf(audit).steps.size();
-    for (size_t i = 0; i < map.Cards().size(); ++i) {
-        sum += map.CardName(i).size();
-        if (map.Cards()[i].IsInput()) continue;
-        size_t at = map.Cards()[i].program;
+    for (const CardId card : map.Cards().Ids()) {
+        sum += map.CardName(card).size();
+        if (map.Cards()[card].IsInput()) continue;
+        size_t at = map.Cards()[card].program;
         for (size_t open = 0;;) {
             const ItemInstruction item = ReadItemInstruction(map.ItemPrograms(), at).value();
             if (item.code == ItemCode::End) break;

@@ -152,7 +152,7 @@ inline MapBuilder SmallMap() {
     record.name = map.Add(Pool::MapNames, "Small");
     record.inputCount = 1;
     record.outputCount = 1;
-    record.firstOutput = 1;
+    record.firstOutput = CardId{1};
     record.compiled = 1;
     map.maps = {record};
 

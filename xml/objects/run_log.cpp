@@ -75,7 +75,7 @@ std::string RunLog::Head() const {
 void RunLog::BeginCard() {
     const XmlValidationCall& call = services_.validation;
     const CardRecord& card = map_.Cards()[services_.wCard];
-    const std::string_view name = card.name == 0 ? std::string_view() : map_.CardName(services_.wCard);
+    const std::string_view name = card.name == 0 ? std::string_view() : map_.CardName(CardId{services_.wCard});
     ServiceTable& services = const_cast<ServiceTable&>(services_);
     const int64_t size = std::max<int64_t>(services.seek(&services, 0, 2), 0);
     Write(FormatTemplate(form_.isOfSchemas

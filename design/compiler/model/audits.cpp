@@ -218,7 +218,7 @@ std::vector<std::vector<ObjectStep>> FindAuditPaths(const SourceTree& tree, uint
 bool CompileAudit(Compilation& c, uint16_t map, const SourceAuditEx& audit) {
     const std::optional<AuditSetting> setting = ReadAuditSetting(TextView(audit.lpszType));
     if (!setting || setting->card.empty()) return false;
-    const std::optional<uint16_t> card = FindCard(c, map, setting->card);
+    const std::optional<CardId> card = FindCard(c, map, setting->card);
     if (!card) return false;
     SourceTree& tree = *c.cards[*card].tree;
     const TypeId cardType = c.cards[*card].record.type;
@@ -238,7 +238,7 @@ bool CompileAudit(Compilation& c, uint16_t map, const SourceAuditEx& audit) {
         audited.classes.Set(TypeClass::RecordedForAudit);
         if (record.detail.bits != 0) audited.releaseFlags.Set(SyntaxFlag::Audited);
 
-        path.insert(path.begin(), ObjectStep{*card});
+        path.insert(path.begin(), ObjectStep::To(*card));
         RuleWriter words;
         words.AddObject(path);
         const auto code = words.Take();

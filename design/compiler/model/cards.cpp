@@ -104,13 +104,13 @@ void CompileSettings(Compilation& c, CompiledCard& card, const SourceCardEx& sou
 
 CompiledCard& AddCard(Compilation& c, uint16_t map, const SourceCardEx& source, bool isInput) {
     if (c.cards.size() == kMaxRecords) throw CompileError{isInput ? kCompileNoInputType : kCompileNoOutputType};
-    const auto number = static_cast<uint16_t>(c.cards.size());
+    const auto number = static_cast<CardId>(c.cards.size());
     CompiledCard& card = c.cards.emplace_back();
     card.name = TextView(source.lpszName);
     card.map = map;
     SetFlags(card, source, isInput);
     card.record.name = c.Intern(Pool::CardNames, CardKey(map, ToUtf8(card.name)));
-    c.In(Pool::CardNames).SetChain(card.record.name, number);
+    c.In(Pool::CardNames).SetChain(card.record.name, static_cast<uint16_t>(number));
 
     MapRecord& owner = c.maps[map].record;
     uint16_t& count = isInput ? owner.inputCount : owner.outputCount;

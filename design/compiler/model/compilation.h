@@ -103,7 +103,7 @@ class Compilation {
 
     // References to these stay valid while they grow.
     ById<TypeId, CompiledType, std::deque<CompiledType>> types;
-    std::deque<CompiledCard> cards;
+    ById<CardId, CompiledCard, std::deque<CompiledCard>> cards;
     std::deque<CompiledMapEntry> maps;
     std::vector<std::unique_ptr<SourceTree>> trees;
     std::deque<TypeId> requestedTypes;  ///< see CompileType

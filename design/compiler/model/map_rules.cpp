@@ -103,7 +103,7 @@ RuleTarget FindTarget(Compilation& c, uint16_t map, const std::u16string& name) 
     const auto record = reader.Next();
     if (!record || !record->Is(Opcode::Type)) throw CompileError{kCompileNoCard};
     const std::vector<PathPart> path = ReadPath(record->data);
-    const std::optional<uint16_t> card = path.empty() ? std::nullopt : FindCard(c, map, ToUtf8(path.front().name));
+    const std::optional<CardId> card = path.empty() ? std::nullopt : FindCard(c, map, ToUtf8(path.front().name));
     if (!card || c.cards[*card].record.IsInput())
         throw CompileError{kCompileNoCard, {}, UnknownName{path.empty() ? name : path.front().name}};
     if (path.size() > kMaxLevels || c.cards[*card].record.type == kNoType) throw CompileError{kCompileNoObject};
@@ -190,7 +190,7 @@ class MapRuleCompiler {
     void AddReference(const std::vector<PathPart>& path) {
         if (partitioned_ != kNoType) return AddPartition(path);
         const std::vector<ObjectStep> steps = ResolveReference(c_, object_, path);
-        CompiledCard& card = c_.cards[steps.front().number];
+        CompiledCard& card = c_.cards[steps.front().Card()];
         const TypeId type = TypeReached(c_, steps);
         // A called map asks for what it wants of its arguments itself.
         if (!std::exchange(isArgument_, false)) c_.types[type].isUsedWhole = true;

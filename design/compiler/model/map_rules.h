@@ -14,7 +14,7 @@ struct MapRule {
 
 /// The object that a rule fills, in the tree of its card. The tree grows as far as the name leads.
 struct RuleTarget {
-    uint16_t card;
+    CardId card;
     ObjectNode* node;
 };
 /// Throws CompileError.

@@ -10,7 +10,7 @@ namespace {
 
 class ReferenceResolver {
   public:
-    ReferenceResolver(Compilation& c, uint16_t card) : c_(c), tree_(*c.cards[card].tree), steps_{{card}} {
+    ReferenceResolver(Compilation& c, CardId card) : c_(c), tree_(*c.cards[card].tree), steps_{ObjectStep::To(card)} {
         CompiledCard& entry = c.cards[card];
         entry.record.flags.Clear(CardFlag::Unreferenced);
         type_ = entry.record.type;
@@ -108,7 +108,7 @@ std::vector<ObjectStep> ResolveReference(Compilation& c, const RuleObject& objec
     if (path.empty()) throw CompileError{kCompileBadReference};
     const std::optional<IndexedName> first = SplitIndex(path.front().name);
     const bool isItself = first && first->name == "$";
-    std::optional<uint16_t> card;
+    std::optional<CardId> card;
     if (isItself && object.node) card = object.card;
     if (!isItself && first) card = FindCard(c, object.map, first->name);
     if (!card || c.cards[*card].record.type == kNoType)

@@ -10,7 +10,7 @@ namespace weft::compiler {
 /// The object that the rule fills, which "$" stands for.
 struct RuleObject {
     uint16_t map = 0;
-    uint16_t card = 0;
+    CardId card{};
     const ObjectNode* node = nullptr;  ///< null when it is not known
 };
 

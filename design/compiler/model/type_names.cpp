@@ -72,9 +72,9 @@ std::string CardKey(uint16_t map, std::string_view name) {
     return key.append(name);
 }
 
-std::optional<uint16_t> FindCard(const Compilation& c, uint16_t map, std::string_view name) {
+std::optional<CardId> FindCard(const Compilation& c, uint16_t map, std::string_view name) {
     const uint16_t id = c.In(Pool::CardNames).Find(CardKey(map, name));
-    return id == 0 ? std::nullopt : std::optional(c.In(Pool::CardNames).Chain(id));
+    return id == 0 ? std::nullopt : std::optional(CardId{c.In(Pool::CardNames).Chain(id)});
 }
 
 bool IsComponent(const Compilation& c, TypeId group, TypeId type) {
@@ -85,7 +85,7 @@ bool IsComponent(const Compilation& c, TypeId group, TypeId type) {
 }
 
 TypeId TypeReached(const Compilation& c, const std::vector<ObjectStep>& steps) {
-    return steps.size() > 1 ? steps.back().Type() : c.cards[steps.front().number].record.type;
+    return steps.size() > 1 ? steps.back().Type() : c.cards[steps.front().Card()].record.type;
 }
 
 void AddStep(Compilation& c, std::vector<ObjectStep>& steps, TypeId around, SourceTree& tree, uint16_t source) {

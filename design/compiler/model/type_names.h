@@ -26,7 +26,7 @@ TypeId FindSubtype(const Compilation& compilation, TypeId type, std::string_view
 TypeId FindComment(const Compilation& compilation, TypeId group, std::string_view name);
 
 /// Index of a card of the map.
-std::optional<uint16_t> FindCard(const Compilation& compilation, uint16_t map, std::string_view name);
+std::optional<CardId> FindCard(const Compilation& compilation, uint16_t map, std::string_view name);
 std::string CardKey(uint16_t map, std::string_view name);  ///< the entry of a card in Pool::CardNames
 
 /// Of the object at the end of a path that begins with its card.

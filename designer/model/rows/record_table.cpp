@@ -97,6 +97,8 @@ class Table : public RecordTable {
     }
 
     QVariant data(const QModelIndex& index, int role) const override {
+        // Views ask for the current cell also when there is none.
+        if (!index.isValid()) return {};
         const GridColumn<Record>& column = columns_[size_t(index.column())];
         if (role == CellRole) return int(column.cell);
         if (role == ChoicesRole) {

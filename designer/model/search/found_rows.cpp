@@ -155,6 +155,7 @@ int FoundRows::columnCount(const QModelIndex& parent) const {
 }
 
 QVariant FoundRows::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const Row& row = rows_[index.row()];
     if (role == Qt::DisplayRole || role == Qt::ToolTipRole) return row.hit.shown.value(index.column());
     if (role == Qt::CheckStateRole && flags(index).testFlag(Qt::ItemIsUserCheckable))

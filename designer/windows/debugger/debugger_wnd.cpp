@@ -37,13 +37,12 @@ QString ToLine(const ShownValue& value) {
     return value.start.size() < value.length ? text + "..." : text;
 }
 
-/// What things are called never takes the place of what they are. When the view has grown again, they get back the
-/// width that the person has chosen, or the window at first.
+/// What things are called takes half of the width at most, so that there is room for what they are.
 class NamedValues : public QTreeWidget {
   public:
     NamedValues() {
-        connect(header(), &QHeaderView::sectionResized, this, [this](int section, int, int width) {
-            if (section == 0 && !isFitting_) chosen_ = width;
+        connect(header(), &QHeaderView::sectionResized, this, [this](int section, int, int size) {
+            if (section == 0 && !isFitting_) wanted_ = size;
         });
     }
 
@@ -51,11 +50,11 @@ class NamedValues : public QTreeWidget {
     void resizeEvent(QResizeEvent* event) override {
         QTreeWidget::resizeEvent(event);
         const QScopedValueRollback fitting(isFitting_, true);
-        header()->resizeSection(0, std::min(chosen_, viewport()->width() / 2));
+        header()->resizeSection(0, std::min(wanted_, viewport()->width() / 2));
     }
 
   private:
-    int chosen_ = 0;
+    int wanted_ = 0;  ///< as it was made, or as the person wants it
     bool isFitting_ = false;
 };
 

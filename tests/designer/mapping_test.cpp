@@ -283,6 +283,11 @@ TEST_F(Mapping, AnOccurrenceThatIsAddedIsSelectedAlone) {
     Press(Qt::Key_Insert, Qt::ControlModifier);
     ASSERT_EQ(view.Selected().size(), 1);
     EXPECT_EQ(view.Selected().front().data(), "Invoice[1]");
+    Press(Qt::Key_Insert, Qt::ControlModifier);
+    ASSERT_EQ(window_.Focus().Place().object, "Invoice [2]:InvoicesOut");
+    ASSERT_TRUE(view.Edits().Move(Row(view, "Invoice[2]"), RowEdits::Beside::Before, Row(view, "Invoice[1]")));
+    EXPECT_EQ(window_.Focus().Place().object, "Invoice [1]:InvoicesOut") << "a rule that is typed now is its own";
+    ASSERT_TRUE(view.Edits().Remove({Row(view, "Invoice[2]")}));
     Press(Qt::Key_Down, Qt::ShiftModifier);  // the current row is none that was added, but one is selected
     Press(Qt::Key_Delete, Qt::ControlModifier);
     EXPECT_FALSE(Row(view, "Invoice[1]").isValid());

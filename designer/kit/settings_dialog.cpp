@@ -50,7 +50,10 @@ SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, 
 
     tree_.SetReadOnly(task.isReadOnly);
     tree_.Settings().Show(task_.rows);
-    tree_.setCurrentIndex(tree_.model()->index(0, 0));
+    // What is typed at once goes into the first setting, not to the heading above it.
+    const QModelIndex top = tree_.model()->index(0, 0), below = tree_.model()->index(0, 0, top);
+    const bool isHeading = top.isValid() && tree_.Settings().Row(top).editor == SettingEditor::None;
+    tree_.setCurrentIndex(isHeading && below.isValid() ? below : top);
     tree_.setFocus();
     connect(&tree_.Settings(), &SettingsModel::Edited, this, &SettingsDialog::TellOfRow);
     connect(tree_.selectionModel(), &QItemSelectionModel::currentChanged, this, &SettingsDialog::TellOfRow);

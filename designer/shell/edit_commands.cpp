@@ -5,6 +5,7 @@
 
 #include "designer/kit/edit_target.h"
 #include "designer/kit/find_dialog.h"
+#include "designer/model/source/stored_source.h"
 #include "designer/windows/dialogs/print_dialog.h"
 
 namespace weft::designer {
@@ -75,7 +76,7 @@ const EditTarget* PrintingView() {
 
 QString WhyNotPrint(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    const bool isAny = PrintingView() || (place.source && !place.maps.isEmpty());
+    const bool isAny = PrintingView() || (place.source && !place.source->Source().Maps().isEmpty());
     return isAny ? QString() : Commands::tr("There is nothing here to print.");
 }
 

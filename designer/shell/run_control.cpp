@@ -23,6 +23,7 @@
 #include "designer/windows/debugger/remote_debug_dialog.h"
 #include "designer/windows/results/card_data_dialog.h"
 #include "designer/windows/results/results_wnd.h"
+#include "formats/run_codes.h"
 
 namespace weft::designer {
 namespace {
@@ -181,6 +182,7 @@ void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& 
     plan_ = plan;
     what_ = what;
     failures_.clear();
+    areOnlyWarnings_ = true;
     breakpoints_->ForgetMisfits();
     stop_->setVisible(plan.kind != RunKind::Debug);  // the debugger has one of its own
     Say(window_, tr("%1 is running.").arg(what), "run");
@@ -291,11 +293,14 @@ void RunControl::Note(const RunEndReport& end) {
     constexpr double kSecond = 1000;
     const QString map = end.map.isEmpty() ? what_ : QFileInfo(end.map).completeBaseName();
     const bool isStopped = run_ && run_->IsStopped(), isFailure = end.code != 0 && !isStopped;
+    const bool hasOutputs = RunCodeSeverity(end.code) == Severity::Warning;
+    const char* const icon = hasOutputs ? "warning" : "error";
     Say(window_, tr("%1: %2 (%3 s)").arg(map, end.sentence).arg(double(end.milliseconds) / kSecond),
-        isFailure   ? "error"
+        isFailure   ? icon
         : isStopped ? "stop"
                     : "ok");
     if (!isFailure) return;
+    areOnlyWarnings_ &= hasOutputs;
     failures_.append(map + ": " + end.sentence);
     for (const QString& line : end.reason.split('\n', Qt::SkipEmptyParts)) failures_.back() += '\n' + line.trimmed();
 }
@@ -314,7 +319,8 @@ void RunControl::End() {
             if (!run_) Say(window_, {});
         });
     } else if (!failures_.isEmpty()) {
-        LongWork::WhenFree(window_, [=, this, failures = failures_] { Tell(window_, Refused(failures.join("\n\n"))); });
+        const QString title = areOnlyWarnings_ ? tr("Done with warnings") : tr("Not done");
+        LongWork::WhenFree(window_, [=, this, failures = failures_] { Warn(window_, title, failures.join("\n\n")); });
     }
     // A build may use the libraries that pages are made with.
     LongWork::WhenFree(this, [this, ran = place_] { ShowResultsAfterRun(focus_, window_, ran); });

@@ -70,7 +70,8 @@ class RunControl : public QObject {
     RunPlan plan_;
     QString what_;
     QStringList failures_;
-    int heightBefore_ = 0;  ///< of the docks below
+    bool areOnlyWarnings_ = true;  ///< then all outputs are written
+    int heightBefore_ = 0;         ///< of the docks below
 };
 
 }  // namespace weft::designer

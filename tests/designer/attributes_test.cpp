@@ -39,8 +39,8 @@ TEST(TypeRows, TellWhatTheScriptOfTheTreeSays) {
         {"Items All", R"(
 Class: Category
 Item: Text
-Size in bytes: 1 or more
-Size in characters: 1 or more
+Bytes: 1 or more
+Characters: 1 or more
 Character set: ASCII
 Group: Sequence
 Format: Implicit
@@ -50,8 +50,8 @@ Excluded values: in any letter case
         {"Code Items All", R"(
 Class: Item
 Item: Text
-Size in bytes: 2 or more
-Size in characters: 2
+Bytes: 2 or more
+Characters: 2
 Character set: LATIN1
 Padding: " " to 8 bytes, on the right
 Without a value: --
@@ -96,14 +96,14 @@ Without a value: -)"},
 Class: Item
 Item: Number, binary
 Form: Integer
-Size in bytes: 4
+Bytes: 4
 Byte order: Highest byte first
 Sign: Yes)"},
         {"Japanese Items All", R"(
 Class: Item
 Item: Text
-Size in bytes: any
-Size in characters: any
+Bytes: any
+Characters: any
 Character set: EUC
 Padding: "," to the least size, on the left
 Without a value: -

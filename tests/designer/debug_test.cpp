@@ -478,8 +478,16 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
     ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut") == "9"; }, kPatience));
     EXPECT_EQ(Value("Quantity:OrderIn"), "3");
+    // A value that is longer than the debugger shows says so.
+    Press(Qt::Key_F10);
+    ASSERT_TRUE(IsHeldAt("Tier:InvoiceOut"));
+    Press(Qt::Key_F10);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !Value("Tier:InvoiceOut").empty(); }, kPatience));
+    Press(Qt::Key_F10);
+    ASSERT_TRUE(IsHeldAt("Invoice:InvoicesOut"));
+    EXPECT_TRUE(Value("Invoice:InvoicesOut").ends_with("...")) << Value("Invoice:InvoicesOut");
     Press(Qt::Key_F5);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut").empty(); }, kPatience));
+    ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
     Press(Qt::Key_F10);
     ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut") == "144"; }, kPatience));
     Press(Qt::Key_F5, Qt::ShiftModifier);

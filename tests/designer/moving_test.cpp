@@ -268,6 +268,12 @@ TEST_F(Navigating, OnlySiblingsAreSelectedTogether) {
     click("Input cards");
     EXPECT_EQ(window_.Focus().Place().maps.size(), 1);
     EXPECT_EQ(navigator.selectionModel()->selectedIndexes().size(), 1);
+
+    // The key of a command adds nothing.
+    ShowMap("MakeInvoices");
+    Click(View("output:InvoicesOut"), "Invoice (s)");
+    Press(Qt::Key_G, Qt::ControlModifier);
+    EXPECT_EQ(navigator.selectionModel()->selectedIndexes(), QModelIndexList{Row(navigator, "MakeInvoice")});
 }
 
 TEST_F(Navigating, ByKeysACardIsCutAndPastedElsewhere) {

@@ -150,6 +150,16 @@ TEST_F(PrintMapsTest, PrintsChosenPartsOfAMapInOneFile) {
     // Remarks and rules on one page, the type tree of the input card on the next.
     EXPECT_EQ(pages(), 2);
 
+    // With the source itself all its maps are offered.
+    Click(View("navigator"), "MakeInvoices.qms");
+    QTimer::singleShot(0, [] {
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        EXPECT_EQ(dialog->findChild<QTreeView*>("cards")->model()->rowCount(), 2);
+        dialog->reject();
+    });
+    Do("file.print");
+
     // A card that is selected is printed without a question.
     CMapEditDoc& source = *window_.Focus().Shown();
     const MapNumber map = source.Source().Find("MakeInvoices");

@@ -104,8 +104,8 @@ class TypeFacts {
         text.nDefaultLen = text.nBuildNoneLen = TextBuffers::kBytes;
         text.paPad.lpbyPad = buffers_.Next();
         GetTextAttributesEx(tree_, type_, &text);
-        Add("bytes", Tr("Size in bytes"), RangeText(text.wMinBytes, text.wMaxBytes));
-        if (!IsBinary()) Add("characters", Tr("Size in characters"), RangeText(text.wMinChars, text.wMaxChars));
+        Add("bytes", Tr("Bytes"), RangeText(text.wMinBytes, text.wMaxBytes));
+        if (!IsBinary()) Add("characters", Tr("Characters"), RangeText(text.wMinChars, text.wMaxChars));
         AddCharset(text.byCharSet);
         AddPadding(text.paPad);
         Add("none", Tr("Without a value"), QString::fromUtf16(text.lpbyBuildNone));
@@ -117,7 +117,7 @@ class TypeFacts {
         item.lpbyDefault = buffers_.Next();
         item.nDefaultLen = TextBuffers::kBytes;
         GetSyntaxAttributesEx(tree_, type_, &item);
-        Add("characters", Tr("Size in characters"), RangeText(item.wMinChars, item.wMaxChars));
+        Add("characters", Tr("Characters"), RangeText(item.wMinChars, item.wMaxChars));
         AddCharset(item.byCharSet);
         Add("default", Tr("Default"), QString::fromUtf16(item.lpbyDefault));
     }
@@ -155,7 +155,7 @@ class TypeFacts {
         const uint16_t form = number.wPresent;
         Add("form", Tr("Form"), Named(kForms, form));
         if (IsBinary()) {
-            Add("bytes", Tr("Size in bytes"), RangeText(number.wMin, form == kBcd ? number.wMax : number.wMin));
+            Add("bytes", Tr("Bytes"), RangeText(number.wMin, form == kBcd ? number.wMax : number.wMin));
             static constexpr const char* kByteOrders[] = {"", T("Of the machine"), T("Highest byte first"),
                                                           T("Lowest byte first")};
             if (form == kInteger && number.wMax != 0) Add("order", Tr("Byte order"), Named(kByteOrders, number.wMax));

@@ -21,7 +21,8 @@ namespace {
 enum RuleColumn { Map, Object };
 enum ValueColumn { Expression, Length, Value };
 
-/// One line, in which each byte can be told: control characters have pictures of their own.
+/// One line, in which each byte can be told: control characters have pictures of their own. Dots stand for what is not
+/// shown of a long value.
 QString ToLine(const ShownValue& value) {
     constexpr char16_t kPictures = 0x2400, kBlank = 0x20;
     if (value.isNone) return "=NONE";
@@ -33,7 +34,7 @@ QString ToLine(const ShownValue& value) {
             unit = QChar(char16_t(kPictures + unit.unicode()));
         }
     }
-    return text;
+    return value.start.size() < value.length ? text + "..." : text;
 }
 
 /// What things are called takes half of the width at most, so that there is room for what they are.

@@ -120,11 +120,13 @@ void AskAndPrint(const CMapEditDoc& source, const QList<MapNumber>& maps, QWidge
 }  // namespace
 
 void PrintPlace(const MapPlace& place, QWidget* parent) {
-    if (!place.source || place.maps.isEmpty()) return;
-    if (place.cards.isEmpty() || !place.side) return AskAndPrint(*place.source, place.maps, parent);
+    if (!place.source) return;
+    const QList<MapNumber> maps = place.maps.isEmpty() ? place.source->Source().Maps() : place.maps;
+    if (maps.isEmpty()) return;
+    if (place.cards.isEmpty() || !place.side) return AskAndPrint(*place.source, maps, parent);
     QList<ShownResult> cards;
     for (const QString& card : place.cards) cards.append({*place.side, card});
-    PrintIt(*place.source, {.maps = place.maps, .parts = {}, .cards = {{place.Map(), cards}}}, parent);
+    PrintIt(*place.source, {.maps = maps, .parts = {}, .cards = {{place.Map(), cards}}}, parent);
 }
 
 }  // namespace weft::designer

@@ -31,18 +31,20 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
     header()->resizeSection(Map, kMapWidth);
     header()->resizeSection(Object, kObjectWidth);
     const bool hidesWarnings = CMapEditWorkSpace::GetItsInstance().Options().hidesBuildWarnings;
+    QTreeWidgetItem* firstError = nullptr;  // what to mend first
     for (const BuildFinding& finding : report.findings) {
         if (hidesWarnings && !finding.isError) continue;
         words_.append({finding.start, finding.length});
         auto* const row = new QTreeWidgetItem(
             this, {finding.isError ? tr("Error") : tr("Warning"), finding.map, finding.object, finding.sentence});
+        if (finding.isError && !firstError) firstError = row;
         row->setIcon(Kind, Icon(finding.isError ? "error" : "warning"));
         const QString rule = finding.rule.isEmpty() ? QString() : finding.rule + '\n';
         row->setToolTip(Sentence, PlainTip(rule + finding.sentence));
     }
     if (topLevelItemCount() == 0)
         new QTreeWidgetItem(this, {tr("None"), {}, {}, tr("The last build has found nothing to mend.")});
-    setCurrentItem(topLevelItem(0));
+    setCurrentItem(firstError ? firstError : topLevelItem(0));
     connect(this, &QTreeWidget::itemActivated, this, [this, &focus](QTreeWidgetItem* row) {
         const MapPlace place = PlaceOf(*row);
         if (place.source) focus.Ask(place, words_.value(indexOfTopLevelItem(row)));

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMenuBar>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTest>
@@ -42,6 +43,20 @@ TEST(MainWindow, StandsWhereItWasLeft) {
     EXPECT_EQ(PlacesOfDocks(again).toStdString(), places.toStdString());
     EXPECT_TRUE(again.findChild<QDockWidget*>("navigatorDock")->isHidden());
     CMapEditWorkSpace::Remember("docks", {});
+}
+
+TEST(MainWindow, EachMenuEntryHasALetterOfItsOwn) {
+    MainWindow window;
+    for (const QMenu* const menu : window.menuBar()->findChildren<QMenu*>()) {
+        QMap<QString, QString> entries;
+        for (const QAction* const entry : menu->actions()) {
+            if (entry->isSeparator()) continue;
+            const QString letter = QKeySequence::mnemonic(entry->text()).toString();
+            EXPECT_FALSE(letter.isEmpty()) << entry->text().toStdString();
+            EXPECT_FALSE(entries.contains(letter)) << (entries[letter] + ", " + entry->text()).toStdString();
+            entries[letter] = entry->text();
+        }
+    }
 }
 
 TEST(MainWindow, ShowsItsHiddenPartsAsTabsAgain) {

@@ -39,9 +39,9 @@ class NumberFormatTexts {
     template <class Attributes>
     void Apply(const NumberPattern& pattern, Attributes& number) {
         number.bySign = kSignsByText;
-        number.bySignFlags =
-            uint8_t((pattern.plus.required ? kPlusRequired : 0) | (pattern.minus.required ? kMinusRequired : 0) |
-                    (pattern.zero.required ? kZeroRequired : 0));
+        number.bySignFlags = static_cast<uint8_t>((pattern.plus.required ? kPlusRequired : 0) |
+                                                  (pattern.minus.required ? kMinusRequired : 0) |
+                                                  (pattern.zero.required ? kZeroRequired : 0));
         ApplySign(pattern.plus, number.ssSignPlus, 0);
         ApplySign(pattern.minus, number.ssSignMinus, 2);
         ApplySign(pattern.zero, number.ssSignZero, 4);
@@ -61,7 +61,7 @@ class NumberFormatTexts {
             texts_[index] = ToUtf16(text);
         }
         pointer = texts_[index].data();
-        length = int16_t(texts_[index].size());
+        length = static_cast<int16_t>(texts_[index].size());
     }
 
     template <class Sign>
@@ -74,7 +74,7 @@ class NumberFormatTexts {
                         size_t index) {
         if (separator.text.empty()) return;
         Keep(index, separator.text, pointer, length);
-        flags = uint8_t(kSeparatorByText | (separator.required ? kSeparatorRequired : 0));
+        flags = static_cast<uint8_t>(kSeparatorByText | (separator.required ? kSeparatorRequired : 0));
     }
 
     std::array<std::basic_string<Char>, 8> texts_;
@@ -85,7 +85,7 @@ template <class Attributes>
 NumberPattern NumberPatternOf(const Attributes& number) {
     const auto text = [](const auto* units, int16_t length) -> std::string {
         if (!units || length <= 0) return {};
-        const std::basic_string_view view(units, size_t(length));
+        const std::basic_string_view view(units, static_cast<size_t>(length));
         if constexpr (std::is_same_v<decltype(view), const std::string_view>) {
             return std::string(view);
         } else {
@@ -104,7 +104,7 @@ NumberPattern NumberPatternOf(const Attributes& number) {
         return {std::string(1, kinds[kind - 1].text), kinds[kind - 1].required};
     };
 
-    const auto digits = [](uint16_t count) { return uint8_t(std::min<uint16_t>(count, UINT8_MAX)); };
+    const auto digits = [](uint16_t count) { return static_cast<uint8_t>(std::min<uint16_t>(count, UINT8_MAX)); };
 
     NumberPattern pattern;
     // Trees of early versions name their signs by a number: 0 and 2 in front, 1 and 3 behind.

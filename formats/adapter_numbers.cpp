@@ -9,7 +9,7 @@
 namespace weft {
 namespace {
 
-template <typename Meaning>
+template <class Meaning>
 struct Numbered {
     int number;
     Meaning meaning;
@@ -25,7 +25,7 @@ constexpr Numbered<AdapterAbility> kAbilities[] = {
     {6, AdapterAbility::UsesResourceManager}, {7, AdapterAbility::SendsAtEnd}, {10, AdapterAbility::TargetWarnings},
     {11, AdapterAbility::SharesSource}};
 
-template <typename Meaning, size_t count>
+template <class Meaning, size_t count>
 std::optional<Meaning> Find(const Numbered<Meaning> (&table)[count], int number) {
     const auto* found = std::ranges::find(table, number, &Numbered<Meaning>::number);
     return found == std::end(table) ? std::nullopt : std::optional(found->meaning);

@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint32_t Bits(std::initializer_list<AdapterAbility> abilities) {
     uint32_t bits = 0;
-    for (AdapterAbility ability : abilities) bits |= 1u << int(ability);
+    for (AdapterAbility ability : abilities) bits |= 1u << static_cast<int>(ability);
     return bits;
 }
 
@@ -86,7 +86,7 @@ class UserAdapters {
             std::string_view longName = keep("LongName");
             if (longName.empty()) longName = name;
             const bool tellsParts = file.GetNumber(section, "Documents", 0) != 0;
-            adapters_.push_back({uint16_t(id), name, longName, keep("Library"), keep("Java"), kAllOfSource,
+            adapters_.push_back({static_cast<uint16_t>(id), name, longName, keep("Library"), keep("Java"), kAllOfSource,
                                  kAllOfTarget,
                                  kForAll | Bits({UsesResourceManager}) | (tellsParts ? Bits({TellsParts}) : 0)});
         }
@@ -98,7 +98,7 @@ class UserAdapters {
     std::deque<Adapter> adapters_;
 };
 
-template <typename Matches>
+template <class Matches>
 const Adapter* FindAdapter(Matches matches) {
     for (const Adapter& adapter : kAdapters)
         if (matches(adapter)) return &adapter;
@@ -170,7 +170,7 @@ uint16_t AdptGetFlags(uint16_t id, AdapterChoice choice) {
 
 bool AdptTestCondition(uint16_t id, AdapterAbility ability) {
     const Adapter* adapter = Find(id);
-    return adapter && (adapter->abilities >> int(ability) & 1) != 0;
+    return adapter && (adapter->abilities >> static_cast<int>(ability) & 1) != 0;
 }
 
 DataPlace PlaceOfData(uint16_t id) {

@@ -20,7 +20,7 @@ struct DatabaseKey {
 /// In place of an entry: just the rows of the compiled map's card with that number, from 0, for one that became a card
 /// of a database when the map was started.
 constexpr uint16_t RowsOfCard(uint16_t card) {
-    return uint16_t(UINT16_MAX - card);
+    return static_cast<uint16_t>(UINT16_MAX - card);
 }
 
 std::string WriteDatabaseKey(const DatabaseKey& key);

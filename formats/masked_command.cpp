@@ -98,7 +98,7 @@ std::string MaskKeys(std::string text) {
 }
 
 /// Commands may be written as tags: <pass>x</pass>.
-template <typename Mask>
+template <class Mask>
 std::string MaskTags(std::string text, std::span<const std::string_view> options, Mask mask) {
     for (std::string_view option : options) {
         const std::string name(option.substr(option.find_first_not_of('-')));

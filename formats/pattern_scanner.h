@@ -36,7 +36,7 @@ class PatternScanner {
     std::optional<uint8_t> TakeNumber(unsigned most) {
         if (!IsDigit(Peek())) return std::nullopt;
         unsigned number = 0;
-        while (IsDigit(Peek())) number = std::min(most + 1, 10 * number + unsigned(TakeChar() - '0'));
+        while (IsDigit(Peek())) number = std::min(most + 1, 10 * number + static_cast<unsigned>(TakeChar() - '0'));
         return number > most ? std::nullopt : std::optional(static_cast<uint8_t>(number));
     }
 

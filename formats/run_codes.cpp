@@ -44,7 +44,7 @@ bool IsRunCodeGiven(int code) {
 }
 
 const char* RunCodeKey(int code) {
-    const RunCodeInfo* info = Find(int(std::abs(int64_t{code})));
+    const RunCodeInfo* info = Find(static_cast<int>(std::abs(int64_t{code})));
     return info ? info->key : "MapUnknownError";
 }
 

@@ -18,8 +18,9 @@ CalendarTime Calendar(int64_t seconds) {
 
 /// 0 Monday to 6 Sunday.
 unsigned Weekday(const CalendarTime& time) {
-    const std::chrono::year_month_day date{std::chrono::year(time.year), std::chrono::month(unsigned(time.month)),
-                                           std::chrono::day(unsigned(time.day))};
+    const std::chrono::year_month_day date{std::chrono::year(time.year),
+                                           std::chrono::month(static_cast<unsigned>(time.month)),
+                                           std::chrono::day(static_cast<unsigned>(time.day))};
     return std::chrono::weekday(std::chrono::sys_days(date)).iso_encoding() - 1;
 }
 

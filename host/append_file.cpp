@@ -34,8 +34,9 @@ uint64_t CountAdded(File& target, uint64_t from, File& addition) {
     for (size_t same = there.size(); same == there.size(); count += same) {
         const size_t size = std::min(target.ReadAt(from + count, there.data(), there.size()),
                                      addition.ReadAt(count, added.data(), added.size()));
-        same =
-            size_t(std::mismatch(there.begin(), there.begin() + ptrdiff_t(size), added.begin()).first - there.begin());
+        same = static_cast<size_t>(
+            std::mismatch(there.begin(), there.begin() + static_cast<ptrdiff_t>(size), added.begin()).first -
+            there.begin());
     }
     if (count == addition.Size() || from + count == target.Size()) return count;
     // Others wrote behind it, and perhaps begin as the addition goes on. What was cut off ends with a block of the
@@ -123,7 +124,7 @@ class AppendNote {
         std::array<char, PATH_MAX> buffer;
         const ssize_t length = note.IsOpen() ? readlinkat(note.Number(), "", buffer.data(), buffer.size()) : -1;
         if (length < 0) return {};
-        Unfinished left{std::string(buffer.data(), size_t(length)), OwnerOf(note.Number())};
+        Unfinished left{std::string(buffer.data(), static_cast<size_t>(length)), OwnerOf(note.Number())};
         const char* const end = left.text.data() + left.text.size();
         auto at = std::from_chars(left.text.data(), end, left.number);
         if (at.ptr < end) at = std::from_chars(at.ptr + 1, end, left.size);

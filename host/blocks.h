@@ -57,7 +57,7 @@ class Block {
     [[nodiscard]] void* Release() { return std::exchange(data_, nullptr); }
 
     void* Data() const { return data_; }
-    template <typename T>
+    template <class T>
     T* As() const {
         return static_cast<T*>(data_);
     }

@@ -25,7 +25,7 @@ inline std::string_view AsText(ByteView bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-template <typename T>
+template <class T>
 concept ByteLike = sizeof(T) == 1;
 
 template <std::unsigned_integral Number>
@@ -41,7 +41,7 @@ template <std::endian order, std::unsigned_integral Number, ByteLike Byte>
 constexpr Number LoadNumber(const Byte* from) {
     Number value = 0;
     if (std::is_constant_evaluated()) {
-        for (size_t i = 0; i < sizeof(Number); ++i) value |= Number(Number(uint8_t(from[i])) << (8 * i));
+        for (size_t i = 0; i < sizeof(Number); ++i) value |= Number(Number(static_cast<uint8_t>(from[i])) << (8 * i));
         return order == std::endian::little ? value : SwapBytes(value);
     }
     std::memcpy(&value, from, sizeof value);
@@ -52,7 +52,7 @@ template <std::endian order, std::unsigned_integral Number, ByteLike Byte>
 constexpr void StoreNumber(Byte* to, Number value) {
     if (std::is_constant_evaluated()) {
         if (order == std::endian::big) value = SwapBytes(value);
-        for (size_t i = 0; i < sizeof(Number); ++i) to[i] = Byte(uint8_t(value >> (8 * i)));
+        for (size_t i = 0; i < sizeof(Number); ++i) to[i] = Byte(static_cast<uint8_t>(value >> (8 * i)));
         return;
     }
     if (order != std::endian::native) value = SwapBytes(value);
@@ -80,15 +80,16 @@ template <ByteLike B> constexpr void StoreBe64(B* to, uint64_t value) { StoreBe(
 // clang-format on
 
 /// Appends a number to a vector of bytes or a std::string.
-template <std::unsigned_integral Number, typename Container>
+template <std::unsigned_integral Number, class Container>
 constexpr void AppendLe(Container& out, Number value) {
     for (size_t i = 0; i < sizeof(Number); ++i)
-        out.push_back(typename Container::value_type(uint8_t(value >> (8 * i))));
+        out.push_back(typename Container::value_type(static_cast<uint8_t>(value >> (8 * i))));
 }
 
-template <std::unsigned_integral Number, typename Container>
+template <std::unsigned_integral Number, class Container>
 constexpr void AppendBe(Container& out, Number value) {
-    for (size_t i = sizeof(Number); i-- > 0;) out.push_back(typename Container::value_type(uint8_t(value >> (8 * i))));
+    for (size_t i = sizeof(Number); i-- > 0;)
+        out.push_back(typename Container::value_type(static_cast<uint8_t>(value >> (8 * i))));
 }
 
 /// Null when the number does not lie inside the data.
@@ -132,12 +133,12 @@ class ByteReader {
         if (size > Remaining()) ok_ = false;
         return ok_;
     }
-    template <typename Number>
+    template <class Number>
     constexpr Number Le() {
         ByteView bytes = Take(sizeof(Number));
         return ok_ ? LoadLe<Number>(bytes.data()) : Number(0);
     }
-    template <typename Number>
+    template <class Number>
     constexpr Number Be() {
         ByteView bytes = Take(sizeof(Number));
         return ok_ ? LoadBe<Number>(bytes.data()) : Number(0);

@@ -59,7 +59,8 @@ class SpawnSettings {
         sigaddset(&signals, SIGCHLD);
         posix_spawnattr_setsigdefault(&attributes_, &signals);
         const int session = ownSession ? POSIX_SPAWN_SETSID : 0;
-        posix_spawnattr_setflags(&attributes_, short(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | session));
+        posix_spawnattr_setflags(&attributes_,
+                                 static_cast<short>(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | session));
     }
 
     /// An error number, or 0.
@@ -88,10 +89,10 @@ struct Channel {
         int waiting = 0;
         if (!end.IsOpen() || ioctl(end.Number(), FIONREAD, &waiting) != 0) return;
         while (waiting > 0) {
-            const ssize_t got = read(end.Number(), buffer, std::min(size_t(waiting), kPiece));
+            const ssize_t got = read(end.Number(), buffer, std::min(static_cast<size_t>(waiting), kPiece));
             if (got <= 0) return;
-            if (sink) sink({buffer, size_t(got)});
-            waiting -= int(got);
+            if (sink) sink({buffer, static_cast<size_t>(got)});
+            waiting -= static_cast<int>(got);
         }
     }
 
@@ -104,7 +105,7 @@ struct Channel {
         }
         const ssize_t sent = write(end.Number(), unsent.data(), unsent.size());
         if (sent >= 0) {
-            unsent.remove_prefix(size_t(sent));
+            unsent.remove_prefix(static_cast<size_t>(sent));
             return true;
         }
         if (errno == EAGAIN || errno == EINTR) return false;
@@ -115,7 +116,7 @@ struct Channel {
     bool Receive(char* buffer) {
         const ssize_t got = read(end.Number(), buffer, kPiece);
         if (got > 0) {
-            if (sink) sink({buffer, size_t(got)});
+            if (sink) sink({buffer, static_cast<size_t>(got)});
             return true;
         }
         if (got < 0 && (errno == EAGAIN || errno == EINTR)) return false;
@@ -178,7 +179,7 @@ struct ChildProcess::State {
         for (Channel& channel : channels) {
             if (!channel.end.IsOpen()) continue;
             owners[count] = &channel;
-            places[count++] = {channel.end.Number(), short(channel.source ? POLLOUT : POLLIN), 0};
+            places[count++] = {channel.end.Number(), static_cast<short>(channel.source ? POLLOUT : POLLIN), 0};
         }
         if (!isCollected) places[count++] = {life.Number(), POLLIN, 0};
         if (poll(places.data(), count, milliseconds) <= 0) return false;
@@ -225,7 +226,7 @@ struct ChildProcess::State {
     static int MillisecondsUntil(Clock::time_point end, Clock::time_point now) {
         constexpr int64_t kLongest = 60'000;
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - now).count();
-        return int(std::min<int64_t>(left, kLongest));
+        return static_cast<int>(std::min<int64_t>(left, kLongest));
     }
 
     void Signal(int number) const {
@@ -260,7 +261,7 @@ ChildProcess::ChildProcess(const std::vector<std::string>& command, ChildOptions
         Pipe& pipe = pipes.emplace_back(source != nullptr);
         if (pipe.Error() && !error_) error_ = ErrorOf(pipe.Error());
         settings.Use(target, pipe.Child().Number());
-        Channel& channel = state->channels[size_t(target)];
+        Channel& channel = state->channels[static_cast<size_t>(target)];
         channel.end = pipe.TakeOurs();
         if (source) channel.source = std::move(*source);
         if (sink) channel.sink = std::move(*sink);
@@ -292,7 +293,7 @@ ChildProcess::ChildProcess(const std::vector<std::string>& command, ChildOptions
         return;
     }
     state->ownSession = options.ownSession;
-    state->life = Descriptor(int(syscall(SYS_pidfd_open, state->process, 0)));
+    state->life = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, state->process, 0)));
     if (!state->life.IsOpen() && errno == ESRCH) {
         error_ = ErrorOf(ECHILD);  // it has ended, and this process ignores how
         return;
@@ -303,7 +304,7 @@ ChildProcess::ChildProcess(const std::vector<std::string>& command, ChildOptions
         state->Collect();
         return;
     }
-    id_ = uint32_t(state->process);
+    id_ = static_cast<uint32_t>(state->process);
     state_ = std::move(state);
 }
 
@@ -348,7 +349,7 @@ std::vector<std::string> CommandWords(std::string_view text) {
         }
         if (!std::exchange(isInWord, true)) words.emplace_back();
         if (quote ? c == quote : c == '"' || c == '\'') {
-            quote = quote ? char(0) : c;
+            quote = quote ? static_cast<char>(0) : c;
         } else {
             words.back() += c;
         }

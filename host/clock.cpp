@@ -10,7 +10,7 @@
 namespace weft {
 namespace {
 
-template <typename Clock>
+template <class Clock>
 int64_t Now() {
     return std::chrono::duration_cast<std::chrono::nanoseconds>(Clock::now().time_since_epoch()).count();
 }
@@ -59,8 +59,8 @@ CalendarTime LocalTime(int64_t nanosecondsSince1970) {
             .hour = parts.tm_hour,
             .minute = parts.tm_min,
             .second = parts.tm_sec,
-            .millisecond = int(rest / kNanosecondsPerMillisecond),
-            .minutesWest = int(-parts.tm_gmtoff / kSecondsPerMinute),
+            .millisecond = static_cast<int>(rest / kNanosecondsPerMillisecond),
+            .minutesWest = static_cast<int>(-parts.tm_gmtoff / kSecondsPerMinute),
             .daylight = parts.tm_isdst > 0};
 }
 
@@ -71,7 +71,8 @@ CalendarTime LocalNow() {
 int64_t SecondsOf(const CalendarTime& local) {
     using namespace std::chrono;
     constexpr int64_t kDay = 86'400;
-    const sys_days month{year_month_day{year(local.year), std::chrono::month(unsigned(local.month)), day(1)}};
+    const sys_days month{
+        year_month_day{year(local.year), std::chrono::month(static_cast<unsigned>(local.month)), day(1)}};
     const int64_t days = month.time_since_epoch().count() + local.day - 1;
     const int64_t utc = days * kDay + local.hour * 3600 + local.minute * 60 + local.second;
     const auto behindUtc = [](int64_t seconds) {
@@ -85,12 +86,13 @@ int64_t SecondsOf(const CalendarTime& local) {
 std::string CalendarText(const CalendarTime& time) {
     constexpr std::string_view kDays = "SunMonTueWedThuFriSat", kMonths = "JanFebMarAprMayJunJulAugSepOctNovDec";
     constexpr size_t kLetters = 3;
-    const std::chrono::year_month_day date{std::chrono::year(time.year), std::chrono::month(unsigned(time.month)),
-                                           std::chrono::day(unsigned(time.day))};
+    const std::chrono::year_month_day date{std::chrono::year(time.year),
+                                           std::chrono::month(static_cast<unsigned>(time.month)),
+                                           std::chrono::day(static_cast<unsigned>(time.day))};
     const unsigned day = std::chrono::weekday(std::chrono::sys_days(date)).c_encoding();
     return FormatTemplate("%s %s %02d %02d:%02d:%02d %04d", kDays.substr(day * kLetters, kLetters),
-                          kMonths.substr(size_t(time.month - 1) * kLetters, kLetters), time.day, time.hour, time.minute,
-                          time.second, time.year);
+                          kMonths.substr(static_cast<size_t>(time.month - 1) * kLetters, kLetters), time.day, time.hour,
+                          time.minute, time.second, time.year);
 }
 
 }  // namespace weft

@@ -51,7 +51,7 @@ void WriteHexadecimal(int file, uintptr_t number) {
         *--at = "0123456789abcdef"[number & 0xF];
         number >>= kBitsOfDigit;
     } while (number != 0);
-    (void)!write(file, at, size_t(end - at));
+    (void)!write(file, at, static_cast<size_t>(end - at));
 }
 
 void Write(const FaultReport& last, const siginfo_t& fault) {
@@ -60,7 +60,7 @@ void Write(const FaultReport& last, const siginfo_t& fault) {
     const auto add = [file](std::string_view text) { (void)!write(file, text.data(), text.size()); };
     add(last.heading);
     add("Exception code:    0x");
-    WriteHexadecimal(file, uintptr_t(fault.si_signo));
+    WriteHexadecimal(file, static_cast<uintptr_t>(fault.si_signo));
     add("\nException address: 0x");
     WriteHexadecimal(file, reinterpret_cast<uintptr_t>(fault.si_addr));
     add("\nNumber parameters: 0\n\n");

@@ -38,7 +38,7 @@ std::error_code ErrorUnless(bool done) {
 }
 
 /// Repeats a call that a signal interrupted, unless it asked the program to end.
-template <typename Call>
+template <class Call>
 auto Retry(Call call) {
     decltype(call()) result;
     do {
@@ -75,7 +75,7 @@ int OneWayForPipes(int flags, const std::string& nativePath) {
 }
 
 /// Moves all bytes, however few a single call takes. Returns how many were moved.
-template <typename Byte, typename Call>
+template <class Byte, class Call>
 size_t MoveAll(Byte* data, size_t size, Call call) {
     size_t done = 0;
     while (done < size) {
@@ -85,7 +85,7 @@ size_t MoveAll(Byte* data, size_t size, Call call) {
             errno = 0;
             break;
         }
-        done += size_t(moved);
+        done += static_cast<size_t>(moved);
     }
     return done;
 }
@@ -212,7 +212,7 @@ bool HasLeft(int handle, const std::string& nativePath) {
     return !named || named->st_dev != status.st_dev || named->st_ino != status.st_ino;
 }
 
-template <typename Content>
+template <class Content>
 std::optional<Content> ReadAll(const PathArg& path, std::error_code* error) {
     File file(path, FileMode::Read);
     Content content;
@@ -233,7 +233,7 @@ std::optional<Content> ReadAll(const PathArg& path, std::error_code* error) {
 std::optional<FileInfo> InfoOf(const std::string& native) {
     std::optional<struct stat> status = Status(native);
     if (!status) return std::nullopt;
-    return FileInfo{.size = uint64_t(status->st_size),
+    return FileInfo{.size = static_cast<uint64_t>(status->st_size),
                     .modified = status->st_mtim.tv_sec * kNanosecondsPerSecond + status->st_mtim.tv_nsec,
                     .isFolder = S_ISDIR(status->st_mode),
                     .isDevice = !S_ISDIR(status->st_mode) && (!S_ISREG(status->st_mode) || IsStream(native)),
@@ -315,7 +315,7 @@ File File::CreateUnique(const PathArg& folder, std::string_view prefix, std::str
         file.Fail(EINVAL);
         return file;
     }
-    file.handle_ = mkostemps(name.data(), int(suffix.size()), O_CLOEXEC);
+    file.handle_ = mkostemps(name.data(), static_cast<int>(suffix.size()), O_CLOEXEC);
     if (file.handle_ < 0) file.Fail(errno);
     file.path_ = std::move(name);
     return file;
@@ -362,13 +362,7 @@ bool File::WriteAt(uint64_t position, const void* data, size_t size) {
 }
 
 bool File::Seek(uint64_t position) {
-    return (int64_t(position) >= 0 && lseek(handle_, off_t(position), SEEK_SET) >= 0) || Fail(errno);
-}
-
-std::optional<uint64_t> File::Position() {
-    off_t position = lseek(handle_, 0, SEEK_CUR);
-    if (position < 0) Fail(errno);
-    return position < 0 ? std::nullopt : std::optional(uint64_t(position));
+    return (static_cast<int64_t>(position) >= 0 && lseek(handle_, off_t(position), SEEK_SET) >= 0) || Fail(errno);
 }
 
 std::optional<uint64_t> File::Size() {
@@ -377,7 +371,7 @@ std::optional<uint64_t> File::Size() {
         Fail(errno);
         return std::nullopt;
     }
-    return uint64_t(status.st_size);
+    return static_cast<uint64_t>(status.st_size);
 }
 
 bool File::Truncate(uint64_t size) {

@@ -77,7 +77,6 @@ class File {
     bool WriteAt(uint64_t position, const void* data, size_t size);
 
     bool Seek(uint64_t position);
-    std::optional<uint64_t> Position();
     std::optional<uint64_t> Size();
     /// Cuts (or extends with zeros) to this size; the position stays.
     bool Truncate(uint64_t size);
@@ -122,7 +121,7 @@ class FileReplacement {
     std::error_code error_;
 };
 
-// --- Whole files ----------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------- Whole files
 
 /// Null when the file cannot be read; `error` then tells why.
 std::optional<std::string> ReadTextFile(const PathArg& path, std::error_code* error = nullptr);
@@ -131,7 +130,7 @@ std::optional<std::vector<uint8_t>> ReadBinaryFile(const PathArg& path, std::err
 std::error_code WriteFileSafely(const PathArg& path, std::string_view content);
 std::error_code WriteFileSafely(const PathArg& path, ByteView content);
 
-// --- Files by name --------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------- Files by name
 
 struct FileInfo {
     uint64_t size = 0;
@@ -170,7 +169,7 @@ std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
 /// copy either.
 std::error_code CopyFile(const PathArg& from, const PathArg& to);
 
-// --- Folders --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Folders
 
 /// Also makes the folders above; an existing folder is fine.
 std::error_code CreateFolder(const PathArg& path);

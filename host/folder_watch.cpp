@@ -27,7 +27,8 @@ bool IsRemote(int file) {
                                    SMB2_SUPER_MAGIC, AFS_SUPER_MAGIC, AFS_FS_MAGIC,
                                    CEPH_SUPER_MAGIC, V9FS_MAGIC,      FUSE_SUPER_MAGIC};
     struct statfs system;
-    return fstatfs(file, &system) == 0 && std::ranges::find(kTypes, uint32_t(system.f_type)) != std::end(kTypes);
+    return fstatfs(file, &system) == 0 &&
+           std::ranges::find(kTypes, static_cast<uint32_t>(system.f_type)) != std::end(kTypes);
 }
 
 }  // namespace
@@ -92,7 +93,8 @@ std::vector<FolderEvent> FolderWatch::Wait(std::optional<std::chrono::millisecon
         int left = -1;
         if (time) {
             const auto passed = std::chrono::steady_clock::now() - start;
-            left = int(std::max<int64_t>(std::chrono::ceil<std::chrono::milliseconds>(*time - passed).count(), 0));
+            left = static_cast<int>(
+                std::max<int64_t>(std::chrono::ceil<std::chrono::milliseconds>(*time - passed).count(), 0));
         }
         const int ready = poll(places.data(), places.size(), left);
         if (ready == 0 || (ready < 0 && errno != EINTR)) break;

@@ -6,9 +6,9 @@
 namespace weft {
 
 /// static Immortal<Table> table; ... table->Find(x);
-template <typename T>
+template <class T>
 union Immortal {
-    template <typename... Arguments>
+    template <class... Arguments>
     explicit Immortal(Arguments&&... arguments) : value_(std::forward<Arguments>(arguments)...) {}
     ~Immortal() {}
 

@@ -37,7 +37,7 @@ class Library {
     /// Null when there is no such entry.
     void* Find(const std::string& entry) const;
     /// library.Find<int(const char*)>("Open") gives a function pointer.
-    template <typename Function>
+    template <class Function>
     Function* Find(const std::string& entry) const {
         return reinterpret_cast<Function*>(Find(entry));
     }

@@ -13,7 +13,7 @@ namespace weft {
 namespace {
 
 /// A function that any thread may replace while others call it.
-template <typename Function>
+template <class Function>
 class Hook {
   public:
     void Set(Function function) {
@@ -93,11 +93,6 @@ bool Ask(std::string_view caption, std::string_view text, bool otherwise) {
     for (int rest = answer; rest != '\n' && rest != EOF;) rest = std::getchar();
     if (answer == 'y' || answer == 'Y') return true;
     return answer == 'n' || answer == 'N' ? false : otherwise;
-}
-
-void SilenceNotices() {
-    SetNoticeHook([](std::string_view, std::string_view) {});
-    SetQuestionHook([](std::string_view, std::string_view, bool otherwise) { return otherwise; });
 }
 
 bool Pump() {

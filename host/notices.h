@@ -18,9 +18,6 @@ using QuestionHook = std::function<bool(std::string_view caption, std::string_vi
 void SetQuestionHook(QuestionHook hook);
 bool Ask(std::string_view caption, std::string_view text, bool otherwise);
 
-/// Drops notices and answers every question with its `otherwise`.
-void SilenceNotices();
-
 /// Long work calls Pump between its steps, so that a user interface stays alive, and stops when it gives false.
 /// Without a hook it goes on until the program was interrupted (see WatchInterrupts).
 using PumpHook = std::function<bool()>;

@@ -12,22 +12,22 @@
 namespace weft {
 namespace {
 
-template <typename Char>
+template <class Char>
 bool IsSeparator(Char c) {
     return c == '/' || c == '\\';
 }
 
-template <typename Char>
+template <class Char>
 bool HasDrive(std::basic_string_view<Char> path) {
     return path.size() > 1 && path[1] == ':' && UpperAscii(path[0]) >= 'A' && UpperAscii(path[0]) <= 'Z';
 }
 
-template <typename Char>
+template <class Char>
 bool IsAbsolute(std::basic_string_view<Char> path) {
     return (!path.empty() && IsSeparator(path[0])) || HasDrive(path);
 }
 
-template <typename Char>
+template <class Char>
 PathParts<std::basic_string_view<Char>> Split(std::basic_string_view<Char> path) {
     size_t name = path.size();
     while (name && !IsSeparator(path[name - 1])) --name;
@@ -39,7 +39,7 @@ PathParts<std::basic_string_view<Char>> Split(std::basic_string_view<Char> path)
     return {path.substr(0, name), fileName.substr(0, dot), fileName.substr(dot)};
 }
 
-template <typename Char>
+template <class Char>
 std::basic_string<Char> Join(std::basic_string_view<Char> folder, std::basic_string_view<Char> name) {
     std::basic_string<Char> result(folder);
     bool bareDrive = folder.size() == 2 && HasDrive(folder);
@@ -48,14 +48,14 @@ std::basic_string<Char> Join(std::basic_string_view<Char> folder, std::basic_str
 }
 
 /// The drive and the separators that a path begins with.
-template <typename Char>
+template <class Char>
 size_t RootLength(std::basic_string_view<Char> path) {
     size_t length = HasDrive(path) ? 2 : 0;
     while (length < path.size() && IsSeparator(path[length])) ++length;
     return length;
 }
 
-template <typename Char>
+template <class Char>
 std::vector<std::basic_string_view<Char>> Steps(std::basic_string_view<Char> path) {
     std::vector<std::basic_string_view<Char>> steps;
     for (size_t at = 0; at < path.size();) {
@@ -67,7 +67,7 @@ std::vector<std::basic_string_view<Char>> Steps(std::basic_string_view<Char> pat
     return steps;
 }
 
-template <typename Char>
+template <class Char>
 std::basic_string<Char> MakeAbsolute(std::basic_string_view<Char> path, std::basic_string_view<Char> folder) {
     using View = std::basic_string_view<Char>;
     constexpr Char kUp[] = {'.', '.'};

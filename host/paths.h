@@ -15,10 +15,10 @@ namespace weft {
 /// A path argument: UTF-8 or UTF-16, whatever the caller has.
 class PathArg {
   public:
-    template <typename Text>
+    template <class Text>
     requires std::convertible_to<const Text&, std::string_view> PathArg(const Text& text)
         : text_(std::string_view(text)) {}
-    template <typename Text>
+    template <class Text>
     requires std::convertible_to<const Text&, std::u16string_view> PathArg(const Text& text)
         : text_(ToUtf8(std::u16string_view(text))) {}
 
@@ -42,7 +42,7 @@ PathArg Exactly(PathArg path);
 
 /// folder + base + extension is the path again: the folder keeps its last separator (or drive colon), the extension
 /// its dot.
-template <typename View>
+template <class View>
 struct PathParts {
     View folder, base, extension;
     /// Base and extension.

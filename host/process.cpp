@@ -4,7 +4,6 @@
 #include <limits.h>
 #include <malloc.h>
 #include <pwd.h>
-#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -20,12 +19,7 @@
 namespace weft {
 
 uint32_t ProcessId() {
-    return uint32_t(getpid());
-}
-
-bool ProcessExists(uint32_t id) {
-    auto process = pid_t(id);
-    return process > 0 && (kill(process, 0) == 0 || errno == EPERM);
+    return static_cast<uint32_t>(getpid());
 }
 
 std::optional<uint64_t> ProcessStart(uint32_t id) {
@@ -35,7 +29,7 @@ std::optional<uint64_t> ProcessStart(uint32_t id) {
     std::array<char, 1024> buffer;
     const Descriptor file(open(("/proc/" + std::to_string(id) + "/stat").c_str(), O_RDONLY | O_CLOEXEC));
     const ssize_t size = file.IsOpen() ? read(file.Number(), buffer.data(), buffer.size()) : 0;
-    const std::string text(buffer.data(), size_t(std::max<ssize_t>(size, 0)));
+    const std::string text(buffer.data(), static_cast<size_t>(std::max<ssize_t>(size, 0)));
     size_t at = text.rfind(')');
     // It has ended and only waits for its parent to look.
     if (at == text.npos || text.compare(at, 3, ") Z") == 0) return std::nullopt;
@@ -49,7 +43,8 @@ ProcessUsage OwnUsage() {
     // In pages: all memory, then what of it is present.
     const std::string text = ReadTextFile("/proc/self/statm").value_or("");
     if (const size_t present = text.find(' '); present != text.npos)
-        usage.memory = std::strtoull(text.c_str() + present, nullptr, 10) * uint64_t(sysconf(_SC_PAGESIZE));
+        usage.memory =
+            std::strtoull(text.c_str() + present, nullptr, 10) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
     timespec time = {};
     clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
     usage.processorTime = time.tv_sec * kNanosecondsPerSecond + time.tv_nsec;
@@ -79,7 +74,7 @@ std::string UserName() {
 }
 
 bool IsTerminal(StandardStream stream) {
-    return isatty(int(stream)) == 1;
+    return isatty(static_cast<int>(stream)) == 1;
 }
 
 std::optional<int> RunCommand(const std::vector<std::string>& command, const CommandOptions& options,

@@ -11,7 +11,6 @@
 namespace weft {
 
 uint32_t ProcessId();
-bool ProcessExists(uint32_t id);
 /// Tells a process from a later one that got the same id. Null when there is none.
 std::optional<uint64_t> ProcessStart(uint32_t id);
 

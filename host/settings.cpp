@@ -64,19 +64,19 @@ std::vector<std::string_view> Lines(std::string_view text) {
     return lines;
 }
 
-// --- The store ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- The store
 
 /// What a line cannot hold as it is becomes %HH: control characters, "%" and ";" everywhere, blanks and quotes at the
 /// ends, and in names what has a meaning of its own.
 std::string Encode(std::string_view text, bool isName) {
     std::string result;
     for (size_t i = 0; i < text.size(); ++i) {
-        auto c = uint8_t(text[i]);
+        auto c = static_cast<uint8_t>(text[i]);
         bool atEnd = i == 0 || i + 1 == text.size();
         bool plain = c > ' ' || (c == ' ' && !atEnd);
         if (c == '%' || c == ';' || (atEnd && (c == '"' || c == '\''))) plain = false;
-        if (isName && std::string_view("=[]#").find(char(c)) != std::string_view::npos) plain = false;
-        result += plain ? std::string(1, char(c)) : FormatTemplate("%%%02X", c);
+        if (isName && std::string_view("=[]#").find(static_cast<char>(c)) != std::string_view::npos) plain = false;
+        result += plain ? std::string(1, static_cast<char>(c)) : FormatTemplate("%%%02X", c);
     }
     return result;
 }
@@ -87,7 +87,7 @@ std::string Decode(std::string_view text) {
         uint8_t byte = 0;
         const char* digits = text.data() + i + 1;
         if (text[i] == '%' && i + 2 < text.size() && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
-            result += char(byte);
+            result += static_cast<char>(byte);
             i += 2;
         } else {
             result += text[i];
@@ -190,8 +190,8 @@ std::error_code SetIniValue(const PathArg& path, std::string_view section, std::
     std::error_code error;
     const std::optional<std::string> text = ReadTextFile(path, &error);
     if (!text && error != std::errc::no_such_file_or_directory) return error;
-    return WriteFileSafely(path, WithValue(text.value_or(""), std::string(section), std::string(name),
-                                           std::string(value)));
+    return WriteFileSafely(path,
+                           WithValue(text.value_or(""), std::string(section), std::string(name), std::string(value)));
 }
 
 std::string SettingsPath() {

@@ -85,17 +85,17 @@ bool SharedMemory::Map(int handle, size_t size) {
     struct stat status = {};
     const bool isOwn = fstat(handle, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid() &&
                        (status.st_mode & kPermissions) == kOwnerOnly;
-    if (!isOwn || size_t(status.st_size) < size) {
+    if (!isOwn || static_cast<size_t>(status.st_size) < size) {
         error_ = make_error_code(std::errc::permission_denied);
         return false;
     }
-    void* data = mmap(nullptr, size_t(status.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, handle, 0);
+    void* data = mmap(nullptr, static_cast<size_t>(status.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, handle, 0);
     if (data == MAP_FAILED) {
         error_ = {errno, std::system_category()};
         return false;
     }
     data_ = data;
-    size_ = size_t(status.st_size);
+    size_ = static_cast<size_t>(status.st_size);
     return true;
 }
 

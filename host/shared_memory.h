@@ -36,7 +36,7 @@ class SharedMemory {
     bool IsNew() const { return isNew_; }
     void* Data() const { return data_; }
     size_t Size() const { return size_; }
-    template <typename T>
+    template <class T>
     T* As() const {
         return static_cast<T*>(data_);
     }

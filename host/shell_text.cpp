@@ -12,7 +12,8 @@ size_t FindShellText(const std::vector<std::string>& words) {
     const auto shell = std::ranges::find_if(words, [&](const std::string& word) {
         return std::ranges::find(kShells, SplitPath(std::string_view(word)).Name()) != std::end(kShells);
     });
-    for (size_t i = size_t(shell - words.begin()) + 1; i + 1 < words.size() && words[i].starts_with('-'); ++i) {
+    for (size_t i = static_cast<size_t>(shell - words.begin()) + 1; i + 1 < words.size() && words[i].starts_with('-');
+         ++i) {
         if (words[i].ends_with('c') && !words[i].starts_with("--")) return i + 1;
         if (words[i].ends_with('o')) ++i;  // "-o pipefail"
     }

@@ -17,7 +17,7 @@ void WatchInterrupts() {
     struct sigaction action = {};
     action.sa_handler = [](int) { interrupted = true; };
     // A second interrupt ends the program at once. The first one wakes it where it waits for a pipe.
-    action.sa_flags = int(SA_RESETHAND);
+    action.sa_flags = static_cast<int>(SA_RESETHAND);
     sigaction(SIGINT, &action, nullptr);
     sigaction(SIGTERM, &action, nullptr);
     // Not SIG_IGN, which the programs that we start would inherit.

@@ -34,7 +34,7 @@ class Deadline {
         if (!end_) return -1;
         constexpr int64_t kLongest = 60'000;
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(*end_ - Clock::now()).count();
-        return int(std::clamp<int64_t>(left, 0, kLongest));
+        return static_cast<int>(std::clamp<int64_t>(left, 0, kLongest));
     }
 
   private:
@@ -81,7 +81,7 @@ void SetPort(addrinfo& address, uint16_t port) {
     }
 }
 
-template <typename Call>
+template <class Call>
 SocketAddress AddressOf(int handle, Call call) {
     sockaddr_storage address = {};
     socklen_t length = sizeof address;
@@ -89,7 +89,7 @@ SocketAddress AddressOf(int handle, Call call) {
     if (call(handle, reinterpret_cast<sockaddr*>(&address), &length) != 0) return {};
     getnameinfo(reinterpret_cast<sockaddr*>(&address), length, host, sizeof host, port, sizeof port,
                 NI_NUMERICHOST | NI_NUMERICSERV);
-    return {host, uint16_t(std::atoi(port)), address.ss_family == AF_INET6};
+    return {host, static_cast<uint16_t>(std::atoi(port)), address.ss_family == AF_INET6};
 }
 
 /// A listening socket, or one that is false with its error.
@@ -114,32 +114,10 @@ std::optional<uint16_t> ServicePort(const std::string& text) {
     servent service = {}, *found = nullptr;
     std::array<char, 1024> names;
     if (getservbyname_r(text.c_str(), "tcp", &service, names.data(), names.size(), &found) != 0 || !found) return {};
-    return ntohs(uint16_t(found->s_port));
+    return ntohs(static_cast<uint16_t>(found->s_port));
 }
 
-// --- Streams --------------------------------------------------------------------------------------------------------
-
-Socket Socket::Connect(const std::string& host, uint16_t port, SocketLimit limit) {
-    const AddressList addresses(host, port, 0);
-    Socket result;
-    result.error_ = addresses.error;
-    for (const addrinfo* address = addresses.first; address; address = address->ai_next) {
-        result = Adopt(::socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
-        if (!result) continue;
-        int failure = 0;
-        if (connect(result.handle_, address->ai_addr, address->ai_addrlen) != 0) failure = errno;
-        if (failure == EINPROGRESS) {
-            pollfd place = {result.handle_, POLLOUT, 0};
-            failure = PollUntil(&place, 1, Deadline(limit));
-            socklen_t length = sizeof failure;
-            if (!failure) getsockopt(result.handle_, SOL_SOCKET, SO_ERROR, &failure, &length);
-        }
-        if (!failure) return result;
-        result.Close();
-        result.Fail(failure);
-    }
-    return result;
-}
+// ------------------------------------------------------------------------------------------------------------- Streams
 
 Socket Socket::Adopt(int handle) {
     Socket socket;
@@ -188,27 +166,17 @@ bool Socket::WaitFor(short events, SocketLimit limit) {
 std::optional<size_t> Socket::Read(void* target, size_t size, SocketLimit limit) {
     for (;;) {
         const ssize_t got = recv(handle_, target, size, 0);
-        if (got >= 0) return size_t(got);
+        if (got >= 0) return static_cast<size_t>(got);
         if (errno == EINTR) continue;
         if (errno != EAGAIN) Fail(errno);
         if (errno != EAGAIN || !WaitFor(POLLIN, limit)) return std::nullopt;
     }
 }
 
-bool Socket::ReadExactly(void* target, size_t size, SocketLimit limit) {
-    for (size_t done = 0; done < size;) {
-        const std::optional<size_t> got = Read(static_cast<char*>(target) + done, size - done, limit);
-        if (!got) return false;
-        if (*got == 0) return Fail(ECONNRESET);
-        done += *got;
-    }
-    return true;
-}
-
 std::optional<size_t> Socket::WriteSome(std::string_view data, SocketLimit limit) {
     for (;;) {
         const ssize_t sent = send(handle_, data.data(), data.size(), MSG_NOSIGNAL);
-        if (sent >= 0) return size_t(sent);
+        if (sent >= 0) return static_cast<size_t>(sent);
         if (errno == EINTR) continue;
         if (errno != EAGAIN) Fail(errno);
         if (errno != EAGAIN || !WaitFor(POLLOUT, limit)) return std::nullopt;
@@ -235,7 +203,7 @@ SocketAddress Socket::Peer() const {
     return AddressOf(handle_, getpeername);
 }
 
-// --- Listeners ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- Listeners
 
 Listener::Listener(const std::string& host, uint16_t port) {
     const AddressList addresses(host, port, AI_PASSIVE);
@@ -290,7 +258,7 @@ Socket Listener::Accept(SocketLimit limit) {
     }
 }
 
-// --- Many at once ---------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------- Many at once
 
 struct SocketWaiter::State {
     Bell bell;
@@ -304,7 +272,8 @@ void SocketWaiter::Wait(std::vector<SocketPlace>& places, SocketLimit time) {
     std::vector<pollfd>& polled = state_->places;
     polled.assign(1, {state_->bell.Number(), POLLIN, 0});
     for (const SocketPlace& place : places)
-        polled.push_back({place.handle, short((place.reads ? POLLIN : 0) | (place.writes ? POLLOUT : 0)), 0});
+        polled.push_back(
+            {place.handle, static_cast<short>((place.reads ? POLLIN : 0) | (place.writes ? POLLOUT : 0)), 0});
     PollUntil(polled.data(), polled.size(), Deadline(time));
     if (polled[0].revents) state_->bell.Quiet();
     for (size_t i = 0; i < places.size(); ++i) {

@@ -6,7 +6,7 @@
 //     std::optional<size_t> got = client.Read(request.data(), request.size(), 30s);     // 0: the peer has finished
 //     client.Write(answer, 30s);
 //
-// One thread serves many clients with a SocketWaiter, and Read, ReadExactly and WriteSome with a limit of 0.
+// One thread serves many clients with a SocketWaiter, and Read and WriteSome with a limit of 0.
 #pragma once
 
 #include <chrono>
@@ -36,8 +36,6 @@ std::optional<uint16_t> ServicePort(const std::string& text);
 class Socket {
   public:
     Socket() = default;
-    /// Tries all addresses of the host. An object without connection tells why in Error().
-    static Socket Connect(const std::string& host, uint16_t port, SocketLimit limit);
     /// Takes over a socket that another library made, or that Detach gave. It no longer blocks from then on.
     static Socket Adopt(int handle);
     [[nodiscard]] int Detach();
@@ -52,8 +50,6 @@ class Socket {
 
     /// What has come, at least one byte and at most `size`; 0 when the peer has finished. Null: see Error().
     std::optional<size_t> Read(void* target, size_t size, SocketLimit limit);
-    /// False when it ended or timed out before all was there; what came by then is lost.
-    bool ReadExactly(void* target, size_t size, SocketLimit limit);
     /// Sends what the connection takes now, at least one byte. Null: see Error().
     std::optional<size_t> WriteSome(std::string_view data, SocketLimit limit);
     bool Write(std::string_view data, SocketLimit limit);

@@ -8,7 +8,7 @@
 namespace weft {
 
 /// For destructors: without memory to keep it, the thing goes.
-template <typename Thing>
+template <class Thing>
 void PutBack(std::vector<Thing>& stock, Thing thing) noexcept {
     try {
         stock.push_back(std::move(thing));

@@ -61,8 +61,8 @@ std::u16string SystemTextToUtf16(std::string_view text) {
     UErrorCode error = U_ZERO_ERROR;
     // No code page has more UTF-16 units than twice its bytes.
     std::u16string result(text.size() * 2, 0);
-    int32_t length = ucnv_toUChars(converter.get(), result.data(), int32_t(result.size()), text.data(),
-                                   int32_t(text.size()), &error);
+    int32_t length = ucnv_toUChars(converter.get(), result.data(), static_cast<int32_t>(result.size()), text.data(),
+                                   static_cast<int32_t>(text.size()), &error);
     result.resize(U_SUCCESS(error) ? length : 0);
     return result;
 }
@@ -73,8 +73,8 @@ std::string Utf16ToSystemText(std::u16string_view text) {
     Converter converter = OpenConverter(codePage);
     UErrorCode error = U_ZERO_ERROR;
     std::string result(UCNV_GET_MAX_BYTES_FOR_STRING(text.size(), ucnv_getMaxCharSize(converter.get())), 0);
-    int32_t length = ucnv_fromUChars(converter.get(), result.data(), int32_t(result.size()), text.data(),
-                                     int32_t(text.size()), &error);
+    int32_t length = ucnv_fromUChars(converter.get(), result.data(), static_cast<int32_t>(result.size()), text.data(),
+                                     static_cast<int32_t>(text.size()), &error);
     result.resize(U_SUCCESS(error) ? length : 0);
     return result;
 }

@@ -18,7 +18,7 @@ constexpr bool IsLowSurrogate(char32_t unit) {
     return unit >= 0xDC00 && unit <= 0xDFFF;
 }
 constexpr bool IsContinuation(char unit) {
-    return (uint8_t(unit) & 0xC0) == 0x80;
+    return (static_cast<uint8_t>(unit) & 0xC0) == 0x80;
 }
 
 /// Characters 0x80 to 0x9F of windows-1252; the rest are the same in Unicode.
@@ -34,15 +34,15 @@ std::optional<char32_t> TakeCharacter(std::string_view& text) {
         char32_t least;
     };
     constexpr Form kForms[] = {{0x80, 0x00, 0}, {0xE0, 0xC0, 0x80}, {0xF0, 0xE0, 0x800}, {0xF8, 0xF0, 0x10000}};
-    auto lead = uint8_t(text[0]);
+    auto lead = static_cast<uint8_t>(text[0]);
     for (size_t more = 0; more < std::size(kForms); ++more) {
         const Form& form = kForms[more];
         if ((lead & form.mask) != form.lead) continue;
         if (text.size() <= more) return std::nullopt;
-        char32_t character = lead & uint8_t(~form.mask);
+        char32_t character = lead & static_cast<uint8_t>(~form.mask);
         for (size_t i = 1; i <= more; ++i) {
             if (!IsContinuation(text[i])) return std::nullopt;
-            character = character << 6 | (uint8_t(text[i]) & 0x3F);
+            character = character << 6 | (static_cast<uint8_t>(text[i]) & 0x3F);
         }
         if (character < form.least || character > kLastCharacter) return std::nullopt;
         if (IsHighSurrogate(character) || IsLowSurrogate(character)) return std::nullopt;
@@ -65,42 +65,42 @@ std::optional<char32_t> TakeCharacter(std::u16string_view& text) {
 
 void Append(std::u16string& text, char32_t character) {
     if (character < 0x10000) {
-        text += char16_t(character);
+        text += static_cast<char16_t>(character);
     } else {
-        text += char16_t(0xD800 + ((character - 0x10000) >> 10));
-        text += char16_t(0xDC00 + ((character - 0x10000) & 0x3FF));
+        text += static_cast<char16_t>(0xD800 + ((character - 0x10000) >> 10));
+        text += static_cast<char16_t>(0xDC00 + ((character - 0x10000) & 0x3FF));
     }
 }
 
 void Append(std::string& text, char32_t character) {
     if (character < 0x80) {
-        text += char(character);
+        text += static_cast<char>(character);
         return;
     }
     int more = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
     constexpr uint8_t kLeads[] = {0, 0xC0, 0xE0, 0xF0};
-    text += char(kLeads[more] | character >> (6 * more));
-    while (more-- > 0) text += char(0x80 | ((character >> (6 * more)) & 0x3F));
+    text += static_cast<char>(kLeads[more] | character >> (6 * more));
+    while (more-- > 0) text += static_cast<char>(0x80 | ((character >> (6 * more)) & 0x3F));
 }
 
 std::u16string Windows1252ToUtf16(std::string_view text) {
     std::u16string result;
     result.reserve(text.size());
     for (char c : text) {
-        auto byte = uint8_t(c);
-        result += byte >= 0x80 && byte < 0xA0 ? kWindows1252[byte - 0x80] : char16_t(byte);
+        auto byte = static_cast<uint8_t>(c);
+        result += byte >= 0x80 && byte < 0xA0 ? kWindows1252[byte - 0x80] : static_cast<char16_t>(byte);
     }
     return result;
 }
 
-template <typename Char>
+template <class Char>
 size_t LengthOf(const Char* text, size_t limit) {
     size_t length = 0;
     while (text && length < limit && text[length]) ++length;
     return length;
 }
 
-template <typename Char>
+template <class Char>
 size_t Copy(Char* target, size_t capacity, std::basic_string_view<Char> text) {
     if (!capacity) return 0;
     std::basic_string_view<Char> fitting = CutText(text, capacity - 1);
@@ -109,34 +109,34 @@ size_t Copy(Char* target, size_t capacity, std::basic_string_view<Char> text) {
     return fitting.size();
 }
 
-template <typename Char, typename Change>
+template <class Char, class Change>
 std::basic_string<Char> Changed(std::basic_string_view<Char> text, Change change) {
     std::basic_string<Char> result(text);
     std::transform(result.begin(), result.end(), result.begin(), change);
     return result;
 }
 
-template <typename Char>
+template <class Char>
 int Compare(std::basic_string_view<Char> a, std::basic_string_view<Char> b) {
     using Unit = std::make_unsigned_t<std::conditional_t<sizeof(Char) == 1, char, uint16_t>>;
     size_t common = std::min(a.size(), b.size());
     for (size_t i = 0; i < common; ++i) {
-        int difference = int(Unit(UpperAscii(a[i]))) - int(Unit(UpperAscii(b[i])));
+        int difference = static_cast<int>(Unit(UpperAscii(a[i]))) - static_cast<int>(Unit(UpperAscii(b[i])));
         if (difference) return difference;
     }
-    return int(a.size() > b.size()) - int(a.size() < b.size());
+    return static_cast<int>(a.size() > b.size()) - static_cast<int>(a.size() < b.size());
 }
 
-template <typename Char>
+template <class Char>
 size_t Find(std::basic_string_view<Char> text, std::basic_string_view<Char> part, size_t from) {
     if (from > text.size()) return text.npos;
     auto equal = [](Char a, Char b) { return UpperAscii(a) == UpperAscii(b); };
     auto found = std::search(text.begin() + from, text.end(), part.begin(), part.end(), equal);
-    return found == text.end() && !part.empty() ? text.npos : size_t(found - text.begin());
+    return found == text.end() && !part.empty() ? text.npos : static_cast<size_t>(found - text.begin());
 }
 
 /// Fills one template from front to end.
-template <typename Char>
+template <class Char>
 class Filler {
     using View = std::basic_string_view<Char>;
     using Text = std::basic_string<Char>;
@@ -171,7 +171,7 @@ class Filler {
         } else if (std::optional<Directive> place = insertsOnly_ ? std::nullopt : ParseDirective()) {
             Put(*place, next_++);
         } else if (!rest_.empty() && rest_[0] >= '1' && rest_[0] <= '9') {
-            Put(Directive{}, size_t(rest_[0] - '1'));
+            Put(Directive{}, static_cast<size_t>(rest_[0] - '1'));
             rest_.remove_prefix(1);
         } else {
             result_ += Char('%');
@@ -196,7 +196,7 @@ class Filler {
         while (Skip('h') || Skip('l') || Skip('z')) {
         }
         constexpr std::string_view kConversions = "sSdiuxXcp";
-        if (!rest_.empty() && rest_[0] < 0x80 && kConversions.find(char(rest_[0])) != kConversions.npos) {
+        if (!rest_.empty() && rest_[0] < 0x80 && kConversions.find(static_cast<char>(rest_[0])) != kConversions.npos) {
             place.conversion = rest_[0];
             rest_.remove_prefix(1);
             return place;
@@ -215,7 +215,7 @@ class Filler {
         constexpr size_t kWidest = 4096;
         size_t number = 0;
         for (; !rest_.empty() && rest_[0] >= '0' && rest_[0] <= '9'; rest_.remove_prefix(1))
-            number = std::min(number * 10 + size_t(rest_[0] - '0'), kWidest);
+            number = std::min(number * 10 + static_cast<size_t>(rest_[0] - '0'), kWidest);
         return number;
     }
 
@@ -249,7 +249,7 @@ class Filler {
         bool hex = place.conversion == 'x' || place.conversion == 'X' || place.conversion == 'p';
         bool hasSign = !hex && place.conversion != 'u' && (place.conversion != 's' || value.IsSigned());
         bool negative = hasSign && value.Signed() < 0;
-        uint64_t rest = hasSign ? uint64_t(value.Signed()) : value.Unsigned();
+        uint64_t rest = hasSign ? static_cast<uint64_t>(value.Signed()) : value.Unsigned();
         if (negative) rest = 0 - rest;
 
         const char* digitNames = place.conversion == 'x' ? "0123456789abcdef" : "0123456789ABCDEF";
@@ -288,9 +288,9 @@ namespace {
 /// ASCII characters at the beginning; not always all of them.
 size_t CountPlain(std::string_view text) {
     uint64_t word = 0;
-    if (text.size() < sizeof word) return uint8_t(text[0]) < 0x80;
+    if (text.size() < sizeof word) return static_cast<uint8_t>(text[0]) < 0x80;
     std::memcpy(&word, text.data(), sizeof word);
-    return size_t(std::countr_zero(word & 0x8080808080808080)) / 8;
+    return static_cast<size_t>(std::countr_zero(word & 0x8080808080808080)) / 8;
 }
 
 }  // namespace
@@ -301,7 +301,7 @@ bool IsUtf8(std::string_view text) {
             text.remove_prefix(plain);
             continue;
         }
-        const bool hasTwoBytes = (uint8_t(text[0]) & 0xE0) == 0xC0 && uint8_t(text[0]) > 0xC1;
+        const bool hasTwoBytes = (static_cast<uint8_t>(text[0]) & 0xE0) == 0xC0 && static_cast<uint8_t>(text[0]) > 0xC1;
         if (hasTwoBytes && text.size() > 1 && IsContinuation(text[1]))
             text.remove_prefix(2);
         else if (!TakeCharacter(text))
@@ -312,17 +312,6 @@ bool IsUtf8(std::string_view text) {
 
 std::optional<std::u16string> Utf8ToUtf16(std::string_view text) {
     std::u16string result;
-    result.reserve(text.size());
-    while (!text.empty()) {
-        std::optional<char32_t> character = TakeCharacter(text);
-        if (!character) return std::nullopt;
-        Append(result, *character);
-    }
-    return result;
-}
-
-std::optional<std::string> Utf16ToUtf8(std::u16string_view text) {
-    std::string result;
     result.reserve(text.size());
     while (!text.empty()) {
         std::optional<char32_t> character = TakeCharacter(text);
@@ -345,9 +334,6 @@ std::string ToUtf8(std::u16string_view text) {
 }
 
 size_t TextLength(const char16_t* text, size_t limit) {
-    return LengthOf(text, limit);
-}
-size_t TextLength(const char* text, size_t limit) {
     return LengthOf(text, limit);
 }
 std::u16string_view TextView(const char16_t* text, size_t limit) {

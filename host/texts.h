@@ -11,22 +11,20 @@
 
 namespace weft {
 
-// --- UTF-8 and UTF-16 -----------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------- UTF-8 and UTF-16
 
 bool IsUtf8(std::string_view text);
 /// Null when the text is not valid; an empty text gives an empty text.
 std::optional<std::u16string> Utf8ToUtf16(std::string_view text);
-std::optional<std::string> Utf16ToUtf8(std::u16string_view text);
 
 /// These never fail: a narrow text that is not valid UTF-8 is read as windows-1252, a lone surrogate becomes U+FFFD.
 std::u16string ToUtf16(std::string_view text);
 std::string ToUtf8(std::u16string_view text);
 
-// --- Length, copy, find, compare ------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------- Length, copy, find, compare
 
 /// Units before the terminator, at most `limit`; 0 for null.
 size_t TextLength(const char16_t* text, size_t limit = SIZE_MAX);
-size_t TextLength(const char* text, size_t limit = SIZE_MAX);
 
 /// The text up to its terminator, at most `limit` units; empty for null.
 std::u16string_view TextView(const char16_t* text, size_t limit = SIZE_MAX);
@@ -70,7 +68,7 @@ struct FoldedLess {
     bool operator()(std::string_view a, std::string_view b) const { return CompareFolded(a, b) < 0; }
 };
 
-// --- The system's own message templates -----------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------- The system's own message templates
 
 /// One value of a template: a text, a number or an address. Refers to texts, does not copy them.
 class TemplateValue {
@@ -84,10 +82,10 @@ class TemplateValue {
     template <std::integral Number>
     TemplateValue(Number number)
         : kind_(Kind::Number),
-          bits_(uint64_t(number)),
+          bits_(static_cast<uint64_t>(number)),
           isWide_(sizeof(Number) > sizeof(int32_t)),
           isSigned_(std::is_signed_v<Number>) {}
-    template <typename Enum>
+    template <class Enum>
     requires std::is_enum_v<Enum> TemplateValue(Enum value) : TemplateValue(std::underlying_type_t<Enum>(value)) {}
     TemplateValue(const void* address) : TemplateValue(reinterpret_cast<uintptr_t>(address)) {}
 
@@ -97,8 +95,8 @@ class TemplateValue {
     std::u16string_view Wide() const { return wide_; }
     bool IsSigned() const { return isSigned_; }
     /// The number's bits read with or without a sign, in its own width of 32 or 64 bits.
-    int64_t Signed() const { return isWide_ ? int64_t(bits_) : int32_t(bits_); }
-    uint64_t Unsigned() const { return isWide_ ? bits_ : uint32_t(bits_); }
+    int64_t Signed() const { return isWide_ ? static_cast<int64_t>(bits_) : static_cast<int32_t>(bits_); }
+    uint64_t Unsigned() const { return isWide_ ? bits_ : static_cast<uint32_t>(bits_); }
 
   private:
     Kind kind_;
@@ -120,11 +118,11 @@ std::u16string FillTemplate(std::u16string_view text, std::initializer_list<Temp
 std::string FillInserts(std::string_view text, std::initializer_list<TemplateValue> values);
 std::u16string FillInserts(std::u16string_view text, std::initializer_list<TemplateValue> values);
 
-template <typename... Values>
+template <class... Values>
 std::string FormatTemplate(std::string_view text, const Values&... values) {
     return FillTemplate(text, {TemplateValue(values)...});
 }
-template <typename... Values>
+template <class... Values>
 std::u16string FormatTemplate(std::u16string_view text, const Values&... values) {
     return FillTemplate(text, {TemplateValue(values)...});
 }

@@ -15,7 +15,7 @@
 
 namespace weft {
 
-// --- Events and semaphores ------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------- Events and semaphores
 
 void Event::Set() {
     std::lock_guard guard(lock_);
@@ -83,7 +83,7 @@ uint32_t Semaphore::Waiting() const {
     return waiting_;
 }
 
-// --- Threads --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Threads
 
 struct Thread::State {
     explicit State(std::function<uint32_t()> body) : function(std::move(body)) {}
@@ -171,8 +171,8 @@ void* RunThread(void* argument) {
 
 void SetStackSize(pthread_attr_t* attributes, size_t size) {
     if (!size) return;
-    size_t page = size_t(sysconf(_SC_PAGESIZE));
-    size = std::max(size, size_t(PTHREAD_STACK_MIN));
+    size_t page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
+    size = std::max(size, static_cast<size_t>(PTHREAD_STACK_MIN));
     pthread_attr_setstacksize(attributes, (size + page - 1) / page * page);
 }
 
@@ -254,7 +254,7 @@ size_t FirstThreadStack() {
 }
 
 uint32_t ThreadId() {
-    return uint32_t(gettid());
+    return static_cast<uint32_t>(gettid());
 }
 
 void ExitThread(uint32_t exitCode) {
@@ -270,7 +270,7 @@ bool SetNiceness(int value) {
     return setpriority(PRIO_PROCESS, id_t(gettid()), value) == 0;
 }
 
-// --- Thread-local slots ---------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------- Thread-local slots
 
 namespace {
 
@@ -324,7 +324,7 @@ TlsSlot::TlsSlot(EndProcedure atThreadEnd) {
     auto place = std::find_if(all.slots.begin(), all.slots.end(), [](const Slot& slot) { return !slot.number; });
     if (place == all.slots.end()) place = all.slots.insert(place, Slot());
     number_ = ++all.lastNumber;
-    index_ = size_t(place - all.slots.begin());
+    index_ = static_cast<size_t>(place - all.slots.begin());
     *place = {number_, atThreadEnd};
 }
 

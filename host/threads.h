@@ -20,7 +20,7 @@ using CriticalSection = std::recursive_mutex;
 /// Runs a function once, whoever comes first; the others wait until it is done.
 class Once {
   public:
-    template <typename Function>
+    template <class Function>
     void Run(Function&& function) {
         std::call_once(flag_, std::forward<Function>(function));
     }

@@ -10,7 +10,7 @@ constexpr std::string_view kWildcards = "*?";
 /// Bytes of the character that the text begins with.
 size_t CharacterLength(std::string_view text) {
     size_t length = 1;
-    while (length < text.size() && (uint8_t(text[length]) & 0xC0) == 0x80) ++length;
+    while (length < text.size() && (static_cast<uint8_t>(text[length]) & 0xC0) == 0x80) ++length;
     return length;
 }
 

@@ -21,7 +21,8 @@ std::optional<std::vector<CARDINFO>> CardsOfWatch(const WatchDefinition& watch, 
     std::vector<CARDINFO> cards(ofMap.begin(), ofMap.end());
     for (size_t i = 0; i < cards.size(); ++i) {
         if (!Apply(watch.cards[i], cards[i])) return std::nullopt;
-        if (watch.options.nWorkFileType == WORK_IN_MEMORY) cards[i].byFlag &= uint8_t(~CARD_REUSE_WORK_FILE);
+        if (watch.options.nWorkFileType == WORK_IN_MEMORY)
+            cards[i].byFlag &= static_cast<uint8_t>(~CARD_REUSE_WORK_FILE);
     }
     return cards;
 }

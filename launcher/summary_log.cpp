@@ -27,11 +27,11 @@ std::string Text(const std::string& key) {
     return texts->GetUtf8(key);
 }
 
-template <typename... Values>
+template <class... Values>
 std::string Line(const std::string& key, const Values&... values) {
     return FormatTemplate(Text(key), values...).append(kEnd);
 }
-template <typename... Values>
+template <class... Values>
 std::string LastLine(const std::string& key, const Values&... values) {
     return FormatTemplate(Text(key), values...).append(kTwoEnds);
 }

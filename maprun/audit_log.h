@@ -37,7 +37,7 @@ class AuditLog {
     void OpenBurst();
     void CloseBurst();
     void Put(std::string_view text) { files_.WriteAudit(text); }
-    template <typename... Values>
+    template <class... Values>
     void Print(std::string_view text, const Values&... values) {
         Put(FormatTemplate(text, values...));
     }

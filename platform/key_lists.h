@@ -9,7 +9,7 @@
 #include "platform/lists.h"
 
 #ifdef __cplusplus
-template <typename K, typename V>
+template <class K, class V>
 class CQpiKeyList;
 #include <string>
 typedef CQpiKeyList<int, void*> QPIINTKEYLIST;
@@ -98,7 +98,7 @@ class WEFT_EXPORT KeyTree {
 }  // namespace weft::platform
 
 /// K is int or std::string; a value is made by its default constructor.
-template <typename K, typename V>
+template <class K, class V>
 class CQpiKeyList : public weft::platform::ListLock {
   public:
     explicit CQpiKeyList(int locked = 0) : ListLock(locked, "CQpiKeyList<>::CQpiKeyList") {}

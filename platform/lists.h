@@ -16,7 +16,7 @@
 typedef struct _QPIPOS* QPIPOS;
 
 #ifdef __cplusplus
-template <typename T>
+template <class T>
 class CQpiList;
 typedef CQpiList<void*> QPILIST;
 extern "C" {
@@ -58,7 +58,7 @@ WEFT_EXPORT void qpiListUnlock(QPILIST* list);
 namespace weft::platform {
 
 /// What `make` gives. Lists tell their callers that memory is short with the member's name.
-template <typename Make>
+template <class Make>
 auto Made(const char* function, Make make) {
     try {
         return make();
@@ -87,7 +87,7 @@ class ListLock {
 }  // namespace weft::platform
 
 /// Elements are made in place by their default constructor, and pointers are null; they need not be copyable.
-template <typename T>
+template <class T>
 class CQpiList : public weft::platform::ListLock {
   public:
     explicit CQpiList(int locked = 0) : ListLock(locked, "CQpiList<>::CQpiList") {}
@@ -95,7 +95,7 @@ class CQpiList : public weft::platform::ListLock {
 
     QPIPOS HeadPos() const { return ToPosition(nodes_.begin()); }
     QPIPOS TailPos() const { return nodes_.empty() ? nullptr : ToPosition(std::prev(nodes_.end())); }
-    int32_t GetCount() const { return int32_t(nodes_.size()); }
+    int32_t GetCount() const { return static_cast<int32_t>(nodes_.size()); }
 
     T& NewHead() { return New(nodes_.begin(), "CQpiList<>::NewHead"); }
     T& NewTail() { return New(nodes_.end(), "CQpiList<>::NewTail"); }

@@ -5,8 +5,8 @@
  *     qpiPropertySetInteger(map, QPI_MAP_AUDIT_SWITCH, 0, 1);
  *     qpiMapRun(map);                                           0 even when the run failed:
  *     qpiPropertyGetInteger(map, QPI_ERROR_CODE, 0, &code);     its code, and in QPI_ERROR_MSG its text
- *     qpiMapGetInputCardObject(map, 1, &card);                  in QPI_ERROR_MSG of a card stands what is wrong with it:
- *     qpiPropertyGetText(card, QPI_ERROR_MSG, 0, &text, NULL);  "orders.txt line 28: Order, Price is missing"
+ *     qpiMapGetInputCardObject(map, 1, &card);                  in QPI_ERROR_MSG of a card stands what is wrong with
+ * it: qpiPropertyGetText(card, QPI_ERROR_MSG, 0, &text, NULL);  "orders.txt line 28: Order, Price is missing"
  *     qpiMapUnload(map);
  *     qpiTermAPI();
  *
@@ -151,7 +151,7 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
     CQpiCard* GetInputCardObject(int number);
     CQpiCard* GetOutputCardObject(int number);
     int GetInputCardCount() const { return inputCount_; }
-    int GetOutputCardCount() const { return int(decks_.back().cards.size()) - inputCount_; }
+    int GetOutputCardCount() const { return static_cast<int>(decks_.back().cards.size()) - inputCount_; }
     void SetCardCharset(int card, int charset);
     CQpiCard* AttachCard(CARDINFO* record);
     void DetachCard(CQpiCard* card);
@@ -212,7 +212,7 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
     void Perform(DebugSession* session);
     CQpiCard* CardAt(int number, int first, int count, const char* function);
 
-    template <typename Tell>
+    template <class Tell>
     int TellDebugger(InstanceContext* instance, Tell tell);
     int TellValue(int kind, int item, uint16_t value, InstanceContext* instance);
     int TellRule(int item, int rule, InstanceContext* instance);

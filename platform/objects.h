@@ -90,14 +90,16 @@ WEFT_EXPORT int QpiCheckObjectValid(const CQpiBase* object, int kind);
 class WEFT_EXPORT CQpiPropertySet {
   public:
     void Init(CQpiObject* owner, int first, int count, const int* types);
-    int HasProperty(int id) const { return id >= first_ && int64_t(id) - first_ < int64_t(properties_.size()); }
+    int HasProperty(int id) const {
+        return id >= first_ && static_cast<int64_t>(id) - first_ < static_cast<int64_t>(properties_.size());
+    }
     CQpiProperty& Get(int id) { return At(id, "CQpiPropertySet::Get"); }
     const CQpiProperty& Get(int id) const { return const_cast<CQpiPropertySet*>(this)->Get(id); }
     CQpiProperty& operator[](int id) { return At(id, "CQpiPropertySet::operator[]"); }
     const CQpiProperty& operator[](int id) const { return const_cast<CQpiPropertySet&>(*this)[id]; }
 
     int GetFirst() const { return first_; }
-    int GetCount() const { return int(properties_.size()); }
+    int GetCount() const { return static_cast<int>(properties_.size()); }
 
   private:
     CQpiProperty& At(int id, const char* function);

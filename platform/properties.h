@@ -71,7 +71,7 @@ class WEFT_EXPORT CQpiVariant {
     CQpiVariant& operator=(const CQpiVariant& other);
 
     void Init(CQpiObject* owner, int type, int id);
-    int GetType() const { return int(value_.index()); }
+    int GetType() const { return static_cast<int>(value_.index()); }
     int IsMapped() const { return isMapped_; }
 
     void AttachExternalText(char* buffer, unsigned size);
@@ -116,7 +116,7 @@ class WEFT_EXPORT CQpiVariant {
         void* variable = nullptr;
     };
 
-    template <typename T>
+    template <class T>
     T& Of(const char* function) const;
     int Integer(const char* function) const;
     const Text& TextOf(const char* function) const;
@@ -147,7 +147,7 @@ class WEFT_EXPORT CQpiProperty {
     /// The kind; of an indexed property all flags too.
     int GetType() const { return IsIndexed() ? type_ : value_.GetType(); }
     int IsIndexed() const { return (type_ & QPI_INDEXED) != 0; }
-    int GetCount() const { return int(elements_.size()); }
+    int GetCount() const { return static_cast<int>(elements_.size()); }
 
     CQpiVariant& Get();
     const CQpiVariant& Get() const { return const_cast<CQpiProperty*>(this)->Get(); }
@@ -157,11 +157,11 @@ class WEFT_EXPORT CQpiProperty {
     CQpiVariant& operator[](int index) { return Element(index, "CQpiProperty::operator[]"); }
     const CQpiVariant& operator[](int index) const { return Element(index, "CQpiProperty::operator[]"); }
 
-    template <typename Value>
+    template <class Value>
     void Set(const Value& value) {
         Get() = value;
     }
-    template <typename Value>
+    template <class Value>
     CQpiProperty& operator=(const Value& value) {
         Get() = value;
         return *this;

@@ -102,8 +102,8 @@ class WEFT_EXPORT CQpiStream : public CQpiBase {
     ~CQpiStream() override;
     void Modify(uint32_t threshold, const char* folder, const char* fileName, int keep);
 
-    uint32_t GetSize() const { return uint32_t(fileSize_ + pagesSize_); }
-    uint32_t Tell() const { return uint32_t(position_); }
+    uint32_t GetSize() const { return static_cast<uint32_t>(fileSize_ + pagesSize_); }
+    uint32_t Tell() const { return static_cast<uint32_t>(position_); }
     int IsEnd() const { return position_ >= GetSize(); }
     void SetSize(uint32_t size);
     void Seek(int offset, int origin);

@@ -18,7 +18,7 @@
 
 #ifdef __cplusplus
 class CQpiArray;
-template <typename T>
+template <class T>
 class CQpiString;
 typedef CQpiArray QPIMEM;
 typedef CQpiString<char> QPISTR;
@@ -124,7 +124,7 @@ QPI_TEXT_SOURCES(qpiWStr, A, QPIWSTR, char, QPISTR)
 ///
 /// Capacity, size and (in texts) the length up to the terminator are three numbers: a buffer just attached has size 0
 /// and may hold a text all the same.
-template <typename T>
+template <class T>
 class WEFT_EXPORT CQpiAllocator {
   public:
     explicit CQpiAllocator(uint32_t step = 1) : step_(step ? step : 1) {}
@@ -140,7 +140,7 @@ class WEFT_EXPORT CQpiAllocator {
     T* GetData() { return buffer_ ? buffer_ : own_.empty() ? nullptr : own_.data(); }
     const T* GetData() const { return const_cast<CQpiAllocator*>(this)->GetData(); }
     uint32_t GetSize() const { return size_; }
-    uint32_t GetCapacity() const { return buffer_ ? bufferSize_ : uint32_t(own_.size()); }
+    uint32_t GetCapacity() const { return buffer_ ? bufferSize_ : static_cast<uint32_t>(own_.size()); }
     uint32_t GetStep() const { return step_; }
 
   private:
@@ -170,7 +170,7 @@ class WEFT_EXPORT CQpiArray : public CQpiAllocator<unsigned char> {
 };
 
 /// A text with its terminator: char (UTF-8) or char16_t.
-template <typename T>
+template <class T>
 class WEFT_EXPORT CQpiString : public CQpiAllocator<T> {
   public:
     using View = std::basic_string_view<T>;
@@ -186,7 +186,7 @@ class WEFT_EXPORT CQpiString : public CQpiAllocator<T> {
     /// The text in place; an object without storage gets some first.
     T* GetPtr();
     View GetView() const;
-    uint32_t GetLength() const { return uint32_t(GetView().size()); }
+    uint32_t GetLength() const { return static_cast<uint32_t>(GetView().size()); }
     /// Room for `size` units with the terminator; cuts a longer text.
     T* SetSize(uint32_t size);
 

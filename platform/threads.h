@@ -116,7 +116,7 @@ WEFT_EXPORT QPICEXFRAME* qpiCExThrow(void);
 #include "platform/results.h"
 
 /// One T a thread, made from a prototype when the thread first asks and destroyed when it ends.
-template <typename T>
+template <class T>
 class CQpiTls {
   public:
     explicit CQpiTls(T prototype = T()) : prototype_(std::move(prototype)) { _init(); }

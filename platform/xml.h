@@ -134,7 +134,7 @@ class WEFT_EXPORT CQpiXml {
     CQpiXmlNode& NewRoot() { return top_->NewAsLastChild(); }
     void Empty() { top_->RemoveChildren(); }
 
-    int GetErrPos() const { return int(errorOffset_); }
+    int GetErrPos() const { return static_cast<int>(errorOffset_); }
     int GetErrLine() const { return errorLine_; }
     int GetErrColumn() const { return errorColumn_; }
 

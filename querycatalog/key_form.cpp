@@ -108,7 +108,7 @@ class KeyReader {
             return;
         }
         rest_.remove_prefix(kStart.size());
-        if (size < 0 || size_t(size) > rest_.size()) {
+        if (size < 0 || static_cast<size_t>(size) > rest_.size()) {
             status_ = kQueryFileInvalid;
             return;
         }

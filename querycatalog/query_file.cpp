@@ -45,7 +45,7 @@ int ReadQueryFile(const std::string& path, QueryFile& file) {
         const int status = ReadTagForm(text, file);
         if (status != 0) DropUnfinished(file);
         const size_t dropped = std::erase_if(file.databases, [](const Database& database) { return !database.type; });
-        return dropped > 0 && status == 0 ? int(kQueryFileInvalid) : status;
+        return dropped > 0 && status == 0 ? static_cast<int>(kQueryFileInvalid) : status;
     }
     if (text.starts_with('<')) return ReadXmlForm(text, file);
     return ReadRecordForm(text, file);

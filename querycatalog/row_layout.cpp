@@ -248,7 +248,7 @@ void DescribeText(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEntry
     const bool isPadded = (text.paPad.byPadFlags & kIsPadded) != 0 && text.paPad.wLength > 0;
     PutNumber(column.nPresentation, isBinary ? kBinary : 0);
     column.cSigned = ' ';
-    PutNumber(column.nSize, isPadded ? size_t(text.paPad.wLength) : text.wMaxBytes);
+    PutNumber(column.nSize, isPadded ? static_cast<size_t>(text.paPad.wLength) : text.wMaxBytes);
     PutNumber(column.nLanguage, text.byLanguage);
     PutNumber(column.nCharset, text.byCharSet);
 }
@@ -260,7 +260,8 @@ std::string DescribeDate(TypeTreeHandle tree, uint16_t type, ColumnEntry& column
     date.padattrib.lpbyPad = buffers.Next();
     GetDateTimeAttributesEx(tree, type, &date);
     PutNumber(column.nSize, SizeOf(date));
-    return DatePatternText(ByteView(date.byDTDString, size_t(std::clamp<int>(date.nDTLen, 0, TextBuffers::kBytes))));
+    return DatePatternText(
+        ByteView(date.byDTDString, static_cast<size_t>(std::clamp<int>(date.nDTLen, 0, TextBuffers::kBytes))));
 }
 
 void Describe(TypeTreeHandle tree, uint16_t type, const StructTypeInfo& info, Row& row) {

@@ -36,10 +36,10 @@ class TextSource {
         std::u16string text(kUsualSize, u'\0');
         int32_t status = TEXTCODEC_NO_BUNDLE;
         for (int attempt = 0; bundle_ && attempt < 2; ++attempt) {
-            int32_t capacity = int32_t(text.size());
+            int32_t capacity = static_cast<int32_t>(text.size());
             textcodec_getString(bundle_, key.c_str(), text.data(), &capacity, &status);
             if (status != TEXTCODEC_BUFFER_TOO_SMALL) break;
-            text.resize(size_t(capacity));
+            text.resize(static_cast<size_t>(capacity));
         }
         text.resize(status == TEXTCODEC_OK ? TextLength(text.data()) : 0);
         return text;

@@ -31,11 +31,11 @@ UResourceBundle* Icu(TextBundle* bundle) {
 }
 
 /// The text, ended with a zero, when there is room for it; else the needed capacity is written back.
-template <typename Char>
+template <class Char>
 bool Store(std::basic_string_view<Char> text, Char* buffer, int32_t* capacity, Report& report) {
-    const int64_t needed = int64_t(text.size()) + 1;
+    const int64_t needed = static_cast<int64_t>(text.size()) + 1;
     if (!buffer || !capacity || *capacity < needed) {
-        if (capacity) *capacity = int32_t(std::min<int64_t>(needed, INT32_MAX));
+        if (capacity) *capacity = static_cast<int32_t>(std::min<int64_t>(needed, INT32_MAX));
         report.Set(TEXTCODEC_BUFFER_TOO_SMALL);
         return false;
     }
@@ -48,7 +48,7 @@ std::optional<std::u16string_view> Find(TextBundle* bundle, const char* key, Rep
     UErrorCode error = U_ZERO_ERROR;
     int32_t length = 0;
     const char16_t* text = bundle && key ? ures_getStringByKey(Icu(bundle), key, &length, &error) : nullptr;
-    if (text && U_SUCCESS(error)) return std::u16string_view(text, size_t(length));
+    if (text && U_SUCCESS(error)) return std::u16string_view(text, static_cast<size_t>(length));
     report.Set(TEXTCODEC_NO_KEY);
     return std::nullopt;
 }
@@ -118,7 +118,7 @@ const char16_t* textcodec_getKey(TextBundle* bundle, const char* table, int32_t 
     const char16_t* text = ures_getStringByIndex(texts, index, &length, &error);
     bool stored = false;
     if (text && U_SUCCESS(error)) {
-        stored = Store(std::u16string_view(text, size_t(length)), buffer, capacity, report);
+        stored = Store(std::u16string_view(text, static_cast<size_t>(length)), buffer, capacity, report);
     } else {
         report.Set(TEXTCODEC_NO_KEY);
     }

@@ -56,44 +56,44 @@ std::optional<std::u16string> Decode(const Converter& converter, std::string_vie
     UErrorCode error = U_ZERO_ERROR;
     if (strict) ucnv_setToUCallBack(converter.get(), UCNV_TO_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &error);
     std::u16string text(bytes.size() * 2, u'\0');
-    const int32_t length =
-        ucnv_toUChars(converter.get(), text.data(), int32_t(text.size()), bytes.data(), int32_t(bytes.size()), &error);
+    const int32_t length = ucnv_toUChars(converter.get(), text.data(), static_cast<int32_t>(text.size()), bytes.data(),
+                                         static_cast<int32_t>(bytes.size()), &error);
     if (U_FAILURE(error)) return std::nullopt;
-    text.resize(size_t(length));
+    text.resize(static_cast<size_t>(length));
     return text;
 }
 
 std::optional<std::string> Encode(const Converter& converter, std::u16string_view text) {
     if (!converter) return std::nullopt;
     UErrorCode error = U_ZERO_ERROR;
-    std::string bytes(text.size() * size_t(ucnv_getMaxCharSize(converter.get())) + 1, '\0');
-    const int32_t length = ucnv_fromUChars(converter.get(), bytes.data(), int32_t(bytes.size()), text.data(),
-                                           int32_t(text.size()), &error);
+    std::string bytes(text.size() * static_cast<size_t>(ucnv_getMaxCharSize(converter.get())) + 1, '\0');
+    const int32_t length = ucnv_fromUChars(converter.get(), bytes.data(), static_cast<int32_t>(bytes.size()),
+                                           text.data(), static_cast<int32_t>(text.size()), &error);
     if (U_FAILURE(error)) return std::nullopt;
-    bytes.resize(size_t(length));
+    bytes.resize(static_cast<size_t>(length));
     return bytes;
 }
 
 /// The source as a text, when source, target and length are as they must be.
-template <typename Char, typename Target>
+template <class Char, class Target>
 std::optional<std::basic_string_view<Char>> Source(const Char* source, Target* target, int32_t length) {
     if (!source || !target || length <= 0) return std::nullopt;
-    return std::basic_string_view<Char>(source, size_t(length));
+    return std::basic_string_view<Char>(source, static_cast<size_t>(length));
 }
 
 /// Writes the whole text and a zero; the result counts the bytes before the first zero.
-template <typename Text, typename Char>
+template <class Text, class Char>
 int32_t StoreEnded(const std::optional<Text>& text, Char* target) {
     if (!text) return 0;
     std::copy(text->begin(), text->end(), target);
     target[text->size()] = 0;
-    return int32_t(std::min(text->find(Char(0)), text->size()) * sizeof(Char));
+    return static_cast<int32_t>(std::min(text->find(Char(0)), text->size()) * sizeof(Char));
 }
 
 int32_t StoreBytes(const std::optional<std::string>& bytes, char* target) {
     if (!bytes) return 0;
     std::copy(bytes->begin(), bytes->end(), target);
-    return int32_t(bytes->size());
+    return static_cast<int32_t>(bytes->size());
 }
 
 bool FitsTheMiddle(const std::optional<std::u16string>& text) {

@@ -141,7 +141,7 @@ void BatchRun::TraceShowMode() {
         kShowModes, [this](const ShowMode& known) { return EqualFolded(known.word, given_.showMode); });
     const bool isKnown = mode != std::end(kShowModes);
     trace->Print(TraceLevel::Normal, "Window Style is %s (%d).", isKnown ? mode->name : "CUSTOM",
-                 isKnown ? uint32_t(mode->number) : ReadNumbers(given_.showMode).first);
+                 isKnown ? static_cast<uint32_t>(mode->number) : ReadNumbers(given_.showMode).first);
 }
 
 /// "command,transfer file", as commands were written before there were options.

@@ -45,7 +45,7 @@ CallResult End(BatchRun& run, CallResult result) {
 }
 
 void Give(EXITPARAM& call, const std::string& text) {
-    call.dwFromLen = uint32_t(text.size());
+    call.dwFromLen = static_cast<uint32_t>(text.size());
     call.lpDataFromApp = Block::CopyOf(text.data(), text.size()).Release();
 }
 

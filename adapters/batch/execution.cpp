@@ -200,7 +200,7 @@ class Execution {
         return result;
     }
 
-    // --- The audit file ---
+    // -------------------------------------------------------------------------------------------------- The audit file
 
     void WriteHeader() {
         const bool receives = route_ == Route::Receive;
@@ -229,7 +229,7 @@ class Execution {
     void WriteRow(const Attempt& attempt) {
         constexpr uint64_t kBytesAUnit = 1024, kSecondsAUnit = 60;
         const uint64_t bytes = route_ == Route::Receive ? run_.output.Size() : run_.data.size();
-        const uint64_t seconds = uint64_t((SteadyNanoseconds() - start_) / kNanosecondsPerSecond);
+        const uint64_t seconds = static_cast<uint64_t>((SteadyNanoseconds() - start_) / kNanosecondsPerSecond);
         std::string row = FormatTemplate("%u ", attempt.processId);
         row += attempt.isRunning ? "N/A " : FormatTemplate("%d ", attempt.status.value_or(-1));
         row += route_ == Route::SendInCommand ? "N/A" : Shortened(bytes, kBytesAUnit, " KMG", "%3.3d %sBytes");

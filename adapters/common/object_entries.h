@@ -10,7 +10,7 @@
 namespace weft {
 
 /// Makes an adapter or a connection for its caller in C, whom no exception may reach.
-template <typename Make>
+template <class Make>
 int CreateObject(QPIOBJ** object, Make&& make) {
     if (!object) return QPI_NULL_ARGUMENT;
     try {

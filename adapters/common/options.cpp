@@ -261,14 +261,14 @@ std::string BuildHelpText(const Table& table) {
         if (entry.help.empty()) continue;
         std::string shortForms(entry.shortName.empty() ? entry.name : entry.shortName);
         std::string help(entry.help);
-        int room = kFirstLine - int(entry.help.size());
+        int room = kFirstLine - static_cast<int>(entry.help.size());
         for (const OptionEntry& sub : entry.subOptions) {
             if (sub.help.empty()) continue;
             shortForms.append("[").append(WithoutDash(sub.shortName.empty() ? sub.name : sub.shortName)).append("]");
-            room -= int(sub.help.size()) + kBrackets;
+            room -= static_cast<int>(sub.help.size()) + kBrackets;
             if (room <= 0) {
                 help.append("\n").append(kFirstLine, ' ');
-                room = kNextLine - int(sub.help.size());
+                room = kNextLine - static_cast<int>(sub.help.size());
             }
             help.append(" [").append(sub.help).append("]");
         }

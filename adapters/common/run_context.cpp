@@ -143,16 +143,17 @@ CallFacts FactsOf(QPIOBJ* adapter) {
     CallFacts facts{.adapter = adapter};
     facts.command = TextOf(adapter, QPI_ADAPT_COMMAND_LINE);
     facts.mapFolder = FolderOf(TextOf(map, QPI_MAP_MAP_NAME));
-    if (IntegerOf(adapter, QPI_ADAPT_RETRY)) facts.retryCount = uint32_t(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS));
-    facts.retryInterval = uint32_t(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL));
+    if (IntegerOf(adapter, QPI_ADAPT_RETRY))
+        facts.retryCount = static_cast<uint32_t>(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS));
+    facts.retryInterval = static_cast<uint32_t>(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL));
     facts.rollsBack = IntegerOf(adapter, QPI_ADAPT_ON_FAILURE) == kRollBack;
-    facts.fetchUnit = uint32_t(IntegerOf(adapter, QPI_ADAPT_FETCH_UNIT));
+    facts.fetchUnit = static_cast<uint32_t>(IntegerOf(adapter, QPI_ADAPT_FETCH_UNIT));
     facts.inBursts = IntegerOf(CardOf(adapter), QPI_CARD_MODE) == 0;
-    facts.successAction = uint16_t(IntegerOf(adapter, QPI_ADAPT_ON_SUCCESS));
+    facts.successAction = static_cast<uint16_t>(IntegerOf(adapter, QPI_ADAPT_ON_SUCCESS));
     QPIOBJ* input = nullptr;
     int size = 0;
     if (qpiAdaptGetInputStreamObject(adapter, &input) >= 0 && qpiStreamGetSize(input, &size) >= 0)
-        facts.dataSize = size_t(size);
+        facts.dataSize = static_cast<size_t>(size);
     if (facts.mapFolder.empty()) return facts;
     facts.commonTrace = CommonTraceOf(IntegerOf(map, QPI_MAP_COMMON_TRACE));
     facts.commonTraceFile = TextOf(map, QPI_MAP_COMMON_TRACE_FILE);

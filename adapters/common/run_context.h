@@ -119,7 +119,7 @@ void ReportAdapterStatus(const RunContext& run, const std::string& text);
 /// "***" in place of the value of variables that hold secrets, and of passwords in option variables.
 std::string MaskedVariable(std::string_view entry);
 
-// --- Results --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Results
 
 /// The text, as results are told between programs: "Incorrect_Arguments".
 struct AdapterError {
@@ -130,7 +130,7 @@ struct AdapterError {
 /// Remembers what went wrong, for the result that the thread's run gives: the first failure stays.
 void RecordThreadError(int32_t code, std::string_view message);
 void ClearThreadError();
-template <typename... Values>
+template <class... Values>
 void TraceErrorAndRecord(TraceLog& trace, int32_t code, std::string_view text, const Values&... values) {
     const std::string message = FormatTemplate(text, values...);
     trace.Write(TraceLevel::Error, message);

@@ -59,7 +59,7 @@ class TraceLog {
 
     /// The line as it is.
     void Write(TraceLevel level, std::string_view line);
-    template <typename... Values>
+    template <class... Values>
     void Print(TraceLevel level, std::string_view text, const Values&... values) {
         if (Takes(level)) Write(level, FormatTemplate(text, values...));
     }

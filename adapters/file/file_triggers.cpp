@@ -81,7 +81,7 @@ bool FileTriggers::Add(std::vector<Watch> watches, Callback callback) {
     }
     isUrgent_ = true;
     Wake();
-    return bool(thread_);
+    return static_cast<bool>(thread_);
 }
 
 size_t FileTriggers::Count() const {
@@ -141,7 +141,7 @@ void FileTriggers::End() {
 }
 
 /// What the watch, or each, knows of a file.
-template <typename Change>
+template <class Change>
 void FileTriggers::ForEachKnown(const std::string& path, std::optional<uint32_t> number, Change change) {
     const PathParts parts = SplitPath(std::string_view(path));
     const std::string name(parts.Name());
@@ -271,7 +271,8 @@ bool FileTriggers::IsWanted(const std::string& folder, const std::string& name, 
         if (watch.folder != folder || pausedWatches_.contains(watch.number)) continue;
         if (!MatchWildcards(watch.pattern, name)) continue;
         if (watch.known.IsNew(name, file, settings_.settle)) return true;
-        if (watch.known.NoteMiss(name)) trace_.Print("MISS IT : %u : %s", uint32_t(file.modified), folder + name);
+        if (watch.known.NoteMiss(name))
+            trace_.Print("MISS IT : %u : %s", static_cast<uint32_t>(file.modified), folder + name);
     }
     return false;
 }
@@ -298,8 +299,9 @@ void FileTriggers::Deliver(const std::string& folder, const std::string& name, c
             const std::optional<std::string_view> wildcard = MatchWildcards(watch.pattern, name);
             if (!wildcard || !watch.known.IsNew(name, file, settings_.settle)) continue;
             watch.known.Tell(name, file);
-            trace_.Print("MADE IT : %u : %s", uint32_t(file.modified), path);
-            events.push_back({path.c_str(), wildcard->data(), uint32_t(wildcard->size()), watch.number, watch.card});
+            trace_.Print("MADE IT : %u : %s", static_cast<uint32_t>(file.modified), path);
+            events.push_back(
+                {path.c_str(), wildcard->data(), static_cast<uint32_t>(wildcard->size()), watch.number, watch.card});
         }
     }
     WaitWhilePaused();
@@ -310,7 +312,7 @@ void FileTriggers::Deliver(const std::string& folder, const std::string& name, c
     for (const TriggerEvent& event : events)
         wildcards.emplace_back(event.lpWildcard ? event.lpWildcard : "", event.dwWildcardLength);
     for (size_t i = 0; i < events.size(); ++i) events[i].lpWildcard = wildcards[i].c_str();
-    EXITPARAM batch{.dwSize = EXITPARAM_SIZE, .dwToLen = uint32_t(events.size()), .lpv = events.data()};
+    EXITPARAM batch{.dwSize = EXITPARAM_SIZE, .dwToLen = static_cast<uint32_t>(events.size()), .lpv = events.data()};
     callback(&batch);
 }
 

@@ -74,7 +74,7 @@ class FileTriggers {
         std::chrono::steady_clock::time_point since;
     };
 
-    template <typename Change>
+    template <class Change>
     void ForEachKnown(const std::string& path, std::optional<uint32_t> watch, Change change);
     void Run();
     void TakeEvents(const std::vector<FolderEvent>& events);

@@ -17,7 +17,7 @@ std::string TakeText(ByteReader& reader) {
     std::string text;
     while (reader.Ok())
         if (const uint8_t c = reader.U8()) {
-            text += char(c);
+            text += static_cast<char>(c);
         } else {
             break;
         }
@@ -25,7 +25,7 @@ std::string TakeText(ByteReader& reader) {
 }
 
 std::string JournalPath(const std::string& folder, uintptr_t instance) {
-    return JoinPath(folder, FormatTemplate("Q4F%d.txt", uint64_t(instance)));
+    return JoinPath(folder, FormatTemplate("Q4F%d.txt", static_cast<uint64_t>(instance)));
 }
 
 bool Begin(const std::string& path, JournalRecord& run) {
@@ -33,7 +33,8 @@ bool Begin(const std::string& path, JournalRecord& run) {
     const std::string bytes = journal.Write();
     File file(path, FileMode::Create, FileLock::Exclusive);
     if (!file || !file.Write(bytes)) return false;
-    for (size_t i = 0; i < run.wOutputs; ++i) run.lpOutputs[i].dwStatusAt = uint32_t(journal.outputs[i].statusAt);
+    for (size_t i = 0; i < run.wOutputs; ++i)
+        run.lpOutputs[i].dwStatusAt = static_cast<uint32_t>(journal.outputs[i].statusAt);
     run.hFile = file.Detach();
     return true;
 }
@@ -68,18 +69,18 @@ Journal Journal::Of(const JournalRecord& run) {
 
 std::string Journal::Write() {
     std::string bytes;
-    AppendLe(bytes, uint16_t(inputs.size()));
+    AppendLe(bytes, static_cast<uint16_t>(inputs.size()));
     for (const Input& input : inputs) {
         bytes.append(input.path).push_back('\0');
         AppendLe(bytes, input.size);
         AppendLe(bytes, input.time);
     }
-    AppendLe(bytes, uint16_t(outputs.size()));
+    AppendLe(bytes, static_cast<uint16_t>(outputs.size()));
     for (Output& output : outputs) {
         bytes.append(output.path).push_back('\0');
         bytes.append(output.newData).push_back('\0');
         output.statusAt = bytes.size();
-        AppendLe(bytes, uint16_t(output.status));
+        AppendLe(bytes, static_cast<uint16_t>(output.status));
         AppendLe(bytes, output.kind);
     }
     return bytes;

@@ -30,7 +30,7 @@ class Log {
     explicit Log(const std::string& path) : file_(path, FileMode::Create) {}
     explicit operator bool() const { return file_.IsOpen(); }
 
-    template <typename... Values>
+    template <class... Values>
     void Line(std::string_view text, const Values&... values) {
         file_.Write(FormatTemplate(text, values...).append(kLineEnd));
     }
@@ -84,7 +84,8 @@ void RemoveInputs(const Journal& journal, Log& log) {
             continue;
         }
         const bool isSame =
-            uint32_t(info->size) == input.size && uint32_t(info->modified / kNanosecondsPerSecond) == input.time &&
+            static_cast<uint32_t>(info->size) == input.size &&
+            static_cast<uint32_t>(info->modified / kNanosecondsPerSecond) == input.time &&
             std::ranges::find(journal.outputs, input.path, &Journal::Output::path) == journal.outputs.end();
         log.Line(isSame ? " input found with same size and time stamp -- removing: %s."
                         : " input found with different size and time stamp -- NOT removing: %s.",

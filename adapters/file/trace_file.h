@@ -15,7 +15,7 @@ class TraceFile {
     /// Begins the file anew. An empty path turns the trace off.
     void Open(const std::string& path, std::string_view id);
 
-    template <typename... Values>
+    template <class... Values>
     void Print(std::string_view text, const Values&... values) {
         const std::lock_guard guard(lock_);
         if (file_) Write(FormatTemplate(text, values...));

@@ -34,7 +34,7 @@ void WriteAuditHead(FtpRun& run, std::string_view purpose) {
 }
 
 void WriteAuditRow(const FtpRun& run, std::string_view name, uint64_t size, std::chrono::seconds duration) {
-    const Amount bytes(size, 1024, " KMG"), time(uint64_t(duration.count()), 60, "smh");
+    const Amount bytes(size, 1024, " KMG"), time(static_cast<uint64_t>(duration.count()), 60, "smh");
     run.audit->Print(adapters::TraceLevel::Normal, kRow, name,
                      FormatTemplate("%3.3d %cBytes", bytes.number, bytes.unit),
                      FormatTemplate("%3.3d%c", time.number, time.unit), FormatTemplate("%d  ", run.retries));

@@ -76,7 +76,7 @@ CloseMode ModeOfSuccess(const FtpRun& run) {
 }
 
 Result GiveHelp(EXITPARAM& call, FtpRun& run) {
-    call.dwFromLen = uint32_t(run.helpText.size());
+    call.dwFromLen = static_cast<uint32_t>(run.helpText.size());
     call.lpDataFromApp = Block::CopyOf(run.helpText.data(), run.helpText.size()).Release();
     return End(run, CloseMode::Completed, {});
 }

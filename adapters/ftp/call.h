@@ -27,7 +27,7 @@ Result CleanUpGet(EXITPARAM& call, FtpRun& run);
 /// ... and what was held back is sent, or dropped.
 Result CleanUpPut(EXITPARAM& call, FtpRun& run);
 
-// --- What they share ------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------- What they share
 
 bool IsFull(const EXITPARAM& call);
 FtpRun* RunOf(const EXITPARAM& call);
@@ -49,7 +49,7 @@ adapters::CloseMode ModeOfSuccess(const FtpRun& run);
 Result End(FtpRun& run, adapters::CloseMode mode, Result result);
 
 /// Calls `attempt` until it succeeds or the card allows no more.
-template <typename Attempt, typename IsFinal = bool (*)()>
+template <class Attempt, class IsFinal = bool (*)()>
 bool TryOften(
     const FtpRun& run, Attempt attempt, IsFinal isFinal = [] { return false; }) {
     const uint32_t allowed = run.facts.retryCount;

@@ -25,7 +25,7 @@ std::optional<SocketAddress> ReadPassivePlace(std::string_view text) {
     }
     const auto number = [&](size_t i) { return std::to_string(numbers[i]); };
     return SocketAddress{number(0) + "." + number(1) + "." + number(2) + "." + number(3),
-                         uint16_t(numbers[4] << 8 | numbers[5])};
+                         static_cast<uint16_t>(numbers[4] << 8 | numbers[5])};
 }
 
 /// The port of "229 Entering Extended Passive Mode (|||6446|)".
@@ -72,7 +72,7 @@ bool DataConnection::OpenPassive() {
                                     .limit = settings_.limit},
                                    *server_.trace, &reason));
     if (!link) server_.ExplainFailure(reason);
-    return bool(link);
+    return static_cast<bool>(link);
 }
 
 bool DataConnection::OpenActive() {

@@ -22,7 +22,7 @@ class DataConnection {
     /// Agrees with the server on who connects to whom.
     bool Open();
     /// True when the server has taken the command and data may go.
-    template <typename... Values>
+    template <class... Values>
     bool Begin(std::string_view command, const Values&... values) {
         return server_.Command("1", command, values...) && Meet();
     }

@@ -11,7 +11,7 @@ using adapters::TraceLevel;
 using Clock = std::chrono::steady_clock;
 
 /// What a command gives, from its beginning to the server's word that it was all.
-template <typename... Values>
+template <class... Values>
 bool Receive(FtpRun& run, DataConnection& data, const links::TransferForm& form, const links::DataSink& sink,
              std::string_view command, const Values&... values) {
     if (data.Begin(command, values...)) {
@@ -146,7 +146,7 @@ bool PassOver(FtpRun& run, bool isLastAttempt) {
     if (!*isFolder && !run.Ignores(refusal.code)) run.unread.Add(name, refusal.code, refusal.Text());
     run.output.Cut(run.brokenGet->start);
     run.brokenGet.reset();
-    run.files.erase(run.files.begin() + ptrdiff_t(run.nextFile));
+    run.files.erase(run.files.begin() + static_cast<ptrdiff_t>(run.nextFile));
     return true;
 }
 

@@ -20,9 +20,9 @@ void TrimEnd(std::string& text) {
 std::string ReadTerminator(const char* digits) {
     constexpr int kHexadecimal = 16, kBits = 24;
     std::string text;
-    const auto value = uint32_t(std::strtoul(digits, nullptr, kHexadecimal));
+    const auto value = static_cast<uint32_t>(std::strtoul(digits, nullptr, kHexadecimal));
     for (int shift = kBits; shift >= 0; shift -= 8) {
-        const char byte = char(value >> shift);
+        const char byte = static_cast<char>(value >> shift);
         if (byte) text += byte;
         if (!byte && !text.empty()) break;
     }
@@ -66,7 +66,7 @@ TransferType ReadTransferType(const std::string& text) {
     const std::string_view rest = std::string_view(text).substr(1);
     if (first == 'D' && (rest.empty() || (rest[0] >= '0' && rest[0] <= '9'))) {
         constexpr std::array<std::string_view, 5> kCommands = {"NLST", "NLST", "LIST", "EPLF", "MLST"};
-        const size_t number = rest.empty() ? 0 : size_t(rest[0] - '0');
+        const size_t number = rest.empty() ? 0 : static_cast<size_t>(rest[0] - '0');
         type.listing = number < kCommands.size() ? kCommands[number] : kCommands[0];
         return type;
     }
@@ -74,7 +74,7 @@ TransferType ReadTransferType(const std::string& text) {
     if (first != 'A' || rest.empty()) return type;
     type.name.resize(1);
     char* end = nullptr;
-    type.form.recordLength = uint32_t(std::clamp<long>(std::strtol(rest.data(), &end, 0), 0, INT32_MAX));
+    type.form.recordLength = static_cast<uint32_t>(std::clamp<long>(std::strtol(rest.data(), &end, 0), 0, INT32_MAX));
     type.form.hasFixedRecords = *end == '!';
     if (*end == ':') type.form.terminator = ReadTerminator(end + 1);
     return type;

@@ -41,7 +41,7 @@ Result Move(EXITPARAM& call, Direction direction) {
     return direction == Direction::Get ? CleanUpGet(call, *run) : CleanUpPut(call, *run);
 }
 
-template <typename Work>
+template <class Work>
 int32_t Serve(EXITPARAM* call, Work work) {
     if (!call) return 0;
     Result result = NoMemory();

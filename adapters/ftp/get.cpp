@@ -37,7 +37,7 @@ Result Decode(const EXITPARAM& call, const FtpRun& run, std::string& data) {
 Result Give(EXITPARAM& call, FtpRun& run) {
     adapters::CollectedOutput& output = run.output;
     if (!output.IsWhole()) return {-1, "I/O error writing tempfile."};
-    call.dwRecords = uint32_t(run.nextFile - run.unitStart);
+    call.dwRecords = static_cast<uint32_t>(run.nextFile - run.unitStart);
     const bool isMail = run.settings.isMail && call.dwRecords > 0;
     if (run.isPrepared && !isMail && !output.FilePath().empty()) {
         CopyText(call.szFile, sizeof call.szFile, output.FilePath());
@@ -56,7 +56,7 @@ Result Give(EXITPARAM& call, FtpRun& run) {
         if (decoded.code) return decoded;
     }
     const std::string& data = isMail || !output.FilePath().empty() ? content : output.Memory();
-    call.dwFromLen = uint32_t(data.size());
+    call.dwFromLen = static_cast<uint32_t>(data.size());
     call.lpDataFromApp = Block::CopyOf(data.data(), data.size()).Release();
     output.Clear();
     return {};

@@ -23,7 +23,7 @@ bool HasMailLibrary(MailWork work) {
 
 MailResult ConvertMail(MailWork work, std::string_view data, const EXITPARAM& call) {
     EXITPARAM own{.dwSize = EXITPARAM_SIZE,
-                  .dwToLen = uint32_t(data.size()),
+                  .dwToLen = static_cast<uint32_t>(data.size()),
                   .lpszCmdLine = call.lpszCmdLine,
                   .lpDataToApp = const_cast<char*>(data.data()),
                   .lpszMapDirectory = call.dwSize == EXITPARAM_SIZE ? call.lpszMapDirectory : nullptr};

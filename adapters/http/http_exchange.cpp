@@ -27,10 +27,10 @@ std::string EscapedTarget(std::string_view text) {
     constexpr uint8_t kFirstVisible = 0x21, kLastVisible = 0x7E;
     std::string target;
     for (const char c : text) {
-        if (uint8_t(c) >= kFirstVisible && uint8_t(c) <= kLastVisible) {
+        if (static_cast<uint8_t>(c) >= kFirstVisible && static_cast<uint8_t>(c) <= kLastVisible) {
             target += c;
         } else {
-            target += FormatTemplate("%%%02X", uint8_t(c));
+            target += FormatTemplate("%%%02X", static_cast<uint8_t>(c));
         }
     }
     return target;
@@ -118,10 +118,10 @@ bool Exchange::ReadInputHeader() {
     int found = -1;
     facts_.input.Seek(0, QPI_SEEK_START);
     std::string header(facts_.input.GetDelimitedLength(kEnds, kLengths, found), '\0');
-    if (found >= 0) header.resize(facts_.input.Read(header.data(), uint32_t(header.size())));
+    if (found >= 0) header.resize(facts_.input.Read(header.data(), static_cast<uint32_t>(header.size())));
     inputHeaders_ = SplitHeader(header);
     hasInputHeader_ = true;
-    request_.bodyStart = uint32_t(header.size()) + kLengths[0];
+    request_.bodyStart = static_cast<uint32_t>(header.size()) + kLengths[0];
     if (found >= 0 && !header.empty() && std::ranges::all_of(inputHeaders_, IsHeaderLine)) return true;
     adapters::TraceErrorAndRecord(trace_, kInvalidHeader, "Invalid_header_data.");
     return false;
@@ -165,7 +165,7 @@ bool Exchange::MakeRequest() {
     if (settings_.isInline && locations_.empty()) {  // servers name whole locations
         std::string data(facts_.input.GetSize(), '\0');
         facts_.input.Seek(0, QPI_SEEK_START);
-        data.resize(facts_.input.Read(data.data(), uint32_t(data.size())));
+        data.resize(facts_.input.Read(data.data(), static_cast<uint32_t>(data.size())));
         target += data;
     }
     if (settings_.isInline || !sendsBody_) request_.body = nullptr;
@@ -225,7 +225,7 @@ bool Exchange::FollowRedirect(const HttpReply& reply) {
     trace_.Print(TraceLevel::Normal, "Redirection (%d)...", reply.code);
     const int32_t limit = settings_.redirectLimit;
     if (limit <= 0) return Refuse(reply.code, "Redirection encountered, but redirects are disabled.");
-    if (int32_t(locations_.size()) >= limit)
+    if (static_cast<int32_t>(locations_.size()) >= limit)
         return Refuse(0, FormatTemplate("Site not reached after %d redirects !", limit));
     const std::string location(reply.Find("Location")), shown = GetMaskedUrl(location);
     trace_.Print(TraceLevel::Normal, "Processing redirect #%d (%d allowed)...", locations_.size() + 1, limit);
@@ -252,18 +252,18 @@ void Exchange::TakeOffInnerHeaders() {
     uint32_t from = start_;
     for (int32_t i = 0; i < settings_.innerHeaders; ++i) {
         int found = -1;
-        output.Seek(int(from), QPI_SEEK_START);
+        output.Seek(static_cast<int>(from), QPI_SEEK_START);
         const uint32_t length = output.GetDelimitedLength(kEnds, kLengths, found);
         if (found < 0) break;
-        from += length + uint32_t(kLengths[found]);
+        from += length + static_cast<uint32_t>(kLengths[found]);
     }
     if (from == start_) return;
     std::array<char, 64 * 1024> piece;
     uint32_t to = start_;
     for (uint32_t left = output.GetSize() - from; left > 0;) {
-        output.Seek(int(from), QPI_SEEK_START);
-        const uint32_t size = output.Read(piece.data(), std::min(left, uint32_t(piece.size())));
-        output.Seek(int(to), QPI_SEEK_START);
+        output.Seek(static_cast<int>(from), QPI_SEEK_START);
+        const uint32_t size = output.Read(piece.data(), std::min(left, static_cast<uint32_t>(piece.size())));
+        output.Seek(static_cast<int>(to), QPI_SEEK_START);
         output.Write(piece.data(), size);
         from += size;
         to += size;

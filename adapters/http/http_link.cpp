@@ -126,7 +126,7 @@ std::string_view HttpReply::Find(std::string_view name) const {
     return values.empty() ? std::string_view() : values.front();
 }
 
-// --- One request and its reply --------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------- One request and its reply
 
 /// What libcurl calls while it works. No exception may pass through it: a function that fails says why in `problem_`.
 class HttpLink::Transfer {
@@ -141,7 +141,7 @@ class HttpLink::Transfer {
     bool Perform();
 
   private:
-    template <typename Option, typename Value>
+    template <class Option, class Value>
     void Set(Option option, Value value) {
         curl_easy_setopt(link_.curl_.get(), option, value);
     }
@@ -152,7 +152,7 @@ class HttpLink::Transfer {
     bool Explain(CURLcode code, const char* reason);
 
     /// Runs the body; a failure gives `otherwise`.
-    template <typename Result, typename Body>
+    template <class Result, class Body>
     Result Try(Result otherwise, Body&& body) {
         try {
             return body();
@@ -224,7 +224,7 @@ bool HttpLink::Transfer::Explain(CURLcode code, const char* reason) {
     long proxyCode = 0;
     curl_easy_getinfo(link_.curl_.get(), CURLINFO_HTTP_CONNECTCODE, &proxyCode);
     constexpr long kFirstRefused = 300;
-    if (proxyCode >= kFirstRefused) failure = {int32_t(proxyCode), std::string(proxyReply_.Text())};
+    if (proxyCode >= kFirstRefused) failure = {static_cast<int32_t>(proxyCode), std::string(proxyReply_.Text())};
     trace_.Write(TraceLevel::Error, failure.text);
     if (code == CURLE_OPERATION_TIMEDOUT)
         trace_.Print(TraceLevel::Error, "   Timeout in seconds: %d.",
@@ -287,7 +287,7 @@ void HttpLink::Transfer::SetFunctions() {
     Set(CURLOPT_XFERINFODATA, request_.isStopped);
     Set(
         CURLOPT_XFERINFOFUNCTION, +[](void* isStopped, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-            return int(!Pump() || (isStopped && *static_cast<const std::atomic<bool>*>(isStopped)));
+            return static_cast<int>(!Pump() || (isStopped && *static_cast<const std::atomic<bool>*>(isStopped)));
         });
 }
 
@@ -319,7 +319,7 @@ void HttpLink::Transfer::SetTls() {
     const links::TlsSettings& tls = run_.settings.tls;
     const std::string ciphers = links::TlsCiphers(tls.protocol, tls.strength);
     if (!ciphers.empty()) Set(CURLOPT_SSL_CIPHER_LIST, ciphers.c_str());
-    if (tls.protocol == links::TlsProtocol::TlsV1) Set(CURLOPT_SSLVERSION, long(CURL_SSLVERSION_TLSv1_0));
+    if (tls.protocol == links::TlsProtocol::TlsV1) Set(CURLOPT_SSLVERSION, static_cast<long>(CURL_SSLVERSION_TLSv1_0));
 
     if (const std::string authorities = run_.PathOf(tls.authorities); !authorities.empty()) {
         const bool isFolder = FolderExists(authorities);
@@ -339,10 +339,10 @@ void HttpLink::Transfer::SetRequest() {
     const long limit = settings.timeout > 0 ? settings.timeout : kNoLimit;
     Set(CURLOPT_CONNECTTIMEOUT, limit);
     Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-    Set(CURLOPT_LOW_SPEED_TIME, std::max(limit, long(request_.listenTime)));
+    Set(CURLOPT_LOW_SPEED_TIME, std::max(limit, static_cast<long>(request_.listenTime)));
     Set(CURLOPT_BUFFERSIZE, kBuffer);
     Set(CURLOPT_UPLOAD_BUFFERSIZE, kBuffer);
-    Set(CURLOPT_HTTP_VERSION, long(settings.isHttp11 ? CURL_HTTP_VERSION_1_1 : CURL_HTTP_VERSION_1_0));
+    Set(CURLOPT_HTTP_VERSION, static_cast<long>(settings.isHttp11 ? CURL_HTTP_VERSION_1_1 : CURL_HTTP_VERSION_1_0));
     Set(CURLOPT_REQUEST_TARGET, request_.target.c_str());
     if (EqualFolded(request_.method, "HEAD")) {
         Set(CURLOPT_NOBODY, 1L);
@@ -351,7 +351,7 @@ void HttpLink::Transfer::SetRequest() {
         if (request_.BodySize()) {
             Set(CURLOPT_UPLOAD, 1L);
             Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(request_.BodySize()));
-            request_.body->Seek(int(request_.bodyStart), QPI_SEEK_START);
+            request_.body->Seek(static_cast<int>(request_.bodyStart), QPI_SEEK_START);
         }
     }
     Set(CURLOPT_CUSTOMREQUEST, request_.method.c_str());
@@ -422,14 +422,14 @@ int HttpLink::Transfer::Show(curl_infotype kind, std::string_view data) {
 }
 
 size_t HttpLink::Transfer::TakeHeader(std::string_view line) {
-    return Try(size_t(0), [&] {
+    return Try(static_cast<size_t>(0), [&] {
         if (isBody_) return line.size();  // behind the last chunk
         if (line.starts_with("HTTP/")) {
             reply_ = BeginReply(line);
         } else if (!WithoutBlanks(line).empty()) {
             reply_.headers.append(line);
         } else if (!EndHeaders()) {
-            return size_t(0);
+            return static_cast<size_t>(0);
         }
         return line.size();
     });
@@ -453,16 +453,16 @@ bool HttpLink::Transfer::EndHeaders() {
     const HttpSettings& settings = run_.settings;
     if (!settings.hasHeader || settings.headerOnInputOnly) return true;
     const std::string lines = (settings.hasStatusLine ? reply_.line + "\r\n" : "") + reply_.headers + "\r\n";
-    output_.Write(lines.data(), uint32_t(lines.size()));
+    output_.Write(lines.data(), static_cast<uint32_t>(lines.size()));
     return true;
 }
 
 size_t HttpLink::Transfer::TakeBody(std::string_view data) {
-    return Try(size_t(0), [&] {
+    return Try(static_cast<size_t>(0), [&] {
         links::TraceData(trace_, '>', data);
         if (received_ + data.size() > adapters::kLargestData) {
             problem_ = kTooMuch;
-            return size_t(0);
+            return static_cast<size_t>(0);
         }
         if (unwritten_.size() + data.size() > kPiece) WriteBody();
         unwritten_.append(data);
@@ -474,14 +474,14 @@ size_t HttpLink::Transfer::TakeBody(std::string_view data) {
 /// What is large goes to the disk as it comes, long before the stream would have to move it there.
 void HttpLink::Transfer::WriteBody() {
     constexpr uint64_t kLarge = 32 << 20;
-    output_.Write(unwritten_.data(), uint32_t(unwritten_.size()));
+    output_.Write(unwritten_.data(), static_cast<uint32_t>(unwritten_.size()));
     unwritten_.clear();
     if (received_ > kLarge) output_.Flush();
 }
 
 size_t HttpLink::Transfer::GiveBody(char* buffer, size_t size) {
-    return Try(size_t(CURL_READFUNC_ABORT), [&] {
-        const size_t given = request_.body->Read(buffer, uint32_t(size));
+    return Try(static_cast<size_t>(CURL_READFUNC_ABORT), [&] {
+        const size_t given = request_.body->Read(buffer, static_cast<uint32_t>(size));
         links::TraceData(trace_, '<', {buffer, given});
         given_ += given;
         isBodySent_ = isBodySent_ || given_ >= request_.BodySize();
@@ -493,13 +493,13 @@ size_t HttpLink::Transfer::GiveBody(char* buffer, size_t size) {
 int HttpLink::Transfer::SeekBody(curl_off_t offset, int origin) {
     if (origin != SEEK_SET || offset > request_.BodySize()) return CURL_SEEKFUNC_FAIL;
     return Try(CURL_SEEKFUNC_FAIL, [&] {
-        request_.body->Seek(int(request_.bodyStart + offset), QPI_SEEK_START);
-        given_ = uint64_t(offset);
+        request_.body->Seek(static_cast<int>(request_.bodyStart + offset), QPI_SEEK_START);
+        given_ = static_cast<uint64_t>(offset);
         return CURL_SEEKFUNC_OK;
     });
 }
 
-// --- Link -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- Link
 
 HttpLink::HttpLink() : curl_(nullptr, curl_easy_cleanup) {
     static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
@@ -514,7 +514,7 @@ bool HttpLink::Open(const HttpServer& server, HttpRun& run) {
     links::DialTarget target{first.host, first.port, settings.socksUrl};
     if (settings.timeout > 0) target.limit = std::chrono::seconds(settings.timeout);
     opened_ = links::Dial(target, *run.trace, &failure_.text);
-    return bool(opened_);
+    return static_cast<bool>(opened_);
 }
 
 bool HttpLink::Send(const HttpRequest& request, HttpRun& run, HttpReply& reply, CQpiStream& output) {

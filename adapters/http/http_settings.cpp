@@ -38,8 +38,8 @@ std::string HttpServer::Login() const {
     constexpr size_t kBytes = 3, kDigits = 4;  // so many digits for so many bytes
     std::string digits((text.size() + kBytes - 1) / kBytes * kDigits + 1, '\0');
     const int length = EVP_EncodeBlock(reinterpret_cast<uint8_t*>(digits.data()),
-                                       reinterpret_cast<const uint8_t*>(text.data()), int(text.size()));
-    return "Basic " + digits.substr(0, size_t(length));
+                                       reinterpret_cast<const uint8_t*>(text.data()), static_cast<int>(text.size()));
+    return "Basic " + digits.substr(0, static_cast<size_t>(length));
 }
 
 bool HttpSettings::SharesConnectionWith(const HttpSettings& other) const {

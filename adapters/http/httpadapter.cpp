@@ -24,12 +24,12 @@ using adapters::CloseMode;
 using adapters::TraceLevel;
 
 /// Up to the number of attempts that the card allows.
-template <typename Attempt>
+template <class Attempt>
 bool TryRepeatedly(HttpRun& run, Attempt&& attempt) {
     const adapters::CallFacts& facts = run.facts;
     for (uint32_t number = 1;; ++number) {
         const bool isDone = attempt();
-        run.trace->Print(TraceLevel::Debug, "Result = %d.", int(isDone));
+        run.trace->Print(TraceLevel::Debug, "Result = %d.", static_cast<int>(isDone));
         if (isDone) return true;
         if (number >= facts.retryCount) break;
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", number,
@@ -57,7 +57,8 @@ std::string MessageOf(const HttpFailure& failure, const char* otherwise) {
 void Append(CQpiStream& source, CQpiStream& target) {
     std::array<char, 16'384> block;
     source.Seek(0, QPI_SEEK_START);
-    while (const uint32_t size = source.Read(block.data(), uint32_t(block.size()))) target.Write(block.data(), size);
+    while (const uint32_t size = source.Read(block.data(), static_cast<uint32_t>(block.size())))
+        target.Write(block.data(), size);
 }
 
 /// A message's data, which the platform destroys with it.
@@ -124,7 +125,7 @@ class HttpAdapter final : public CQpiAdapter {
     std::atomic<bool> isStopped_ = false;
 };
 
-// --- Properties -----------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------- Properties
 
 // What all adapters of this kind tell, with the numbers that others ask for.
 enum { kFirstCommonProperty = 1000, kTraceFile = 1001, kAuditFile = 1004, kKeepsLocal = 1006, kBorrows = 1007 };
@@ -137,7 +138,7 @@ HttpAdapter::HttpAdapter(CQpiCard& card) : CQpiAdapter(card) {
     std::vector<int> types;
     for (const HttpProperty& property : HttpProperties(settings))
         types.push_back(std::holds_alternative<std::string*>(property) ? QPI_TEXT : QPI_INTEGER);
-    NewPropertySet(kFirstHttpProperty, int(types.size()), types.data());
+    NewPropertySet(kFirstHttpProperty, static_cast<int>(types.size()), types.data());
 }
 
 void HttpAdapter::TellProperties() {
@@ -187,7 +188,7 @@ void HttpAdapter::ValidateProperties() {
     Report(this, QPI_SUCCESS, "OK");
 }
 
-// --- Requests -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Requests
 
 /// Another request of a run whose trace has ended goes on in it.
 void HttpAdapter::ResumeTrace() {
@@ -217,7 +218,7 @@ int32_t HttpAdapter::Exchange(HttpConnection& connection, const char* usualMetho
     OwnStream text;
     if (!run_->echoData.empty()) {
         text = NewStream();
-        text->Write(run_->echoData.data(), uint32_t(run_->echoData.size()));
+        text->Write(run_->echoData.data(), static_cast<uint32_t>(run_->echoData.size()));
     }
     HttpLink& link = connection.link;
     HttpExchange exchange{
@@ -254,7 +255,7 @@ bool HttpAdapter::TakeMessages() {
     qpiMsgCollGetCount(messages, &count);
     qpiMsgCollGetIndex(messages, &index);
     if (count == 0 && index == 0) return false;
-    const int unit = run_ && run_->facts.inBursts ? int(run_->facts.fetchUnit) : 0;
+    const int unit = run_ && run_->facts.inBursts ? static_cast<int>(run_->facts.fetchUnit) : 0;
     for (; (unit == 0 || taken < unit) && qpiMsgCollIsEnd(messages, &isEnd) == QPI_SUCCESS && !isEnd; ++taken) {
         const void* user = nullptr;
         qpiMsgCollGetNext(messages, nullptr, nullptr, nullptr, nullptr, &user, nullptr);
@@ -269,7 +270,7 @@ bool HttpAdapter::TakeMessages() {
 bool HttpAdapter::GiveHelp() {
     if (!run_ || !run_->wantsHelp) return false;
     GetOutputStream().SetSize(0);
-    GetOutputStream().Write(run_->helpText.data(), uint32_t(run_->helpText.size()));
+    GetOutputStream().Write(run_->helpText.data(), static_cast<uint32_t>(run_->helpText.size()));
     SetInteger(this, QPI_ADAPT_NUM_MESSAGES, 1);
     Report(this, QPI_SUCCESS, "OK");
     return true;
@@ -322,7 +323,7 @@ bool HttpAdapter::ListenTo(HttpConnection& connection, CQpiStream& output) {
     return Exchange(connection, "GET", output) != kNothing;
 }
 
-// --- Connections ----------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------- Connections
 
 int HttpAdapter::CompareConnection(const CQpiConnection& other) const {
     const auto& connection = static_cast<const HttpConnection&>(other);
@@ -349,7 +350,7 @@ void HttpConnection::Disconnect() {
     run.reset();
 }
 
-// --- The plug-in ----------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------- The plug-in
 
 OwnStream CopyOf(CQpiStream& stream) {
     OwnStream copy = NewStream();
@@ -375,7 +376,7 @@ int ListenHttp(QPIOBJ* adapters, QPIOBJ* connection) {
             if (!messages) return QPI_INVALID_ARGUMENT;
             OwnStream copy = CopyOf(*data);
             const int result = qpiMsgCollNewMsg(
-                messages, nullptr, 0, key.data(), int(key.size()), copy.get(),
+                messages, nullptr, 0, key.data(), static_cast<int>(key.size()), copy.get(),
                 [](const void* stream) { DestroyStream()(static_cast<CQpiStream*>(const_cast<void*>(stream))); });
             if (result < 0) return result;
             copy.release();

@@ -11,7 +11,7 @@ void TraceData(adapters::TraceLog& trace, char direction, std::string_view data)
         const std::string_view bytes = data.substr(0, kLine);
         std::string digits, text;
         for (const char c : bytes) {
-            digits += FormatTemplate("%02X", uint8_t(c));
+            digits += FormatTemplate("%02X", static_cast<uint8_t>(c));
             text += c >= ' ' && c <= '~' ? c : '.';
         }
         digits.resize(2 * kLine, ' ');

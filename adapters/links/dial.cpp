@@ -48,10 +48,11 @@ Socket Connect(const std::string& url, const DialTarget& target, std::string& fa
     set(CURLOPT_CLOSESOCKETDATA, &kept);
     constexpr int64_t kNoLimit = 7 * 24 * 3'600'000;  // 0 would be libcurl's own limit
     const int64_t limit = target.limit ? std::clamp<int64_t>(target.limit->count(), 1, kNoLimit) : kNoLimit;
-    set(CURLOPT_CONNECTTIMEOUT_MS, long(limit));
+    set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(limit));
     set(CURLOPT_NOPROGRESS, 0L);
     set(
-        CURLOPT_XFERINFOFUNCTION, +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return int(!Pump()); });
+        CURLOPT_XFERINFOFUNCTION,
+        +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return static_cast<int>(!Pump()); });
     const CURLcode code = curl_easy_perform(curl.get());
     if (code == CURLE_OK) curl_easy_getinfo(curl.get(), CURLINFO_ACTIVESOCKET, &kept.handle);
     if (kept.handle != CURL_SOCKET_BAD) return Socket::Adopt(kept.handle);

@@ -37,13 +37,13 @@ class Dialogue {
     Dialogue(Link link, std::shared_ptr<adapters::TraceLog> trace) : link(std::move(link)), trace(std::move(trace)) {}
 
     /// False also for a command that holds the end of a line.
-    template <typename... Values>
+    template <class... Values>
     bool Send(std::string_view command, const Values&... values) {
         return SendLine(FormatTemplate(command, values...));
     }
     /// The next reply. True when its code begins with one of these digits, or is one of the codes for success.
     bool Receive(std::string_view accepted);
-    template <typename... Values>
+    template <class... Values>
     bool Command(std::string_view accepted, std::string_view command, const Values&... values) {
         return Send(command, values...) && Receive(accepted);
     }

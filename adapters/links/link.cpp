@@ -22,7 +22,7 @@ constexpr const char* kTimeout = "Operation has timed out.";
 
 /// Calls `wait`, which tells whether it has ended, with short times until the long one is over. False when the program
 /// is to end meanwhile.
-template <typename Wait>
+template <class Wait>
 bool WaitInSteps(SocketLimit limit, Wait wait) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds kStep(250);
@@ -39,7 +39,7 @@ struct Wire {
     bool isAtEnd = false, isStopped = false;
 
     /// Moves the next bytes.
-    template <typename Move>
+    template <class Move>
     std::optional<size_t> InSteps(Move move) {
         std::optional<size_t> moved;
         isStopped = !WaitInSteps(limit, [&](SocketLimit step) {
@@ -63,11 +63,13 @@ struct Wire {
 
     static Wire& Of(BIO* bio) { return *static_cast<Wire*>(BIO_get_data(bio)); }
     static int Read(BIO* bio, char* target, int size) {
-        const std::optional<size_t> got = Of(bio).Receive(target, size_t(size));
+        const std::optional<size_t> got = Of(bio).Receive(target, static_cast<size_t>(size));
         Of(bio).isAtEnd = got == 0;
         return got ? int(*got) : -1;
     }
-    static int Write(BIO* bio, const char* data, int size) { return Of(bio).Send({data, size_t(size)}) ? size : -1; }
+    static int Write(BIO* bio, const char* data, int size) {
+        return Of(bio).Send({data, static_cast<size_t>(size)}) ? size : -1;
+    }
     static long Control(BIO* bio, int command, long, void*) {
         if (command == BIO_CTRL_EOF) return Of(bio).isAtEnd;
         return command == BIO_CTRL_FLUSH;
@@ -149,7 +151,7 @@ Link& Link::operator=(Link&& other) noexcept = default;
 Link::~Link() = default;
 
 Link::operator bool() const {
-    return bool(state_->socket);
+    return static_cast<bool>(state_->socket);
 }
 
 void Link::SetLimit(SocketLimit limit) {
@@ -198,8 +200,8 @@ std::optional<size_t> Link::Read(void* target, size_t size) {
         return got;
     }
     ERR_clear_error();
-    const int got = SSL_read(state_->ssl.get(), target, int(std::min<size_t>(size, INT_MAX)));
-    if (got > 0) return size_t(got);
+    const int got = SSL_read(state_->ssl.get(), target, static_cast<int>(std::min<size_t>(size, INT_MAX)));
+    if (got > 0) return static_cast<size_t>(got);
     if (SSL_get_error(state_->ssl.get(), got) == SSL_ERROR_ZERO_RETURN) return 0;
     state_->Note();
     return std::nullopt;
@@ -211,9 +213,10 @@ bool Link::Write(std::string_view data) {
     if (!state_->ssl) isSent = state_->Send(data);
     while (state_->ssl && isSent && !data.empty()) {
         ERR_clear_error();
-        const int sent = SSL_write(state_->ssl.get(), data.data(), int(std::min<size_t>(data.size(), INT_MAX)));
+        const int sent =
+            SSL_write(state_->ssl.get(), data.data(), static_cast<int>(std::min<size_t>(data.size(), INT_MAX)));
         isSent = sent > 0;
-        if (isSent) data.remove_prefix(size_t(sent));
+        if (isSent) data.remove_prefix(static_cast<size_t>(sent));
     }
     if (!isSent) state_->Note();
     return isSent;

@@ -14,9 +14,9 @@ namespace {
 /// In place of OpenSSL's own function, which asks at the terminal.
 int GivePassword(char* target, int size, int, void* password) {
     const auto& text = *static_cast<const std::string*>(password);
-    if (text.empty() || text.size() > size_t(size)) return -1;
+    if (text.empty() || text.size() > static_cast<size_t>(size)) return -1;
     std::ranges::copy(text, target);
-    return int(text.size());
+    return static_cast<int>(text.size());
 }
 
 bool Fail(std::string& failure, const std::string& what) {

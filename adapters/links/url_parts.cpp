@@ -47,7 +47,7 @@ std::string DecodeUrl(std::string_view text) {
         const char* digits = text.data() + at + 1;
         const bool isEscape = text[at] == '%' && text.size() - at > 2 &&
                               std::from_chars(digits, digits + 2, byte, kHexadecimal).ptr == digits + 2;
-        decoded += isEscape ? char(byte) : text[at];
+        decoded += isEscape ? static_cast<char>(byte) : text[at];
         if (isEscape) at += 2;
     }
     return decoded;

@@ -41,7 +41,7 @@ constexpr std::string_view kFailures[] = {"[GNUPG:] ABORT",
                                           "gpg: signing failed: secret key not available",
                                           "gpg: [stdin]: sign+encrypt failed: secret key not available"};
 
-template <typename Work>
+template <class Work>
 void EachLine(std::string_view lines, Work&& work) {
     while (!lines.empty()) {
         const size_t end = std::min(lines.find_first_of("\r\n"), lines.size());

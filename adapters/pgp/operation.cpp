@@ -91,7 +91,7 @@ std::vector<std::string> Operation::Arguments(const std::string& program, const 
 
     constexpr const char* kSignatures[] = {"--sign", "--detach-sign", "--clearsign"};
     const bool isSymmetric = settings.encryptionType == PgpSettings::EncryptionType::Symmetric;
-    if (settings.action == Action::Sign) add({kSignatures[int(settings.signatureType)]});
+    if (settings.action == Action::Sign) add({kSignatures[static_cast<int>(settings.signatureType)]});
     if (settings.action == Action::Encrypt) add({isSymmetric ? "--symmetric" : "--encrypt"});
     if (settings.action == Action::SignAndEncrypt) add({"--sign", "--encrypt"});
     if (settings.action == Action::Verify) add({"--verify"});

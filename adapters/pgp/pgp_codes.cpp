@@ -21,7 +21,7 @@ const char* TextOfCode(int code) {
                                       "GnuGP_executable_path_cannot_be_obtained",
                                       "Error_calculating_message_digest"};
     const int index = kTraceNotWritten - code;
-    return index >= 0 && index < int(std::size(kTexts)) ? kTexts[index] : nullptr;
+    return index >= 0 && index < static_cast<int>(std::size(kTexts)) ? kTexts[index] : nullptr;
 }
 
 }  // namespace weft::pgp

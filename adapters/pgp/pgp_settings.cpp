@@ -47,20 +47,23 @@ struct Choice {
     int value = 0;
 };
 
-constexpr Choice kActions[] = {
-    {"SIGN", int(Action::Sign)},     {"ENCRYPT", int(Action::Encrypt)}, {"SIGNANDENCRYPT", int(Action::SignAndEncrypt)},
-    {"VERIFY", int(Action::Verify)}, {"DECRYPT", int(Action::Decrypt)}, {"VERIFYANDDECRYPT", int(Action::Decrypt)}};
-constexpr Choice kSignatureTypes[] = {{"NORMAL", int(PgpSettings::SignatureType::Normal)},
-                                      {"CLEAR", int(PgpSettings::SignatureType::Clear)},
-                                      {"DETACHED", int(PgpSettings::SignatureType::Detached)}};
-constexpr Choice kEncryptionTypes[] = {{"PUBLICKEY", int(PgpSettings::EncryptionType::PublicKey)},
-                                       {"SYMMETRIC", int(PgpSettings::EncryptionType::Symmetric)}};
+constexpr Choice kActions[] = {{"SIGN", static_cast<int>(Action::Sign)},
+                               {"ENCRYPT", static_cast<int>(Action::Encrypt)},
+                               {"SIGNANDENCRYPT", static_cast<int>(Action::SignAndEncrypt)},
+                               {"VERIFY", static_cast<int>(Action::Verify)},
+                               {"DECRYPT", static_cast<int>(Action::Decrypt)},
+                               {"VERIFYANDDECRYPT", static_cast<int>(Action::Decrypt)}};
+constexpr Choice kSignatureTypes[] = {{"NORMAL", static_cast<int>(PgpSettings::SignatureType::Normal)},
+                                      {"CLEAR", static_cast<int>(PgpSettings::SignatureType::Clear)},
+                                      {"DETACHED", static_cast<int>(PgpSettings::SignatureType::Detached)}};
+constexpr Choice kEncryptionTypes[] = {{"PUBLICKEY", static_cast<int>(PgpSettings::EncryptionType::PublicKey)},
+                                       {"SYMMETRIC", static_cast<int>(PgpSettings::EncryptionType::Symmetric)}};
 constexpr Choice kCiphers[] = {{"3DES"},        {"CAST5"},       {"BLOWFISH"}, {"RIJNDAEL"},
                                {"RIJNDAEL192"}, {"RIJNDAEL256"}, {"TWOFISH"}};
 constexpr Choice kHashes[] = {{"SHA1"}, {"MD5"}, {"RIPEMD160"}};
 constexpr Choice kCompressions[] = {{"1"}, {"2"}};
 
-template <typename Enum>
+template <class Enum>
 void SetEnum(Enum& field, int value) {
     field = Enum(value);
 }
@@ -120,7 +123,7 @@ constexpr TraceOption kTraceOptions[] = {{"-T", false, false}, {"-TALL", false, 
                                          {"-T+", true, false}, {"-TRACE+", true, false},   {"-TRACEERR", false, true},
                                          {"-TE", false, true}, {"-TRACEERR+", true, true}, {"-TE+", true, true}};
 
-template <typename Table>
+template <class Table>
 auto* Find(const Table& table, std::string_view name) {
     for (const auto& row : table)
         if (EqualFolded(row.name, name)) return &row;
@@ -143,7 +146,7 @@ class Reader {
     const std::string& Fault() const { return fault_; }
 
   private:
-    template <typename... Values>
+    template <class... Values>
     PgpCode Refuse(PgpCode code, std::string_view text, const Values&... values) {
         fault_ = FormatTemplate(text, values...);
         trace_.Error("%s", fault_);

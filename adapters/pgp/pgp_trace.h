@@ -16,11 +16,11 @@ class PgpTrace {
     bool Open(const std::string& path, bool appends, bool errorsOnly);
     bool IsOpen() const { return trace_ != nullptr; }
 
-    template <typename... Values>
+    template <class... Values>
     void Line(std::string_view text, const Values&... values) {
         if (trace_ && !errorsOnly_) Write(FormatTemplate(text, values...));
     }
-    template <typename... Values>
+    template <class... Values>
     void Error(std::string_view text, const Values&... values) {
         if (trace_) Write(FormatTemplate(text, values...));
     }

@@ -27,14 +27,14 @@ ChildSource SourceOf(CQpiStream& stream) {
     return [&stream, piece = std::make_shared<std::string>()]() -> std::string_view {
         constexpr size_t kPiece = 64 * 1024;
         piece->resize(kPiece);
-        piece->resize(stream.Read(piece->data(), uint32_t(kPiece)));
+        piece->resize(stream.Read(piece->data(), static_cast<uint32_t>(kPiece)));
         return *piece;
     };
 }
 
 ChildSink SinkOf(CQpiStream& stream) {
     stream.SetSize(0);
-    return [&stream](std::string_view piece) { stream.Write(piece.data(), uint32_t(piece.size())); };
+    return [&stream](std::string_view piece) { stream.Write(piece.data(), static_cast<uint32_t>(piece.size())); };
 }
 
 /// Data that are there already.
@@ -64,7 +64,7 @@ class PgpAdapter final : public CQpiAdapter {
   private:
     static CQpiException NotOffered(const char* method) { return CQpiException(QPI_ILLEGAL_CALL, method); }
     /// Runs a method between its lines in the trace, and reports how it ended on both objects; a failure throws.
-    template <typename Body>
+    template <class Body>
     void Perform(const char* method, QPIOBJ* connection, Body&& body);
     int Work(ChildSource input, ChildSink output);
 
@@ -74,7 +74,7 @@ class PgpAdapter final : public CQpiAdapter {
     std::string fault_;    ///< of the command or the data
 };
 
-template <typename Body>
+template <class Body>
 void PgpAdapter::Perform(const char* method, QPIOBJ* connection, Body&& body) {
     trace_.Enter(method);
     message_.clear();
@@ -154,7 +154,7 @@ void PgpAdapter::OnNotify(int code, int, CQpiBase*) {
     constexpr const char* kNames[] = {"GetStart",    "GetStop",    "PutStart",    "PutStop",
                                       "ListenStart", "ListenStop", "ListenAbort", "MapAbort"};
     constexpr int kListenAbort = 7;
-    const bool isKnown = code >= 1 && code <= int(std::size(kNames));
+    const bool isKnown = code >= 1 && code <= static_cast<int>(std::size(kNames));
     if (isKnown) trace_.Line("OnNotify->%s", kNames[code - 1]);
     if (!isKnown) trace_.Error("OnNotify->Unknown notification");
     if (!settings_ || !isKnown || code == kListenAbort) throw NotOffered("pgpadapterOnNotify");
@@ -175,13 +175,13 @@ int EncoderExecute(const void* data, int length, const char* command, void** res
         if (const PgpCode code = ReadCommand(command, settings, trace, fault)) return code;
         settings.fileName.clear();
         std::string output;
-        Operation operation{settings, trace, SourceOf({static_cast<const char*>(data), size_t(length)}),
+        Operation operation{settings, trace, SourceOf({static_cast<const char*>(data), static_cast<size_t>(length)}),
                             AppendTo(output)};
         const PgpCode code = operation.Run();
         if (!operation.message.empty()) trace.Error("%s", operation.message);
         if (code) return code;
         *result = Block::CopyOf(output.data(), output.size()).Release();
-        *resultLength = int(output.size());
+        *resultLength = static_cast<int>(output.size());
         return QPI_SUCCESS;
     } catch (const std::bad_alloc&) {
         return QPI_NO_MEMORY;

@@ -31,7 +31,7 @@ EXITPARAM& ParametersOf(CQpiAdapter& adapter, const char* method) {
 }
 
 /// A function of schemahandler. That library stays loaded.
-template <typename Function>
+template <class Function>
 Function* Find(const std::string& name, const char* method) {
     static const Library* const library = new Library("schemahandler");
     Function* function = *library ? library->Find<Function>(name) : nullptr;

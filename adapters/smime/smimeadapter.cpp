@@ -31,7 +31,7 @@ struct OpenSslFree {
     void operator()(X509_STORE* object) const { X509_STORE_free(object); }
     void operator()(EVP_PKEY* object) const { EVP_PKEY_free(object); }
 };
-template <typename Object>
+template <class Object>
 using Own = std::unique_ptr<Object, OpenSslFree>;
 
 /// Why the data were not converted.
@@ -48,7 +48,7 @@ struct Failure {
 /// In place of OpenSSL's own function, which asks at the terminal.
 int GivePassword(char* target, int size, int, void* password) {
     const auto& text = *static_cast<const std::string*>(password);
-    return text.empty() ? -1 : int(CopyText(target, size_t(size), text));
+    return text.empty() ? -1 : static_cast<int>(CopyText(target, static_cast<size_t>(size), text));
 }
 
 struct Keys {
@@ -122,7 +122,7 @@ Own<BIO> Open(Own<BIO> data, const Keys& keys) {
     for (int depth = 0; depth < kDeepest; ++depth) {
         char* start = nullptr;
         const long size = BIO_get_mem_data(data.get(), &start);
-        const Own<BIO> copy(BIO_new_mem_buf(start, int(size)));
+        const Own<BIO> copy(BIO_new_mem_buf(start, static_cast<int>(size)));
         BIO* part = nullptr;
         const Own<CMS_ContentInfo> message(SMIME_read_CMS(copy.get(), &part));
         const Own<BIO> content(part);
@@ -139,7 +139,7 @@ Own<BIO> Open(Own<BIO> data, const Keys& keys) {
     return data;
 }
 
-template <typename Work>
+template <class Work>
 int32_t Convert(EXITPARAM* call, Work work) {
     if (!call) return 0;
     ERR_clear_error();
@@ -148,11 +148,12 @@ int32_t Convert(EXITPARAM* call, Work work) {
     try {
         const Keys keys(*call);
         if (call->dwToLen > INT32_MAX) Fail("The data are too long");
-        const Own<BIO> result = work(Own<BIO>(BIO_new_mem_buf(call->lpDataToApp, int(call->dwToLen))), keys);
+        const Own<BIO> result =
+            work(Own<BIO>(BIO_new_mem_buf(call->lpDataToApp, static_cast<int>(call->dwToLen))), keys);
         char* start = nullptr;
         const long size = BIO_get_mem_data(result.get(), &start);
-        call->lpDataFromApp = Block::CopyOf(start, size_t(size)).Release();
-        call->dwFromLen = uint32_t(size);
+        call->lpDataFromApp = Block::CopyOf(start, static_cast<size_t>(size)).Release();
+        call->dwFromLen = static_cast<uint32_t>(size);
     } catch (const Failure& failure) {
         call->nReturn = -1;
         CopyText(call->szErrMsg, sizeof call->szErrMsg, failure.text);

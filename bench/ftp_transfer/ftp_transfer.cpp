@@ -31,7 +31,7 @@ int main(int count, char** words) {
     const auto begin = std::chrono::steady_clock::now();
     const MappedFile data = isGet ? MappedFile() : MappedFile(std::string_view(words[2]));
     call.lpDataToApp = data.Data();
-    call.dwToLen = uint32_t(data.Size());
+    call.dwToLen = static_cast<uint32_t>(data.Size());
     callOne(ParseFTPCmd);
     callOne(MakeFTPConn);
     if (!isGet) CopyText(call.szFile, sizeof call.szFile, std::string_view(words[2]));

@@ -29,7 +29,7 @@ struct BuildOrder {
 };
 
 std::u16string CompilerText(int status) {
-    return Text(std::to_string(uint16_t(Message::Compiler) + status));
+    return Text(std::to_string(static_cast<uint16_t>(Message::Compiler) + status));
 }
 
 class Build {

@@ -81,7 +81,7 @@ MapAnalysis::MapAnalysis(MapTable& maps, Findings& findings, const ProgressHook&
 void MapAnalysis::Run(const std::u16string& map) {
     const std::optional<MapPlace> place = table_.Find(table_.First(), map);
     if (!place) {
-        const std::u16string text = Text(std::to_string(uint16_t(Message::Compiler) + kCompileNoMap));
+        const std::u16string text = Text(std::to_string(static_cast<uint16_t>(Message::Compiler) + kCompileNoMap));
         findings_.Add(
             {.message = Message::Compiler,
              .text = text + u"\r\n\t" + map,
@@ -120,7 +120,8 @@ std::optional<uint16_t> MapAnalysis::FindMap(uint16_t caller, const std::u16stri
         known_.push_back({*place});
         c_.maps[map].source = place->source->File();
     } else if (known_[map].place != *place && clashes_.insert({caller, name}).second) {
-        const std::u16string text = Text(std::to_string(uint16_t(Message::Compiler) + kCompileMapTableFull));
+        const std::u16string text =
+            Text(std::to_string(static_cast<uint16_t>(Message::Compiler) + kCompileMapTableFull));
         Report(caller,
                {.message = Message::Compiler,
                 .text = text + u"\r\n\t" + name,
@@ -191,10 +192,10 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
                               WhyNoType(static_cast<CardId>(c_.cards.size() - 1), card));
             default:
                 c_.cards.back().record.type = kNoType;
-                return report(
-                    Message::Compiler,
-                    Text(std::to_string(uint16_t(Message::Compiler) + error.status)) + u"\r\n\t" + error.object,
-                    FormatTemplate(Text("BadTypes"), error.object, TextView(card.lpszTreeName)));
+                return report(Message::Compiler,
+                              Text(std::to_string(static_cast<uint16_t>(Message::Compiler) + error.status)) +
+                                  u"\r\n\t" + error.object,
+                              FormatTemplate(Text("BadTypes"), error.object, TextView(card.lpszTreeName)));
         }
     }
 }
@@ -352,7 +353,7 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
 
 std::u16string MapAnalysis::WhyNotThatMap(uint16_t map, const RuleText& rule) const {
     for (const std::u16string& word : rule.Words()) {
-        const bool isFunction = NameType(word.c_str()) != int32_t(Opcode::TypeName);
+        const bool isFunction = NameType(word.c_str()) != static_cast<int32_t>(Opcode::TypeName);
         if (isFunction && MapTable::HasName(*known_[map].place.source, word))
             return FormatTemplate(Text("NameOfFunction"), word);
     }
@@ -385,7 +386,7 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     const bool joins = EqualFolded(call.name, u"AND") || (EqualFolded(call.name, u"OR") && rest.starts_with(u','));
     if (joins) return FormatTemplate(Text("JoinedConditions"), call.name);
     const compiler::MapSourceAt& source = *known_[map].place.source;
-    const bool isMap = NameType(call.name.c_str()) == int32_t(Opcode::TypeName);
+    const bool isMap = NameType(call.name.c_str()) == static_cast<int32_t>(Opcode::TypeName);
     if (!call.name.empty() && isMap && !MapTable::HasName(source, call.name))
         return WhyUnknownMap(MapTable::NamesIn(source), ToUtf8(NameOf(map)), call.name);
     if (const std::u16string why = WhyNotCalled(text, at, call, rule.Error()); !why.empty()) return why;

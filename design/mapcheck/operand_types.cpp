@@ -46,18 +46,18 @@ ObjectDescriptor DescribeType(const Compilation& c, TypeId type) {
 
 ObjectDescriptor DescribeResult(int32_t kind) {
     switch (kind) {
-        case int32_t(ValueKind::Condition):
+        case static_cast<int32_t>(ValueKind::Condition):
             return Of(OperandClass::Condition);
-        case int32_t(ValueKind::Date):
-        case int32_t(ValueKind::Time):
+        case static_cast<int32_t>(ValueKind::Date):
+        case static_cast<int32_t>(ValueKind::Time):
             return ItemOf(kItemDateTime);
-        case int32_t(ValueKind::Object):
+        case static_cast<int32_t>(ValueKind::Object):
             return Of(OperandClass::Nothing);
-        case int32_t(ValueKind::Number):
+        case static_cast<int32_t>(ValueKind::Number):
             return ItemOf(kItemNumber);
-        case int32_t(ValueKind::Text):
+        case static_cast<int32_t>(ValueKind::Text):
             return ItemOf(kItemText);
-        case int32_t(ValueKind::Stream):
+        case static_cast<int32_t>(ValueKind::Stream):
             return ItemOf(kItemText, 1);
         case kGroupKind:
             return Of(OperandClass::Group);
@@ -68,24 +68,24 @@ ObjectDescriptor DescribeResult(int32_t kind) {
 
 ObjectDescriptor DescribeParameter(int32_t kind) {
     switch (kind) {
-        case int32_t(ValueKind::Any):
+        case static_cast<int32_t>(ValueKind::Any):
             return Of(OperandClass::Nothing);
-        case int32_t(ValueKind::OptionalCondition):
+        case static_cast<int32_t>(ValueKind::OptionalCondition):
             return Lenient(Of(OperandClass::Condition));
-        case int32_t(ValueKind::Object):
+        case static_cast<int32_t>(ValueKind::Object):
             return Of(OperandClass::AnyObject);
         case kUnrestrictedKind:
             return Of(OperandClass::Unrestricted);
-        case int32_t(ValueKind::OptionalNumber):
+        case static_cast<int32_t>(ValueKind::OptionalNumber):
             return Lenient(ItemOf(kItemNumber));
-        case int32_t(ValueKind::OptionalText):
+        case static_cast<int32_t>(ValueKind::OptionalText):
             return Lenient(ItemOf(kItemText));
-        case int32_t(ValueKind::Condition):
-        case int32_t(ValueKind::Date):
-        case int32_t(ValueKind::Time):
-        case int32_t(ValueKind::Number):
-        case int32_t(ValueKind::Text):
-        case int32_t(ValueKind::Stream):
+        case static_cast<int32_t>(ValueKind::Condition):
+        case static_cast<int32_t>(ValueKind::Date):
+        case static_cast<int32_t>(ValueKind::Time):
+        case static_cast<int32_t>(ValueKind::Number):
+        case static_cast<int32_t>(ValueKind::Text):
+        case static_cast<int32_t>(ValueKind::Stream):
         case kGroupKind:
             return DescribeResult(kind);
         default:

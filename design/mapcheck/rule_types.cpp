@@ -17,14 +17,14 @@ using compiler::PathPart;
 using compiler::SourceTree;
 
 bool IsComparison(uint16_t code) {
-    return code >= uint16_t(Opcode::EqOp) && code <= uint16_t(Opcode::GtOp);
+    return code >= static_cast<uint16_t>(Opcode::EqOp) && code <= static_cast<uint16_t>(Opcode::GtOp);
 }
 bool IsLogical(uint16_t code) {
-    return (code > uint16_t(Opcode::GtOp) && code <= uint16_t(Opcode::BoolNotOp)) ||
-           code == uint16_t(Opcode::BoolXorOp);
+    return (code > static_cast<uint16_t>(Opcode::GtOp) && code <= static_cast<uint16_t>(Opcode::BoolNotOp)) ||
+           code == static_cast<uint16_t>(Opcode::BoolXorOp);
 }
 bool IsCalculation(uint16_t code) {
-    return code >= uint16_t(Opcode::NegateOp) && code <= uint16_t(Opcode::DivOp);
+    return code >= static_cast<uint16_t>(Opcode::NegateOp) && code <= static_cast<uint16_t>(Opcode::DivOp);
 }
 bool IsOperator(uint16_t code) {
     return IsComparison(code) || IsLogical(code) || IsCalculation(code);
@@ -33,7 +33,7 @@ bool IsConstant(const RuleRecord& record) {
     return record.Is(Opcode::Constant) || record.Is(Opcode::FloatConstant);
 }
 bool TakesTexts(uint16_t code) {
-    return IsComparison(code) || code == uint16_t(Opcode::AddOp);
+    return IsComparison(code) || code == static_cast<uint16_t>(Opcode::AddOp);
 }
 
 std::u16string OperatorText(uint16_t code) {
@@ -47,7 +47,7 @@ std::u16string OperatorText(uint16_t code) {
         {Opcode::MultOp, u"*"},    {Opcode::DivOp, u"/"},    {Opcode::BoolXorOp, u"^"},
     };
     for (const auto& row : kOperators) {
-        if (uint16_t(row.code) == code) return row.text;
+        if (static_cast<uint16_t>(row.code) == code) return row.text;
     }
     return {};
 }
@@ -124,7 +124,7 @@ std::u16string ReferenceText(const std::vector<PathPart>& path) {
 void RuleTypes::Check(bool hasObject) {
     RuleReader in(rule_.text.Value());
     const ObjectDescriptor expected =
-        hasObject ? DescribeType(c_, rule_.target.node->type) : DescribeParameter(int32_t(ValueKind::Any));
+        hasObject ? DescribeType(c_, rule_.target.node->type) : DescribeParameter(static_cast<int32_t>(ValueKind::Any));
     if (in.AtEnd()) return;
     if (!CheckOperand(in, expected)) {
         ReportMisfit(expected);
@@ -204,7 +204,8 @@ bool RuleTypes::CheckFunction(RuleReader& in, const RuleRecord& record, const Ob
             continue;
         }
         const bool isKnown = signature && i < signature->parameters.size();
-        const ObjectDescriptor wanted = DescribeParameter(isKnown ? signature->parameters[i] : int32_t(ValueKind::Any));
+        const ObjectDescriptor wanted =
+            DescribeParameter(isKnown ? signature->parameters[i] : static_cast<int32_t>(ValueKind::Any));
         if (!CheckOperand(in, wanted)) {
             const ObjectDescriptor given = Infer(arguments[i]);
             std::u16string reason =
@@ -255,8 +256,8 @@ void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReade
 }
 
 ObjectDescriptor RuleTypes::ResultOf(int32_t valueKind, const std::vector<RuleReader>& arguments) const {
-    const bool isFirst = valueKind == int32_t(ValueKind::SameAsArgument);
-    const bool isSecond = valueKind == int32_t(ValueKind::Branch);
+    const bool isFirst = valueKind == static_cast<int32_t>(ValueKind::SameAsArgument);
+    const bool isSecond = valueKind == static_cast<int32_t>(ValueKind::Branch);
     if (isFirst && !arguments.empty()) return Infer(arguments[0]);
     if (isSecond && arguments.size() > 1) return Infer(arguments[1]);
     return DescribeResult(valueKind);
@@ -294,13 +295,13 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
             type = ItemOf(static_cast<ItemKind>(inner.kind));
     } else {
         in = start;
-        CheckOperand(in, DescribeParameter(int32_t(ValueKind::Any)));
+        CheckOperand(in, DescribeParameter(static_cast<int32_t>(ValueKind::Any)));
         if (!GivesAnArgument(*record)) type = Infer(start);
         const bool isResult = !IsConstant(*record) && !record->Is(Opcode::StringLiteral) && type.type == kNoType;
         if (type.IsGroup()) {
-            fits = code == uint16_t(Opcode::EqOp) || code == uint16_t(Opcode::NeOp);
+            fits = code == static_cast<uint16_t>(Opcode::EqOp) || code == static_cast<uint16_t>(Opcode::NeOp);
         } else if (type.kind == OperandClass::Condition) {
-            fits = code == uint16_t(Opcode::EqOp) || IsLogical(code);
+            fits = code == static_cast<uint16_t>(Opcode::EqOp) || IsLogical(code);
         } else if (type.IsItem() && type.itemFormat == 1 && !isResult && type.itemKind >= kItemDateTime) {
             fits = false;  // binary dates are compared as nothing else
         } else if (type.IsItem() && type.Kind() == kItemText) {
@@ -318,7 +319,8 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
     }
     before.isSound = false;
     const std::u16string text = OperandText(*record), told = Tell(c_, fits ? type : Infer(start));
-    const bool addsDays = code == uint16_t(Opcode::AddOp) && before.kind == kItemDateTime && kind == kItemNumber;
+    const bool addsDays =
+        code == static_cast<uint16_t>(Opcode::AddOp) && before.kind == kItemDateTime && kind == kItemNumber;
     std::u16string reason =
         fits ? FormatTemplate(Text("MixedOperands"), text, told, Tell(c_, ItemOf(static_cast<ItemKind>(before.kind))))
              : FormatTemplate(Text("WrongOperand"), text, told, OperatorText(code));
@@ -346,7 +348,7 @@ std::vector<MapCall::Argument> RuleTypes::ReadArguments(RuleReader& call) {
         const RuleRecord first = call.Peek().value_or(RuleRecord());
         const bool isUnknown = first.Is(Opcode::Type) && !Resolve(first);
         arguments.push_back({Infer(call), OperandText(first), PassageOf(first), isUnknown});
-        CheckOperand(call, DescribeParameter(int32_t(ValueKind::Any)));
+        CheckOperand(call, DescribeParameter(static_cast<int32_t>(ValueKind::Any)));
         --pending;
     }
     return arguments;
@@ -355,7 +357,8 @@ std::vector<MapCall::Argument> RuleTypes::ReadArguments(RuleReader& call) {
 ObjectDescriptor RuleTypes::Infer(RuleReader in) const {
     const std::optional<RuleRecord> record = in.Next();
     if (!record) return {};
-    if (IsComparison(record->code) || IsLogical(record->code)) return DescribeResult(int32_t(ValueKind::Condition));
+    if (IsComparison(record->code) || IsLogical(record->code))
+        return DescribeResult(static_cast<int32_t>(ValueKind::Condition));
     if (IsCalculation(record->code)) {
         for (unsigned i = 0; i < OperandCount(record->code); ++i) {
             const RuleRecord first = in.Peek().value_or(RuleRecord());
@@ -373,7 +376,7 @@ ObjectDescriptor RuleTypes::Infer(RuleReader in) const {
         case Opcode::FloatConstant:
             return ItemOf(kItemNumber);
         case Opcode::None:
-            return DescribeResult(int32_t(ValueKind::Object));
+            return DescribeResult(static_cast<int32_t>(ValueKind::Object));
         case Opcode::MapName:
             return MapOutput(*record).value_or(ObjectDescriptor());
         case Opcode::Type:

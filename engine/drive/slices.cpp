@@ -348,7 +348,8 @@ class SliceCutter {
         for (uint64_t look = kLook;; look *= 8) {
             const uint64_t from = end - std::min(look, end - start);
             text_.resize(end - from);
-            if (file_.ReadAt(from, text_.data(), static_cast<uint32_t>(text_.size())) != int64_t(text_.size()))
+            if (file_.ReadAt(from, text_.data(), static_cast<uint32_t>(text_.size())) !=
+                static_cast<int64_t>(text_.size()))
                 return 0;
             if (const size_t at = plan_.IsDocument() ? frame_.LastStart(text_) : plan_.LastStart(text_))
                 return from + at;

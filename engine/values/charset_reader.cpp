@@ -36,7 +36,8 @@ char32_t DecodeWide(const Charset& set, std::string_view bytes) {
     if (!loan) return kNoCodePoint;
     const std::u16string text = loan.Decode(bytes);
     if (text.empty()) return kNoCodePoint;
-    return text.size() > 1 && U16_IS_LEAD(text[0]) ? U16_GET_SUPPLEMENTARY(text[0], text[1]) : char32_t(text[0]);
+    return text.size() > 1 && U16_IS_LEAD(text[0]) ? U16_GET_SUPPLEMENTARY(text[0], text[1])
+                                                   : static_cast<char32_t>(text[0]);
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ DateNames EasternNames(CharsetCode code, bool japanese) {
     if (code == kCharsetUtf8) names.missingEra = "######";
     if (code == kCharsetKorvaneKanji) {
         for (int month = 1; month <= 12; ++month) {
-            const std::string digits = {char('0' + month / 10), char('0' + month % 10)};
+            const std::string digits = {static_cast<char>('0' + month / 10), static_cast<char>('0' + month % 10)};
             names.months[month - 1] = names.shortMonths[month - 1] = digits;
         }
     }
@@ -71,7 +71,7 @@ DateNames LocaleNames(int locale) {
 template <size_t count>
 class NameTable {
   public:
-    template <typename Make>
+    template <class Make>
     const DateNames& Get(size_t key, Make make) {
         std::call_once(made_[key], [&] { names_[key] = std::make_unique<DateNames>(make()); });
         return *names_[key];

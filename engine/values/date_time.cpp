@@ -29,9 +29,9 @@ bool SetDay(DateTime& date, int64_t serial) {
     static const int64_t first = Serial(0, 1, 1), last = Serial(kLastYear, 12, 31);
     if (serial < first || serial > last) return false;
     const year_month_day day = sys_days(days(serial));
-    date.year = static_cast<int16_t>(int(day.year()));
-    date.month = static_cast<uint8_t>(unsigned(day.month()));
-    date.day = static_cast<uint8_t>(unsigned(day.day()));
+    date.year = static_cast<int16_t>(static_cast<int>(day.year()));
+    date.month = static_cast<uint8_t>(static_cast<unsigned>(day.month()));
+    date.day = static_cast<uint8_t>(static_cast<unsigned>(day.day()));
     date.quarter = date.week = date.weekday = 0;
     date.parts.bits |= DateTime::kDate;
     return true;

@@ -38,7 +38,7 @@ Decimal FitPlaces(const DigitLimits& limits, Decimal value) {
 /// Zoned digits, or false when they do not fit.
 bool AppendZonedText(const NumberFormat& format, const Decimal& value, std::string& out) {
     const Decimal number = FitPlaces(format.digits, value);
-    const auto within = [&](size_t most) { return most == 0 || size_t(number.DigitCount()) <= most; };
+    const auto within = [&](size_t most) { return most == 0 || static_cast<size_t>(number.DigitCount()) <= most; };
     if (number.IsOverflow() || !within(format.digits.maxAll) || !within(format.maxLength)) return false;
     const size_t start = out.size();
     out.append(std::max<int>(format.digits.minAll - number.DigitCount(), 0), '0');

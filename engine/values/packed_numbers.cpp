@@ -16,7 +16,7 @@ constexpr uint8_t kPlusC = 0x0C, kMinusD = 0x0D, kUnsignedF = 0x0F;
 constexpr uint64_t kLeastBase = 2, kMostBase = 36;
 
 /// Calls `use` with each half byte from the highest on until it answers false.
-template <typename Use>
+template <class Use>
 bool ForHalves(std::string_view bytes, Use use) {
     for (const char c : bytes) {
         const auto byte = static_cast<uint8_t>(c);

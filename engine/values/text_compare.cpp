@@ -34,7 +34,7 @@ Rule RuleOf(const Charset& set) {
     return set.form == CharForm::Byte || set.form == CharForm::Utf8 ? Rule::Bytes : Rule::Widths;
 }
 
-// --- Character by character -----------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------- Character by character
 
 /// A character as a number by which it is compared. In the double-byte sets those of one byte, and full-width ones that
 /// equal them, are below 0x100 when shifted down by kPlainShift; others are ordered by their bytes.
@@ -51,7 +51,9 @@ uint32_t WidthsValue(const Charset& set, const CharacterReader& reader) {
         return unit < 0x100 ? unit << kPlainShift : kWideUnit | unit;
     }
     const std::string_view bytes = reader.Bytes();
-    const auto byte = [&](size_t at) { return at < bytes.size() ? uint32_t(uint8_t(bytes[at])) : 0; };
+    const auto byte = [&](size_t at) {
+        return at < bytes.size() ? static_cast<uint32_t>(static_cast<uint8_t>(bytes[at])) : 0;
+    };
     if (bytes.size() == 2) {
         const uint32_t wide = byte(0) << 8 | byte(1);
         const uint32_t narrow = Narrowed(set, wide);
@@ -71,7 +73,7 @@ class ComparedText {
         reader_.Next();
         return rule_ == Rule::Unicode ? reader_.CodePoint() : WidthsValue(set_, reader_);
     }
-    uint32_t Space() const { return rule_ == Rule::Unicode ? ' ' : uint32_t(set_.space) << kPlainShift; }
+    uint32_t Space() const { return rule_ == Rule::Unicode ? ' ' : static_cast<uint32_t>(set_.space) << kPlainShift; }
 
     int Compare(uint32_t a, uint32_t b) const {
         if (a == b) return 0;
@@ -136,7 +138,7 @@ TextMatch MatchBytes(const Charset& set, std::string_view text, std::string_view
     return common < data.size() ? TextMatch{-1} : TextMatch{0, common};
 }
 
-// --- Dictionary order -----------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------- Dictionary order
 
 bool HasWideCharacter(std::u16string_view text) {
     return std::ranges::any_of(text, [](char16_t unit) {
@@ -199,7 +201,7 @@ int CollateTexts(const Charset& set, std::string_view a, std::string_view b, Cas
     return order != 0 ? order : CompareControls(left, right);
 }
 
-// --- Literals -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Literals
 
 class LiteralMatcher {
   public:
@@ -348,7 +350,7 @@ class LiteralMatcher {
     bool ordered_;
 };
 
-// --- Keys -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- Keys
 
 void AddWhiteSpaceKeys(const Charset& set, ByteSet& keys) {
     for (unsigned byte = 0; byte < 256; ++byte)

@@ -19,7 +19,7 @@ namespace {
 
 constexpr size_t kLongestText = INT32_MAX / 4;  // ICU counts in 32 bits, and a text may grow on its way
 
-// --- Between the engine's own sets ----------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------- Between the engine's own sets
 
 /// What one set's bytes need to become another's.
 enum class Way : uint8_t {
@@ -193,7 +193,7 @@ Conversion ConvertBuiltIn(const TextState& state, CharsetCode from, CharsetCode 
     return Conversion::Done;
 }
 
-// --- The rows of JIS without escape sequences -----------------------------------------------------------------------
+// ---------------------------------------------------------------------------- The rows of JIS without escape sequences
 
 std::u16string DecodeRows(const ConverterLoan& jis, std::string_view text) {
     const Charset& rows = GetCharset(kCharsetCiiKanji);

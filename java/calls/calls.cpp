@@ -12,7 +12,7 @@ namespace {
 constexpr jint kUsualReferences = 16;
 
 jsize LengthForJava(size_t length) {
-    if (length > size_t(std::numeric_limits<jsize>::max())) throw std::bad_alloc();
+    if (length > static_cast<size_t>(std::numeric_limits<jsize>::max())) throw std::bad_alloc();
     return jsize(length);
 }
 
@@ -38,7 +38,7 @@ int CodeOfThrown(JNIEnv* env, jthrowable thrown, JavaClassFinder* find) {
 
 }  // namespace
 
-// --- Texts and bytes ------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------- Texts and bytes
 
 jstring ToJavaText(JNIEnv* env, std::u16string_view text) {
     return env->NewString(reinterpret_cast<const jchar*>(text.data()), LengthForJava(text.size()));
@@ -57,7 +57,7 @@ jbyteArray ToJavaBytes(JNIEnv* env, std::string_view bytes) {
 
 std::u16string FromJavaText16(JNIEnv* env, jstring text) {
     if (!text) return {};
-    std::u16string units(size_t(env->GetStringLength(text)), u'\0');
+    std::u16string units(static_cast<size_t>(env->GetStringLength(text)), u'\0');
     env->GetStringRegion(text, 0, jsize(units.size()), reinterpret_cast<jchar*>(units.data()));
     return units;
 }
@@ -68,12 +68,12 @@ std::string FromJavaText(JNIEnv* env, jstring text) {
 
 std::string FromJavaBytes(JNIEnv* env, jbyteArray bytes) {
     if (!bytes) return {};
-    std::string copy(size_t(env->GetArrayLength(bytes)), '\0');
+    std::string copy(static_cast<size_t>(env->GetArrayLength(bytes)), '\0');
     env->GetByteArrayRegion(bytes, 0, jsize(copy.size()), reinterpret_cast<jbyte*>(copy.data()));
     return copy;
 }
 
-// --- Frames ---------------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------------- Frames
 
 jclass FindJavaClass(JNIEnv* env, const char* name) {
     const jclass found = env->FindClass(name);

@@ -21,7 +21,7 @@
 
 namespace weft {
 
-// --- Texts and bytes ------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------- Texts and bytes
 
 /// A new reference; null when Java has no memory, with its error pending.
 jstring ToJavaText(JNIEnv* env, std::string_view text);
@@ -43,7 +43,7 @@ class JavaTextArgument {
     bool isNull_;
 };
 
-// --- Calls ----------------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------------- Calls
 
 /// What Java threw, as its toString tells it.
 class JavaError : public std::exception {
@@ -65,7 +65,7 @@ using JavaClassFinder = jclass(JNIEnv* env, const char* name);
 jclass FindJavaClass(JNIEnv* env, const char* name);
 
 /// The JNI functions of each type of value.
-template <typename Type>
+template <class Type>
 struct JavaValue;
 
 class JavaFrame {
@@ -77,7 +77,7 @@ class JavaFrame {
 
     JNIEnv* Env() const { return env_; }
     /// Ends the frame and gives the reference to the one around it.
-    template <typename Reference>
+    template <class Reference>
     Reference Leave(Reference reference) {
         return static_cast<Reference>(Pop(reference));
     }
@@ -87,21 +87,21 @@ class JavaFrame {
     jmethodID Method(jobject object, const char* name, const char* signature) {
         return Checked(env_->GetMethodID(env_->GetObjectClass(Require(object)), name, signature));
     }
-    template <typename... Values>
+    template <class... Values>
     jobject New(jclass type, const char* signature, const Values&... values);
 
     /// Result: void, bool, jint, jlong, std::string, jobject or one of its kinds.
-    template <typename Result = void, typename... Values>
+    template <class Result = void, class... Values>
     Result Call(jobject object, const char* method, const char* signature, const Values&... values);
     /// For methods that are called very often.
-    template <typename Result = void, typename... Values>
+    template <class Result = void, class... Values>
     Result Call(jobject object, jmethodID method, const Values&... values);
-    template <typename Result = void, typename... Values>
+    template <class Result = void, class... Values>
     Result CallStatic(jclass type, const char* method, const char* signature, const Values&... values);
 
-    template <typename Result>
+    template <class Result>
     Result Get(jobject object, const char* field, const char* signature);
-    template <typename Value>
+    template <class Value>
     void Set(jobject object, const char* field, const char* signature, const Value& value);
 
     jstring ToJava(std::string_view text) { return Checked(ToJavaText(env_, text)); }
@@ -114,7 +114,7 @@ class JavaFrame {
     void Check() {
         if (env_->ExceptionCheck()) Throw();
     }
-    template <typename Value>
+    template <class Value>
     Value Checked(Value value) {
         Check();
         return value;
@@ -137,7 +137,7 @@ class JavaFrame {
     jvalue Pack(const std::string& text) { return {.l = ToJava(std::string_view(text))}; }
     jvalue Pack(const std::u16string& text) { return {.l = ToJava(std::u16string_view(text))}; }
 
-    template <typename Result, typename Invoke>
+    template <class Result, class Invoke>
     Result Run(Invoke invoke);
 
     JNIEnv* env_;
@@ -146,7 +146,7 @@ class JavaFrame {
     bool isOpen_ = false;
 };
 
-// --- Templates ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- Templates
 
 #define WEFT_JAVA_VALUE(Type, Name)                                         \
     template <>                                                             \
@@ -169,10 +169,10 @@ struct JavaValue<void> {
     static constexpr auto kStatic = &JNIEnv::CallStaticVoidMethodA;
 };
 /// Texts and the other kinds of references travel as objects.
-template <typename Type>
+template <class Type>
 struct JavaValue : JavaValue<jobject> {};
 
-template <typename Result, typename Invoke>
+template <class Result, class Invoke>
 Result JavaFrame::Run(Invoke invoke) {
     if constexpr (std::is_void_v<Result>) {
         invoke();
@@ -184,38 +184,38 @@ Result JavaFrame::Run(Invoke invoke) {
     }
 }
 
-template <typename... Values>
+template <class... Values>
 jobject JavaFrame::New(jclass type, const char* signature, const Values&... values) {
     const jmethodID constructor = Checked(env_->GetMethodID(type, "<init>", signature));
     const jvalue packed[] = {Pack(values)..., jvalue{}};
     return Checked(env_->NewObjectA(type, constructor, packed));
 }
 
-template <typename Result, typename... Values>
+template <class Result, class... Values>
 Result JavaFrame::Call(jobject object, const char* method, const char* signature, const Values&... values) {
     return Call<Result>(object, Method(object, method, signature), values...);
 }
 
-template <typename Result, typename... Values>
+template <class Result, class... Values>
 Result JavaFrame::Call(jobject object, jmethodID method, const Values&... values) {
     const jvalue packed[] = {Pack(values)..., jvalue{}};
     return Run<Result>([&] { return (env_->*JavaValue<Result>::kCall)(object, method, packed); });
 }
 
-template <typename Result, typename... Values>
+template <class Result, class... Values>
 Result JavaFrame::CallStatic(jclass type, const char* method, const char* signature, const Values&... values) {
     const jmethodID id = Checked(env_->GetStaticMethodID(type, method, signature));
     const jvalue packed[] = {Pack(values)..., jvalue{}};
     return Run<Result>([&] { return (env_->*JavaValue<Result>::kStatic)(type, id, packed); });
 }
 
-template <typename Result>
+template <class Result>
 Result JavaFrame::Get(jobject object, const char* field, const char* signature) {
     const jfieldID id = Checked(env_->GetFieldID(env_->GetObjectClass(Require(object)), field, signature));
     return Run<Result>([&] { return (env_->*JavaValue<Result>::kGet)(object, id); });
 }
 
-template <typename Value>
+template <class Value>
 void JavaFrame::Set(jobject object, const char* field, const char* signature, const Value& value) {
     const jfieldID id = Checked(env_->GetFieldID(env_->GetObjectClass(Require(object)), field, signature));
     if constexpr (std::is_arithmetic_v<Value>) {

@@ -26,7 +26,7 @@ std::optional<std::string> InstallFolder() {
     return GetSetting(ProductKey(), "VRXHOME");
 }
 
-template <typename Body>
+template <class Body>
 std::invoke_result_t<Body> Quietly(Body body) {
     try {
         return body();

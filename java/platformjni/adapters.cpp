@@ -18,14 +18,14 @@
 namespace weft::binding {
 namespace {
 
-// --- Objects --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Objects
 
 jobject PeerOf(const CQpiBase& object) {
     return const_cast<CQpiBase&>(object).GetJavaInstance();
 }
 
 /// People hear what Java throws, unless it has put it into words of its own as the object's error.
-template <typename Body>
+template <class Body>
 auto Explained(const CQpiBase& object, Body body) {
     auto* const told = const_cast<CQpiBase*>(&object);
     const std::string before = TextOf(told, QPI_ERROR_MSG);
@@ -39,7 +39,7 @@ auto Explained(const CQpiBase& object, Body body) {
     }
 }
 
-template <typename Result = void, typename... Values>
+template <class Result = void, class... Values>
 Result CallPeer(const CQpiBase& object, const char* method, const char* signature, const Values&... values) {
     return Explained(object, [&] {
         return JavaFrame(QjpiThreadJniEnv(), qjpiFindClass).Call<Result>(PeerOf(object), method, signature, values...);
@@ -47,7 +47,7 @@ Result CallPeer(const CQpiBase& object, const char* method, const char* signatur
 }
 
 /// The peer is known before its constructor runs: when that fails, whoever has got hold of it finds that it has ended.
-template <typename... Values>
+template <class... Values>
 void MakePeer(CQpiBase& object, JavaFrame& java, jclass type, const char* signature, const Values&... values) {
     const jmethodID constructor = java.Checked(java.Env()->GetMethodID(type, "<init>", signature));
     const jobject peer = java.Checked(java.Env()->AllocObject(type));
@@ -78,7 +78,7 @@ class CQjpiAdapter final : public CQpiAdapter {
     explicit CQjpiAdapter(CQpiCard& card) : CQpiAdapter(card) {
         ForPlatform([&] {
             JavaFrame java(QjpiThreadJniEnv(), qjpiFindClass);
-            const AdapterClasses classes(java.Env(), uint16_t(card.GetAdapterType()));
+            const AdapterClasses classes(java.Env(), static_cast<uint16_t>(card.GetAdapterType()));
             const jclass type = java.Class(classes.adapter.c_str());
             const auto self = reinterpret_cast<jlong>(static_cast<CQpiBase*>(this));
             if (classes.kind == AdapterClasses::Kind::Ejb) {
@@ -136,7 +136,7 @@ class CQjpiConnection final : public CQpiConnection {
     void Connect(const CQpiAdapter& adapter) override {
         Explained(*this, [&] {
             JavaFrame java(QjpiThreadJniEnv(), qjpiFindClass);
-            const AdapterClasses classes(java.Env(), uint16_t(adapter.Property(QPI_ADAPT_TYPE).GetInt()));
+            const AdapterClasses classes(java.Env(), static_cast<uint16_t>(adapter.Property(QPI_ADAPT_TYPE).GetInt()));
             const jclass type = java.Class(classes.connection.c_str());
             const auto self = reinterpret_cast<jlong>(static_cast<CQpiBase*>(this));
             if (classes.kind == AdapterClasses::Kind::Own) {
@@ -153,7 +153,7 @@ class CQjpiConnection final : public CQpiConnection {
 };
 
 /// An object that the resource manager asked for.
-template <typename Make>
+template <class Make>
 int Create(const char* what, QPIOBJ** out, Make make) {
     Trace().Printf("Creating %s instance...", what);
     return Answer([&] {
@@ -171,7 +171,7 @@ int Destroy(const char* what, QPIOBJ* object, int kind) {
     });
 }
 
-// --- Settings -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Settings
 
 struct Getter {
     const char* name;

@@ -157,7 +157,7 @@ void qjpiSetCustomClassLoader(jmethodID method, jobject loader, jclass owner) {
         TheLoaders().known = given;
     }
     threadLoader = given;
-    hasLoaders = bool(given);
+    hasLoaders = static_cast<bool>(given);
     QpiSetMapEventJavaCallback(nullptr);
 }
 

@@ -57,12 +57,12 @@ int qjpiEncoderExecute(const char* encoder, const void* data, int length, const 
         QjpiInitialize(nullptr);
         JavaFrame java(QjpiThreadJniEnv(), qjpiFindClass);
         const jclass type = ClassOf(java, encoder);
-        const jbyteArray given = java.BytesToJava({static_cast<const char*>(data), size_t(length)});
+        const jbyteArray given = java.BytesToJava({static_cast<const char*>(data), static_cast<size_t>(length)});
         const std::string answer =
             FromJavaBytes(java.Env(), java.CallStatic<jbyteArray>(type, "execute", "([BIILjava/lang/String;)[B", given,
                                                                   jint{0}, jint(length), text));
         *result = Block::CopyOf(answer.data(), answer.size()).Release();
-        *resultLength = int(answer.size());
+        *resultLength = static_cast<int>(answer.size());
     });
 }
 

@@ -29,7 +29,7 @@ CQpiTrace& Trace();
 void QjpiTraceException(CQpiTrace& trace, const CQpiException& exception);
 
 /// What the body throws as the platform API's exception: its callers know no other.
-template <typename Body>
+template <class Body>
 auto ForPlatform(Body&& body) {
     try {
         return body();
@@ -39,7 +39,7 @@ auto ForPlatform(Body&& body) {
 }
 
 /// The frame of an exported function: 0, the body's own result, or the code of what it threw.
-template <typename Body>
+template <class Body>
 int Answer(Body&& body) {
     try {
         if constexpr (std::is_void_v<std::invoke_result_t<Body>>) {

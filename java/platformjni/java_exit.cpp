@@ -41,7 +41,8 @@ std::string Dispatch(jint instance, const char* const* texts) {
     // What rules send may be secret; its length is not.
     for (size_t i = 0; i < kTexts; ++i)
         if (texts[i])
-            Trace().Printf(QPI_TRACE_INFO, "JExit: parm %d used: %d bytes.", int(i + 1), int(std::strlen(texts[i])));
+            Trace().Printf(QPI_TRACE_INFO, "JExit: parm %d used: %d bytes.", static_cast<int>(i + 1),
+                           static_cast<int>(std::strlen(texts[i])));
     if (fourth)
         return java.CallStatic<std::string>(type, "Dispatch", "(I" TEXT TEXT TEXT TEXT ")" TEXT, instance, first,
                                             second, third, fourth);
@@ -57,7 +58,7 @@ void Answer(EXITPARAM& parameters) {
         [&] { return Dispatch(jint(parameters.dwMapInstance), static_cast<const char* const*>(parameters.lpv)); });
     Trace().Printf(QPI_TRACE_INFO, "JExit: Method called.");
     parameters.lpDataFromApp = Block::CopyOf(answer.c_str(), answer.size() + 1).Release();
-    parameters.dwFromLen = uint32_t(answer.size());
+    parameters.dwFromLen = static_cast<uint32_t>(answer.size());
     parameters.nReturn = 0;
 }
 

@@ -31,7 +31,7 @@ constexpr const char* kLibraryFolderProperty = "weftmaker.libraries";
 std::atomic<JavaVM*> machine = nullptr;
 std::atomic<bool> isInitialized = false, isTraceOpen = false;
 
-// --- Threads --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Threads
 
 /// Of a thread that the binding made known to Java.
 struct Attachment {
@@ -44,7 +44,7 @@ struct Attachment {
 };
 thread_local Attachment attachment;
 
-// --- Starting the machine -------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------ Starting the machine
 
 constexpr const char* kFindMachines = "JNI_GetCreatedJavaVMs";
 
@@ -101,7 +101,7 @@ jint PrintForMachine(FILE*, const char* format, va_list arguments) {
     std::vsnprintf(text, sizeof text, format, arguments);
     const std::string_view line = TextView(text).substr(0, TextView(text).find_last_not_of('\n') + 1);
     if (isTraceOpen) {
-        Trace().Printf("%.*s", int(line.size()), line.data());
+        Trace().Printf("%.*s", static_cast<int>(line.size()), line.data());
     } else if (!line.empty()) {
         Notify("Java", line);
     }
@@ -134,7 +134,7 @@ JavaVM* QjpiCreateJavaVM(const Settings& settings, std::string_view classPath) {
     JavaVM* found = nullptr;
     jsize count = 0;
     if (runtime.getCreated(&found, 1, &count) == JNI_OK && count > 0) {
-        Trace().Printf("JVM exists with ptr = %p, count = %d", static_cast<void*>(found), int(count));
+        Trace().Printf("JVM exists with ptr = %p, count = %d", static_cast<void*>(found), static_cast<int>(count));
         return found;
     }
     Trace().Printf("Creating JVM instance...");
@@ -149,7 +149,7 @@ JavaVM* QjpiCreateJavaVM(const Settings& settings, std::string_view classPath) {
     void* env = nullptr;
     const jint result = runtime.create(&found, &env, &arguments);
     if (result < 0) {
-        Trace().Printf("*ERR: Failed to create JVM (rc=%d)", int(result));
+        Trace().Printf("*ERR: Failed to create JVM (rc=%d)", static_cast<int>(result));
         Fail(kNoMachine, "QjpiCreateJavaVM");
     }
     attachment.isOurs = true;
@@ -205,7 +205,7 @@ JNIEnv* QjpiThreadJniEnv() {
         result = java->AttachCurrentThreadAsDaemon(&env, &arguments);
     }
     if (result != JNI_OK) {
-        Trace().Printf("*ERR AttachCurrentThread(%d) failed.", int(result));
+        Trace().Printf("*ERR AttachCurrentThread(%d) failed.", static_cast<int>(result));
         Fail(QPI_THIRD_PARTY_FAILED, "QjpiThreadJniEnv");
     }
     attachment.isOurs = true;

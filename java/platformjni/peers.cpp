@@ -111,7 +111,7 @@ struct Registration {
 
 }  // namespace
 
-// --- The object's side ----------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------- The object's side
 
 jobject CQpiBase::GetJavaInstance() {
     _EnsureJavaInstanceExists();
@@ -165,7 +165,7 @@ void SetObjectProperty(CQpiObject& holder, int id, int index, CQpiBase& object) 
     TheNamedObjects().Add(holder, id, index, object);
 }
 
-// --- The peer's side ------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------- The peer's side
 
 CQpiBase* QjpiGetObject(JNIEnv* env, jobject peer) {
     if (!peer) Fail(QPI_NULL_OBJECT, "QjpiGetObject");
@@ -190,7 +190,7 @@ void QjpiSendPrepareDestroy(jobject peer) {
 
 }  // namespace weft::binding
 
-// --- What the platform API tells ------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------- What the platform API tells
 
 void QjpiMapEventCallback(CQpiMap* map, int begins) {
     if (!map->HasJavaInstance()) return;

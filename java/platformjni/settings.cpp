@@ -55,7 +55,7 @@ Settings::Settings(const IniFile& ini) {
     debugPort = ini.Get(kDebug, "port", debugPort);
     isTraced = IsOn(ini, kTrace);
     traceFile = ini.Get(kTrace, "file", "");
-    if (ini.Get(kTrace, "level")) traceLevel = int(ini.GetNumber(kTrace, "level", 0));
+    if (ini.Get(kTrace, "level")) traceLevel = static_cast<int>(ini.GetNumber(kTrace, "level", 0));
 }
 
 std::string QjpiGetInstallDir() {

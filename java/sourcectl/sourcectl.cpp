@@ -32,7 +32,7 @@ bool Refuse(const std::string& file, std::string_view why) {
     return false;
 }
 
-// --- Files and their archives ---------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------- Files and their archives
 
 constexpr std::string_view kArchive = ",v";
 
@@ -59,7 +59,7 @@ bool IsControlled(const std::string& file) {
     return !file.empty() && FileExists(Exactly(ArchiveOf(file)));
 }
 
-// --- The tools ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- The tools
 
 /// `output` null: what it has to say is a notice.
 bool Run(std::vector<std::string> tool, const std::string& file, std::string* output = nullptr) {
@@ -131,9 +131,9 @@ bool Move(const std::string& file, const std::string& target) {
     return !error || Refuse(target, error.message());
 }
 
-// --- Frames of the exported functions -------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------ Frames of the exported functions
 
-template <typename Body>
+template <class Body>
 int32_t Answer(Body body) {
     try {
         return body();
@@ -143,7 +143,7 @@ int32_t Answer(Body body) {
     }
 }
 
-template <typename Action>
+template <class Action>
 int32_t ForAll(const char16_t* const* files, int32_t count, Action action) {
     return Answer([&] {
         bool areDone = true;
@@ -155,7 +155,7 @@ int32_t ForAll(const char16_t* const* files, int32_t count, Action action) {
     });
 }
 
-template <typename Action>
+template <class Action>
 int32_t ForAllControlled(const char16_t* const* files, int32_t count, Action action) {
     return ForAll(files, count, [&](const std::string& file) {
         return IsControlled(file) ? action(file) : Refuse(file, kNotControlled);

@@ -18,7 +18,7 @@
 using namespace weft;
 using namespace weft::studio;
 
-// --- The compiler ---------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------- The compiler
 
 #define NATIVE(name) Java_com_korvane_skyloom_vrx_buildmap_BuildMap_##name
 
@@ -40,9 +40,9 @@ jint NATIVE(CompileMap)(JNIEnv* env, jclass, jstring source, jstring map, jstrin
                         jboolean diagnostics, jobject error) {
     return InNative([&]() -> jint {
         std::array<char16_t, 5000> object = {};
-        const uint16_t status = CompileMap(FromJavaText16(env, source).c_str(), FromJavaText16(env, map).c_str(),
-                                           FromJavaText16(env, output).c_str(), nullptr, object.data(),
-                                           uint32_t(platform), uint32_t(object.size()), diagnostics);
+        const uint16_t status = CompileMap(
+            FromJavaText16(env, source).c_str(), FromJavaText16(env, map).c_str(), FromJavaText16(env, output).c_str(),
+            nullptr, object.data(), static_cast<uint32_t>(platform), static_cast<uint32_t>(object.size()), diagnostics);
         if (!error) return status;
         try {
             JavaFrame java(env);
@@ -57,19 +57,19 @@ jint NATIVE(CompileMap)(JNIEnv* env, jclass, jstring source, jstring map, jstrin
 
 jboolean NATIVE(IsAuditValid)(JNIEnv* env, jclass, jlong tree, jshort type, jstring name) {
     return InNative([&]() -> jboolean {
-        return IsAuditValid(TypeTreeHandle(tree), uint16_t(type), FromJavaText16(env, name).c_str()) != 0;
+        return IsAuditValid(TypeTreeHandle(tree), static_cast<uint16_t>(type), FromJavaText16(env, name).c_str()) != 0;
     });
 }
 
 jstring NATIVE(GetPlatformInfo)(JNIEnv* env, jclass, jint platform) {
     return InNative([&] {
         std::array<char16_t, 10> extension = {};
-        GetPlatformInfo(extension.data(), uint32_t(platform));
+        GetPlatformInfo(extension.data(), static_cast<uint32_t>(platform));
         return ToJavaText(env, TextView(extension.data()));
     });
 }
 
-// --- The analyzer ---------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------- The analyzer
 
 #undef NATIVE
 #define NATIVE(name) Java_com_korvane_skyloom_vrx_buildmap_MapAnaylzer_##name
@@ -81,7 +81,8 @@ jint NATIVE(MapAnalyze)(JNIEnv* env, jclass, jstring source, jstring map, jboole
                         jstring output, jboolean diagnostics) {
     return InNative([&]() -> jint {
         return MapAnalyze(kNoWindow, FromJavaText16(env, source).c_str(), FromJavaText16(env, map).c_str(), true,
-                          suppressWarnings, uint32_t(platform), FromJavaText16(env, output).c_str(), diagnostics);
+                          suppressWarnings, static_cast<uint32_t>(platform), FromJavaText16(env, output).c_str(),
+                          diagnostics);
     });
 }
 
@@ -90,8 +91,8 @@ namespace {
 constexpr RecordField kRequestResult[] = {NUMBER(BuildRequest, wRet)};
 
 BuildRequest ReadRequest(JavaFrame& java, jobject object) {
-    BuildRequest request = {.hmsf = uint32_t(java.Get<jlong>(object, "hmsf", "J")),
-                            .nPlatform = uint32_t(java.Get<jint>(object, "nPlatform", "I")),
+    BuildRequest request = {.hmsf = static_cast<uint32_t>(java.Get<jlong>(object, "hmsf", "J")),
+                            .nPlatform = static_cast<uint32_t>(java.Get<jint>(object, "nPlatform", "I")),
                             .bDebuggerMode = java.Get<bool>(object, "bDebuggerMode", "Z")};
     const auto read = [&](const char* field, auto& text) {
         const std::u16string value = GetText(java, object, field);
@@ -123,8 +124,8 @@ jboolean NATIVE(MultiMapAnalyze)(JNIEnv* env, jclass, jlong, jobjectArray object
                 requests.push_back({});
             }
         }
-        const bool done =
-            MultiMapAnalyze(kNoWindow, requests.data(), int32_t(requests.size()), closeWhenDone, suppressWarnings) != 0;
+        const bool done = MultiMapAnalyze(kNoWindow, requests.data(), static_cast<int32_t>(requests.size()),
+                                          closeWhenDone, suppressWarnings) != 0;
         for (size_t i = 0; i < requests.size(); ++i) {
             JavaFrame each(env);
             RecordTexts::Write(each, env->GetObjectArrayElement(objects, places[i]), &requests[i], kRequestResult);
@@ -136,7 +137,7 @@ jboolean NATIVE(MultiMapAnalyze)(JNIEnv* env, jclass, jlong, jobjectArray object
 jobjectArray NATIVE(GetExecutableMapNames)(JNIEnv* env, jclass, jstring source, jbyte flags) {
     return InNative([&] {
         uint16_t count = 0;
-        auto* found = GetExecutableMapNames(FromJavaText16(env, source).c_str(), &count, uint8_t(flags));
+        auto* found = GetExecutableMapNames(FromJavaText16(env, source).c_str(), &count, static_cast<uint8_t>(flags));
         const Block block = Block::Adopt(found);
         std::vector<std::u16string> names;
         for (uint16_t i = 0; found && i < count; ++i) names.emplace_back(TextView(found[i], std::size(found[i])));
@@ -144,11 +145,11 @@ jobjectArray NATIVE(GetExecutableMapNames)(JNIEnv* env, jclass, jstring source, 
     });
 }
 
-// --- Lists that Java keeps by numbers -------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------ Lists that Java keeps by numbers
 
 namespace {
 
-template <typename List>
+template <class List>
 Numbered<List>& Lists() {
     static Immortal<Numbered<List>> lists;
     return *lists;
@@ -233,7 +234,7 @@ jlong NATIVE(GetFunctionalMaps)(JNIEnv* env, jclass, jstring source, jstring map
             const jint there = std::min(count, java.Call<jint>(rules, "size", "()I"));
             for (jint i = 0; i < there; ++i) {
                 JavaFrame each(env);
-                const jobject rule = ElementOf(each, rules, size_t(i));
+                const jobject rule = ElementOf(each, rules, static_cast<size_t>(i));
                 texts.push_back({GetText(each, rule, "lpszLeft"), GetText(each, rule, "lpszRight")});
             }
         }
@@ -241,7 +242,7 @@ jlong NATIVE(GetFunctionalMaps)(JNIEnv* env, jclass, jstring source, jstring map
         for (auto& [left, right] : texts) requests.push_back({left.data(), right.data()});
         const std::shared_ptr<FunctionalMaps> found =
             Own(GetFunctionalMaps(FromJavaText16(env, source).c_str(), FromJavaText16(env, map).c_str(),
-                                  requests.data(), int32_t(requests.size())));
+                                  requests.data(), static_cast<int32_t>(requests.size())));
         if (!found) return 0;
         if (list) {
             const Unlocked unlocked;

@@ -14,13 +14,14 @@ using namespace weft::studio;
 
 #define NATIVE(name) Java_com_korvane_skyloom_vrx_dbkit_Dbkit_##name
 
-// --- Adapters -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Adapters
 
 FORWARD_TO(AdptTestCondition, weft::AdptTestConditionByNumber)
 FORWARD_TO(AdptGetFlags, weft::AdptGetFlagsByNumber)
 
 jstring NATIVE(GetAdptString)(JNIEnv* env, jclass, jint adapter) {
-    return WithoutLock([&] { return ToJavaText(env, GetAdptString(uint16_t(adapter), AdapterText::LongName)); });
+    return WithoutLock(
+        [&] { return ToJavaText(env, GetAdptString(static_cast<uint16_t>(adapter), AdapterText::LongName)); });
 }
 
 jint NATIVE(GetAdptFromString)(JNIEnv* env, jclass, jstring name, jint) {
@@ -28,11 +29,12 @@ jint NATIVE(GetAdptFromString)(JNIEnv* env, jclass, jstring name, jint) {
 }
 
 jint NATIVE(GetAdptType)(JNIEnv*, jclass, jint adapter) {
-    return PlaceOfData(uint16_t(adapter)) == DataPlace::Unknown ? kAdapterUnknown : uint16_t(adapter);
+    return PlaceOfData(static_cast<uint16_t>(adapter)) == DataPlace::Unknown ? kAdapterUnknown
+                                                                             : static_cast<uint16_t>(adapter);
 }
 
 jint NATIVE(AdptIsTrigger)(JNIEnv*, jclass, jint adapter) {
-    return AdptTestCondition(uint16_t(adapter), AdapterAbility::StartsRuns);
+    return AdptTestCondition(static_cast<uint16_t>(adapter), AdapterAbility::StartsRuns);
 }
 
 jintArray NATIVE(GetAdptValues)(JNIEnv* env, jclass) {
@@ -55,7 +57,7 @@ jboolean NATIVE(FreeAdptValues)(JNIEnv*, jclass, jintArray) {
     return true;
 }
 
-// --- Database query files -------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------ Database query files
 
 namespace {
 

@@ -33,7 +33,7 @@ Numbered<LoadedMap>& Maps() {
     return *maps;
 }
 
-template <typename Body>
+template <class Body>
 jint ResultOf(Body body) {
     try {
         return body();
@@ -43,7 +43,7 @@ jint ResultOf(Body body) {
 }
 
 /// The body gets null for a number that is none, as the platform API has an answer to that.
-template <typename Body>
+template <class Body>
 jint OnMap(jlong number, Body body) {
     return ResultOf([&]() -> jint {
         const std::shared_ptr<LoadedMap> map = Maps().Find(number);
@@ -101,7 +101,7 @@ jint NATIVE(qpiMapUnload)(JNIEnv*, jclass, jlong map) {
     return ResultOf([&] { return Maps().Remove(map) ? QPI_SUCCESS : qpiMapUnload(nullptr); });
 }
 
-// --- Properties -----------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------- Properties
 
 jstring NATIVE(qpiPropertyGetAllPropertiesXML)(JNIEnv* env, jclass, jlong number) {
     constexpr unsigned kMost = 131'072;
@@ -118,7 +118,7 @@ void NATIVE(qpiPropertySetPropertiesXML)(JNIEnv* env, jclass, jlong number, jstr
     OnMap(number, [&](QPIOBJ* map) { return qpiPropertySetPropertiesXML(map, JavaTextArgument(env, xml)); });
 }
 
-// --- Cards ----------------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------------- Cards
 
 namespace {
 
@@ -195,18 +195,18 @@ jint NATIVE(qpiUpdateCardOptionsFunc)(JNIEnv* env, jclass, jlong number, jobject
         std::vector<CARDINFO> cards;
         const jint result = OnMap(number, [&](QPIOBJ* map) { return GetRecords(map, cards); });
         if (result < 0) return result;
-        if (size_t(count) > cards.size()) return QPI_INVALID_CARD_NUMBER;
+        if (static_cast<size_t>(count) > cards.size()) return QPI_INVALID_CARD_NUMBER;
         for (jint i = 0; i < count; ++i) {
             JavaFrame each(env);
             const auto card = each.Call<jobject>(list, get, i);
-            if (card && !RecordTexts().Read(each, card, &cards[size_t(i)], kCard, TextLengths::OfTexts))
+            if (card && !RecordTexts().Read(each, card, &cards[static_cast<size_t>(i)], kCard, TextLengths::OfTexts))
                 return QPI_NOT_RESIZABLE;
         }
         return OnMap(number, [&](QPIOBJ* map) { return qpiMapUpdateCardInfos(map, cards.data()); });
     });
 }
 
-// --- Options of the map ---------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------- Options of the map
 
 jint NATIVE(qpiMapGetMapOptions)(JNIEnv* env, jclass, jlong number, jint, jobject options) {
     return OnMap(number, [&](QPIOBJ* map) {

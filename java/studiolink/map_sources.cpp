@@ -20,7 +20,7 @@ using namespace weft::studio;
 
 #define NATIVE(name) Java_com_korvane_skyloom_vrx_mapsdb_Mapsdb_##name
 
-// --- Passed on ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- Passed on
 
 FORWARD(CreateMapFile)
 FORWARD(OpenMapFile)
@@ -60,7 +60,7 @@ FORWARD(DeleteAudit)
 FORWARD(GetRemarkCount)
 FORWARD(DeleteRemark)
 
-// --- Files and maps -------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------ Files and maps
 
 namespace {
 
@@ -77,11 +77,11 @@ jstring TakeText(JNIEnv* env, char16_t* text) {
 }  // namespace
 
 jstring NATIVE(GetMapName)(JNIEnv* env, jclass, jlong source, jshort map) {
-    return InNative([&] { return TakeText(env, GetMapNameEx(SourceOf(source), uint16_t(map))); });
+    return InNative([&] { return TakeText(env, GetMapNameEx(SourceOf(source), static_cast<uint16_t>(map))); });
 }
 
 jstring NATIVE(GetReferenceFile)(JNIEnv* env, jclass, jlong source, jshort map) {
-    return InNative([&] { return TakeText(env, GetReferenceFileEx(SourceOf(source), uint16_t(map))); });
+    return InNative([&] { return TakeText(env, GetReferenceFileEx(SourceOf(source), static_cast<uint16_t>(map))); });
 }
 
 jstring NATIVE(GetFullPath)(JNIEnv* env, jclass, jstring sourcePath, jstring filePath) {
@@ -94,7 +94,7 @@ jstring NATIVE(GetFullPath)(JNIEnv* env, jclass, jstring sourcePath, jstring fil
 jint NATIVE(CopyMap)(JNIEnv* env, jclass, jlong source, jshort map, jlong target, jstring name) {
     return InNative([&]() -> jint {
         const JavaTextArgument wanted(env, name);
-        if (!CopyMap(SourceOf(source), uint16_t(map), SourceOf(target), wanted)) return 0;
+        if (!CopyMap(SourceOf(source), static_cast<uint16_t>(map), SourceOf(target), wanted)) return 0;
         return GetMapNumber(SourceOf(target), wanted);
     });
 }
@@ -131,7 +131,7 @@ jboolean NATIVE(ImportMap)(JNIEnv* env, jclass, jstring document, jstring path) 
     });
 }
 
-// --- Records --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Records
 
 namespace {
 
@@ -174,9 +174,9 @@ constexpr RecordField kAudit[] = {WIDE_TEXT(SourceAuditEx, lpszType), NUMBER(Sou
 constexpr RecordField kRemark[] = {WIDE_TEXT(SourceRemarkEx, lpszTopic), WIDE_TEXT(SourceRemarkEx, lpszRemark)};
 
 /// What the store has, or an empty record.
-template <typename Record>
+template <class Record>
 struct Stored {
-    template <typename Get>
+    template <class Get>
     explicit Stored(Get get) : isThere(get(&record) != 0) {}
     Stored(const Stored&) = delete;
     ~Stored() { FreeTexts(record); }
@@ -185,7 +185,7 @@ struct Stored {
     const bool isThere;
 };
 
-template <typename Record, typename Get>
+template <class Record, class Get>
 jboolean GetPart(JNIEnv* env, jobject object, std::span<const RecordField> fields, Get get) {
     return InNative([&]() -> jboolean {
         const Stored<Record> stored(get);
@@ -196,7 +196,7 @@ jboolean GetPart(JNIEnv* env, jobject object, std::span<const RecordField> field
 }
 
 /// What the object does not tell stays as it is stored.
-template <typename Record, typename Get, typename Set>
+template <class Record, class Get, class Set>
 jint SetPart(JNIEnv* env, jobject object, std::span<const RecordField> fields, Get get, Set set) {
     return InNative([&]() -> jint {
         const Stored<Record> stored(get);
@@ -208,26 +208,30 @@ jint SetPart(JNIEnv* env, jobject object, std::span<const RecordField> fields, G
 
 }  // namespace
 
-#define PART_OF_MAP(part, Record, fields)                                                                       \
-    jboolean NATIVE(Get##part)(JNIEnv * env, jclass, jlong source, jshort map, jshort number, jobject object) { \
-        return GetPart<Record>(env, object, fields, [&](Record* record) {                                       \
-            return Get##part##Ex(SourceOf(source), uint16_t(map), uint16_t(number), record);                    \
-        });                                                                                                     \
-    }                                                                                                           \
-    jint NATIVE(Create##part)(JNIEnv * env, jclass, jlong source, jshort map, jobject object) {                 \
-        return SetPart<Record>(                                                                                 \
-            env, object, fields, [](Record*) { return 0; },                                                     \
-            [&](const Record* record) { return Create##part##Ex(SourceOf(source), uint16_t(map), record); });   \
-    }                                                                                                           \
-    jboolean NATIVE(Set##part)(JNIEnv * env, jclass, jlong source, jshort map, jshort number, jobject object) { \
-        return SetPart<Record>(                                                                                 \
-                   env, object, fields,                                                                         \
-                   [&](Record* record) {                                                                        \
-                       return Get##part##Ex(SourceOf(source), uint16_t(map), uint16_t(number), record);         \
-                   },                                                                                           \
-                   [&](const Record* record) {                                                                  \
-                       return Set##part##Ex(SourceOf(source), uint16_t(map), uint16_t(number), record);         \
-                   }) != 0;                                                                                     \
+#define PART_OF_MAP(part, Record, fields)                                                                              \
+    jboolean NATIVE(Get##part)(JNIEnv * env, jclass, jlong source, jshort map, jshort number, jobject object) {        \
+        return GetPart<Record>(env, object, fields, [&](Record* record) {                                              \
+            return Get##part##Ex(SourceOf(source), static_cast<uint16_t>(map), static_cast<uint16_t>(number), record); \
+        });                                                                                                            \
+    }                                                                                                                  \
+    jint NATIVE(Create##part)(JNIEnv * env, jclass, jlong source, jshort map, jobject object) {                        \
+        return SetPart<Record>(                                                                                        \
+            env, object, fields, [](Record*) { return 0; },                                                            \
+            [&](const Record* record) {                                                                                \
+                return Create##part##Ex(SourceOf(source), static_cast<uint16_t>(map), record);                         \
+            });                                                                                                        \
+    }                                                                                                                  \
+    jboolean NATIVE(Set##part)(JNIEnv * env, jclass, jlong source, jshort map, jshort number, jobject object) {        \
+        return SetPart<Record>(                                                                                        \
+                   env, object, fields,                                                                                \
+                   [&](Record* record) {                                                                               \
+                       return Get##part##Ex(SourceOf(source), static_cast<uint16_t>(map),                              \
+                                            static_cast<uint16_t>(number), record);                                    \
+                   },                                                                                                  \
+                   [&](const Record* record) {                                                                         \
+                       return Set##part##Ex(SourceOf(source), static_cast<uint16_t>(map),                              \
+                                            static_cast<uint16_t>(number), record);                                    \
+                   }) != 0;                                                                                            \
     }
 
 PART_OF_MAP(InputCard, SourceCardEx, kCard)
@@ -239,7 +243,7 @@ PART_OF_MAP(Remark, SourceRemarkEx, kRemark)
 jboolean NATIVE(GetExecOptions)(JNIEnv* env, jclass, jlong source, jshort map, jobject object) {
     return InNative([&]() -> jboolean {
         EXEOPTS options = {};
-        const bool done = GetExecOptions(SourceOf(source), uint16_t(map), &options) != 0;
+        const bool done = GetExecOptions(SourceOf(source), static_cast<uint16_t>(map), &options) != 0;
         JavaFrame java(env);
         for (const RecordField& field : kExecOptions) {
             const char* value = reinterpret_cast<const char*>(&options) + field.offset;
@@ -253,10 +257,11 @@ jboolean NATIVE(GetExecOptions)(JNIEnv* env, jclass, jlong source, jshort map, j
 jboolean NATIVE(SetExecOptions)(JNIEnv* env, jclass, jlong source, jshort map, jobject object) {
     return InNative([&]() -> jboolean {
         EXEOPTS present = {};
-        GetExecOptions(SourceOf(source), uint16_t(map), &present);
+        GetExecOptions(SourceOf(source), static_cast<uint16_t>(map), &present);
         JavaRecord<EXEOPTS> options(kExecOptions, present);
         JavaFrame java(env);
-        return options.Read(java, object) && SetExecOptions(SourceOf(source), uint16_t(map), &options) != 0;
+        return options.Read(java, object) &&
+               SetExecOptions(SourceOf(source), static_cast<uint16_t>(map), &options) != 0;
     });
 }
 
@@ -269,14 +274,14 @@ jboolean NATIVE(ResolveTreePaths)(JNIEnv* env, jclass, jlong source, jshort map,
         const Stored<SourceCardEx> card([&](SourceCardEx* record) {
             record->lpszTreeName =
                 static_cast<char16_t*>(Block::CopyOf(tree.c_str(), (tree.size() + 1) * sizeof tree[0]).Release());
-            return ResolveTreePaths(SourceOf(source), uint16_t(map), record);
+            return ResolveTreePaths(SourceOf(source), static_cast<uint16_t>(map), record);
         });
         RecordTexts::Write(java, object, &card.record, kTreeName);
         return card.isThere;
     });
 }
 
-// --- Names in rules -------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------ Names in rules
 
 namespace {
 
@@ -335,8 +340,9 @@ jstring NATIVE(ChangeCardNameInRules)(JNIEnv* env, jclass, jstring before, jstri
         for (int32_t i = GetTokenCount() - 1; i >= 0; --i) {  // from the end, as places shift behind a new name
             int32_t kind = 0, position = 0, length = 0;
             GetTokenInfo(i, &kind, &position, &length);
-            const size_t at = size_t(position) - 1;
-            if (kind == kClassName && text.compare(at, size_t(length), name) == 0 && IsCardAt(text, at, name.size()))
+            const size_t at = static_cast<size_t>(position) - 1;
+            if (kind == kClassName && text.compare(at, static_cast<size_t>(length), name) == 0 &&
+                IsCardAt(text, at, name.size()))
                 text.replace(at, name.size(), newName);
         }
         return ToJavaText(env, text);

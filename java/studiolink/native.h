@@ -36,7 +36,7 @@ class Unlocked {
 jobjectArray ToJavaTexts(JNIEnv* env, std::span<const std::u16string> texts);
 
 /// The body's answer, or 0 and null when it fails.
-template <typename Body>
+template <class Body>
 std::invoke_result_t<Body> WithoutLock(Body&& body) {
     try {
         return body();
@@ -44,14 +44,14 @@ std::invoke_result_t<Body> WithoutLock(Body&& body) {
         return std::invoke_result_t<Body>();
     }
 }
-template <typename Body>
+template <class Body>
 std::invoke_result_t<Body> InNative(Body&& body) {
     const std::lock_guard guard(DesignLock());
     return WithoutLock(body);
 }
 
 /// What Java keeps by numbers, and may use on one thread while another one ends it.
-template <typename Value>
+template <class Value>
 class Numbered {
   public:
     jlong Add(std::shared_ptr<Value> value) {
@@ -60,14 +60,14 @@ class Numbered {
     }
     std::shared_ptr<Value> Find(jlong number) {
         const std::lock_guard guard(lock_);
-        const std::shared_ptr<Value>* value = values_.Find(uint32_t(number));
+        const std::shared_ptr<Value>* value = values_.Find(static_cast<uint32_t>(number));
         return value ? *value : nullptr;
     }
     /// False when there was none.
     bool Remove(jlong number) {
         const std::lock_guard guard(lock_);
-        const bool isThere = values_.Find(uint32_t(number));
-        values_.Remove(uint32_t(number));
+        const bool isThere = values_.Find(static_cast<uint32_t>(number));
+        values_.Remove(static_cast<uint32_t>(number));
         return isThere;
     }
 
@@ -77,26 +77,26 @@ class Numbered {
 };
 
 /// Becomes whatever number the library wants.
-template <typename Java>
+template <class Java>
 struct AnyNumber {
     AnyNumber(JNIEnv*, Java number) : value(number) {}
-    template <typename Number>
+    template <class Number>
     requires std::is_arithmetic_v<Number>
     operator Number() const { return static_cast<Number>(value); }
     Java value;
 };
-template <typename Java>
+template <class Java>
 using Argument = std::conditional_t<std::is_same_v<Java, jstring>, JavaTextArgument, AnyNumber<Java>>;
 
-template <typename Result, typename Value>
+template <class Result, class Value>
 Result Answer(Value value) {
     if constexpr (std::is_same_v<Result, jboolean>) return value != 0;
     return static_cast<Result>(value);
 }
 
-template <auto target, typename Native>
+template <auto target, class Native>
 struct Forwarder;
-template <auto target, typename Result, typename... Java>
+template <auto target, class Result, class... Java>
 struct Forwarder<target, Result(JNIEnv*, jclass, Java...)> {
     static Result Call(JNIEnv* env, jclass, Java... values) {
         return InNative([&]() -> Result {

@@ -23,11 +23,11 @@ int64_t LoadNumber(const void* record, size_t offset, size_t size) {
 void StoreNumber(void* record, size_t offset, size_t size, int64_t value) {
     auto* at = static_cast<char*>(record) + offset;
     if (size == sizeof(uint8_t)) {
-        *reinterpret_cast<uint8_t*>(at) = uint8_t(value);
+        *reinterpret_cast<uint8_t*>(at) = static_cast<uint8_t>(value);
     } else if (size == sizeof(uint16_t)) {
-        *reinterpret_cast<uint16_t*>(at) = uint16_t(value);
+        *reinterpret_cast<uint16_t*>(at) = static_cast<uint16_t>(value);
     } else {
-        *reinterpret_cast<int32_t*>(at) = int32_t(value);
+        *reinterpret_cast<int32_t*>(at) = static_cast<int32_t>(value);
     }
 }
 char*& PointerAt(void* record, size_t offset) {
@@ -41,12 +41,12 @@ jfieldID FindField(JavaFrame& java, jobject object, const char* name, const char
     return field;
 }
 
-template <typename Value>
+template <class Value>
 void SetIfThere(JavaFrame& java, jobject object, const char* name, const char* signature, Value value) {
     const jfieldID field = FindField(java, object, name, signature);
     if (field) (java.Env()->*JavaValue<Value>::kSet)(object, field, value);
 }
-template <typename Value>
+template <class Value>
 Value GetIfThere(JavaFrame& java, jobject object, const char* name, const char* signature, Value otherwise) {
     const jfieldID field = FindField(java, object, name, signature);
     return field ? Value((java.Env()->*JavaValue<Value>::kGet)(object, field)) : otherwise;
@@ -60,14 +60,14 @@ std::string_view TextAt(const void* record, const RecordField& field) {
 
 std::u16string Widened(std::string_view codes) {
     std::u16string wide;
-    for (const char code : codes) wide += char16_t(uint8_t(code));
+    for (const char code : codes) wide += static_cast<char16_t>(static_cast<uint8_t>(code));
     return wide;
 }
 
 /// From the array, or as they were got.
 std::string Codes(JavaFrame& java, jobject object, const char* name) {
     const auto array = static_cast<jcharArray>(GetIfThere<jobject>(java, object, "array", "[C", nullptr));
-    std::u16string wide(array ? size_t(java.Env()->GetArrayLength(array)) : 0, u'\0');
+    std::u16string wide(array ? static_cast<size_t>(java.Env()->GetArrayLength(array)) : 0, u'\0');
     if (array) {
         java.Env()->GetCharArrayRegion(array, 0, jsize(wide.size()), reinterpret_cast<jchar*>(wide.data()));
     } else {
@@ -75,7 +75,7 @@ std::string Codes(JavaFrame& java, jobject object, const char* name) {
             FromJavaText16(java.Env(), static_cast<jstring>(GetIfThere<jobject>(java, object, name, kText, nullptr)));
     }
     std::string codes;
-    for (const char16_t code : wide) codes += char(uint8_t(code));
+    for (const char16_t code : wide) codes += static_cast<char>(static_cast<uint8_t>(code));
     return codes;
 }
 
@@ -88,7 +88,7 @@ std::u16string ShownText(const void* record, const RecordField& field) {
 void StoreLength(JavaFrame& java, jobject object, void* record, const RecordField& field, size_t size,
                  TextLengths lengths) {
     if (!field.lengthName) return;
-    auto length = int64_t(size);
+    auto length = static_cast<int64_t>(size);
     if (lengths == TextLengths::FromJava)
         length = std::clamp<int64_t>(GetIfThere<jint>(java, object, field.lengthName, "I", 0), 0, length);
     StoreNumber(record, field.lengthOffset, field.lengthSize, length);
@@ -168,7 +168,7 @@ bool RecordTexts::Read(JavaFrame& outer, jobject object, void* record, std::span
                 break;
             case Kind::Byte: {
                 const jbyte value = GetIfThere<jbyte>(java, object, field.name, "B", jbyte(before));
-                if (value != jbyte(before)) store(uint8_t(value));
+                if (value != jbyte(before)) store(static_cast<uint8_t>(value));
                 break;
             }
             case Kind::Number:

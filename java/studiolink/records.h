@@ -81,7 +81,7 @@ class RecordTexts {
     std::vector<Block> texts_;
 };
 
-template <typename Record>
+template <class Record>
 class JavaRecord {
   public:
     explicit JavaRecord(std::span<const RecordField> fields, const Record& start = {})

@@ -38,7 +38,7 @@ jboolean NATIVE(IsComponentName)(JNIEnv* env, jclass, jstring text, jobject rang
     });
 }
 
-// --- Rules ----------------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------------- Rules
 
 namespace {
 
@@ -66,7 +66,7 @@ jint NATIVE(IsRuleValid)(JNIEnv* env, jclass, jstring rule) {
 jstring NATIVE(GetLastParseError)(JNIEnv* env, jclass) {
     return InNative([&] {
         std::array<char16_t, 1024> text = {};
-        GetLastParseError(text.data(), int32_t(text.size()));
+        GetLastParseError(text.data(), static_cast<int32_t>(text.size()));
         return ToJavaText(env, TextView(text.data()));
     });
 }
@@ -95,7 +95,7 @@ jint NATIVE(GetFType)(JNIEnv*, jclass, jint token, jint) {
     });
 }
 
-// --- Functions of outside libraries ---------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------- Functions of outside libraries
 
 namespace {
 
@@ -137,7 +137,7 @@ jint NATIVE(GetExternalFunctions)(JNIEnv* env, jclass, jobject list) {
     });
 }
 
-// --- Tokens ---------------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------------- Tokens
 
 namespace {
 
@@ -161,9 +161,9 @@ void NATIVE(exitParser)(JNIEnv*, jclass) {
 
 jobjectArray NATIVE(GetAllTokens)(JNIEnv* env, jclass) {
     return InNative([&]() -> jobjectArray {
-        std::vector<TokenRecord> tokens(size_t(std::max(GetTokenCount(), 0)) + 1);
+        std::vector<TokenRecord> tokens(static_cast<size_t>(std::max(GetTokenCount(), 0)) + 1);
         tokens[0].size = sizeof(TokenRecord);
-        const int32_t count = isInitialized ? GetAllTokens(tokens.data(), int32_t(tokens.size())) : 0;
+        const int32_t count = isInitialized ? GetAllTokens(tokens.data(), static_cast<int32_t>(tokens.size())) : 0;
         if (count <= 0) return nullptr;
         JavaFrame java(env);
         const jclass type = java.Class("com/korvane/skyloom/vrx/parser/TokenList");
@@ -171,25 +171,26 @@ jobjectArray NATIVE(GetAllTokens)(JNIEnv* env, jclass) {
         for (int32_t i = 0; i < count; ++i) {
             JavaFrame each(env);
             const jobject token = each.New(type, "()V");
-            RecordTexts::Write(each, token, &tokens[size_t(i)], kToken);
+            RecordTexts::Write(each, token, &tokens[static_cast<size_t>(i)], kToken);
             env->SetObjectArrayElement(array, i, token);
         }
         return java.Leave(array);
     });
 }
 
-// --- Code of the rules that debuggers were shown --------------------------------------------------------------------
+// ------------------------------------------------------------------------- Code of the rules that debuggers were shown
 
 jint NATIVE(GetWordFromRuleStack)(JNIEnv*, jclass, jlong place) {
     return WithoutLock([&]() -> jint {
-        const std::optional<std::string> word = ShownRules::CodeAt(uintptr_t(place), sizeof(uint16_t));
+        const std::optional<std::string> word = ShownRules::CodeAt(static_cast<uintptr_t>(place), sizeof(uint16_t));
         return word ? LoadLe16(word->data()) : 0;
     });
 }
 
 jstring NATIVE(GetTextRuleStack)(JNIEnv* env, jclass, jlong place, jint length) {
     return WithoutLock([&] {
-        const std::string text = ShownRules::CodeAt(uintptr_t(place), size_t(length)).value_or("");
+        const std::string text =
+            ShownRules::CodeAt(static_cast<uintptr_t>(place), static_cast<size_t>(length)).value_or("");
         return ToJavaText(env, TextView(text.c_str()));
     });
 }

@@ -39,7 +39,7 @@ void NATIVE(SetCurrentDirectory)(JNIEnv* env, jclass, jstring folder) {
     WithoutLock([&] { std::filesystem::current_path(ResolvePath(FromJavaText(env, folder)), ignored); });
 }
 
-// --- Whom a run tells -----------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------- Whom a run tells
 
 namespace {
 
@@ -135,7 +135,7 @@ struct Result {
     std::string message;
 };
 
-template <typename Run>
+template <class Run>
 Result RunWatched(JNIEnv* env, jstring commandLine, jobject object, CQpiMap* debugged, Run run) {
     std::string command = FromJavaText(env, commandLine);
     RunCallerRecord caller = {.lpfnStatus = Receiver::TellStatus, .bOwnStatus = object || debugged};
@@ -181,7 +181,7 @@ void NATIVE(ProfileMap)(JNIEnv* env, jclass, jstring commandLine, jobject profil
     });
 }
 
-// --- Debugging ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- Debugging
 
 namespace {
 
@@ -196,7 +196,7 @@ Numbered<DebugTurn>& Sessions() {
     return *sessions;
 }
 
-template <typename Body>
+template <class Body>
 void OnSession(jlong number, Body body) {
     WithoutLock([&] {
         if (const std::shared_ptr<DebugTurn> session = Sessions().Find(number)) body(session->map);
@@ -247,7 +247,7 @@ void NATIVE(addBreakPoint)(JNIEnv* env, jclass, jlong session, jstring name, jin
     });
 }
 
-// --- Code of the rules that debuggers were shown --------------------------------------------------------------------
+// ------------------------------------------------------------------------- Code of the rules that debuggers were shown
 
 #undef NATIVE
 #define NATIVE(name) Java_com_korvane_skyloom_vrx_mapsdb_Mapsdb_##name
@@ -262,19 +262,20 @@ const unsigned char* BytesOf(const std::string& code) {
 
 jshort NATIVE(ObjectIsBreakable)(JNIEnv*, jclass, jlong place) {
     return WithoutLock([&]() -> jshort {
-        const std::optional<std::string> code = ShownRules::CodeAt(uintptr_t(place), sizeof(uint16_t));
+        const std::optional<std::string> code = ShownRules::CodeAt(static_cast<uintptr_t>(place), sizeof(uint16_t));
         return code ? jshort(CQpiMap::ObjectIsBreakable(BytesOf(*code))) : jshort(-1);
     });
 }
 
 jint NATIVE(GetStackPos)(JNIEnv*, jclass, jlong place, jlong rule) {
     return WithoutLock([&]() -> jint {
-        const std::optional<std::string> code = ShownRules::CodeAt(uintptr_t(rule), uintptr_t(place) - uintptr_t(rule));
+        const std::optional<std::string> code = ShownRules::CodeAt(
+            static_cast<uintptr_t>(rule), static_cast<uintptr_t>(place) - static_cast<uintptr_t>(rule));
         return code ? CQpiMap::GetStackPos(BytesOf(*code) + code->size(), BytesOf(*code)) : -1;
     });
 }
 
-// --- Names that stand for resources ---------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------- Names that stand for resources
 
 #undef NATIVE
 #define NATIVE(name) Java_com_korvane_skyloom_vrx_runquil_RunQuil_##name

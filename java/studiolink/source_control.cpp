@@ -24,7 +24,7 @@ const Library& SourceControl() {
 }
 
 /// 0 and null without the library.
-template <typename Function, typename... Values>
+template <class Function, class... Values>
 std::invoke_result_t<Function*, Values...> Ask(const char* entry, const Values&... values) {
     Function* const function = SourceControl().Find<Function>(entry);
     if (!function) return {};
@@ -52,14 +52,14 @@ std::vector<std::u16string> Names(JNIEnv* env, jobjectArray files, jint count) {
     jint NATIVE(name)(JNIEnv * env, jclass, jstring text) {                                       \
         return WithoutLock([&] { return ASK_LIBRARY(name, FromJavaText16(env, text).c_str()); }); \
     }
-#define ASK_FOR_ALL(name)                                                           \
-    jint NATIVE(name)(JNIEnv * env, jclass, jobjectArray files, jint count) {       \
-        return WithoutLock([&] {                                                    \
-            const std::vector<std::u16string> names = Names(env, files, count);     \
-            std::vector<const char16_t*> texts;                                     \
-            for (const std::u16string& name : names) texts.push_back(name.c_str()); \
-            return ASK_LIBRARY(name, texts.data(), int32_t(texts.size()));          \
-        });                                                                         \
+#define ASK_FOR_ALL(name)                                                               \
+    jint NATIVE(name)(JNIEnv * env, jclass, jobjectArray files, jint count) {           \
+        return WithoutLock([&] {                                                        \
+            const std::vector<std::u16string> names = Names(env, files, count);         \
+            std::vector<const char16_t*> texts;                                         \
+            for (const std::u16string& name : names) texts.push_back(name.c_str());     \
+            return ASK_LIBRARY(name, texts.data(), static_cast<int32_t>(texts.size())); \
+        });                                                                             \
     }
 
 ASK(UnInitSourcectl)

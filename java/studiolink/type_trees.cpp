@@ -14,7 +14,7 @@ using namespace weft::studio;
 
 #define NATIVE(name) Java_com_korvane_skyloom_vrx_typesdb_Typesdb_##name
 
-// --- Passed on ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- Passed on
 
 FORWARD(CreateTypeDB)
 FORWARD(OpenTypeDB)
@@ -69,24 +69,24 @@ FORWARD(SetFixedAttributes)
 FORWARD(GetbyLocale)
 FORWARD(GetbyCharSet)
 
-// --- Texts that come back -------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------ Texts that come back
 
 namespace {
 
 constexpr size_t kLongest = 32'767;
 
 /// What `fill` puts into a buffer of UTF-16; empty when it puts nothing.
-template <typename Fill>
+template <class Fill>
 jstring TextOf(JNIEnv* env, Fill fill) {
     return InNative([&] {
         std::u16string buffer(kLongest + 1, u'\0');
-        fill(buffer.data(), uint16_t(kLongest));
+        fill(buffer.data(), static_cast<uint16_t>(kLongest));
         return ToJavaText(env, TextView(buffer.c_str()));
     });
 }
 
 uint16_t TypeOf(jint type) {
-    return uint16_t(type);
+    return static_cast<uint16_t>(type);
 }
 TypeTreeHandle TreeOf(jlong tree) {
     return TypeTreeHandle(tree);
@@ -144,39 +144,39 @@ jstring NATIVE(GetRelativeTypeName)(JNIEnv* env, jclass, jlong tree, jint refere
 
 jstring NATIVE(GetTypeString)(JNIEnv* env, jclass, jlong tree, jint type, jshort which, jint, jint) {
     return TextOf(env, [&](char16_t* text, uint16_t size) {
-        GetTypeStringEx(TreeOf(tree), TypeOf(type), uint16_t(which), text, size);
+        GetTypeStringEx(TreeOf(tree), TypeOf(type), static_cast<uint16_t>(which), text, size);
     });
 }
 
 jstring NATIVE(GetStringLocale)(JNIEnv* env, jclass, jbyte code) {
-    return TextOf(env, [&](char16_t* text, uint16_t) { GetStringLocaleW(uint8_t(code), text); });
+    return TextOf(env, [&](char16_t* text, uint16_t) { GetStringLocaleW(static_cast<uint8_t>(code), text); });
 }
 
 jstring NATIVE(GetStringCharSet)(JNIEnv* env, jclass, jbyte code) {
-    return TextOf(env, [&](char16_t* text, uint16_t) { GetStringCharSetW(uint8_t(code), text); });
+    return TextOf(env, [&](char16_t* text, uint16_t) { GetStringCharSetW(static_cast<uint8_t>(code), text); });
 }
 
 /// Only how long the name is.
 jshort NATIVE(GetComponentName)(JNIEnv*, jclass, jlong tree, jint group, jshort component, jint, jshort size) {
     return InNative([&] {
         std::string buffer(kLongest + 1, '\0');
-        return jshort(GetComponentName(TreeOf(tree), TypeOf(group), uint16_t(component), buffer.data(),
-                                       std::min(uint16_t(size), uint16_t(kLongest))));
+        return jshort(GetComponentName(TreeOf(tree), TypeOf(group), static_cast<uint16_t>(component), buffer.data(),
+                                       std::min(static_cast<uint16_t>(size), static_cast<uint16_t>(kLongest))));
     });
 }
 
 jshort NATIVE(GetMemberIndex)(JNIEnv* env, jclass, jlong tree, jint type, jstring member) {
     return InNative([&] {
         const std::string text = FromJavaText(env, member);
-        return jshort(GetMemberIndex(TreeOf(tree), TypeOf(type), text.c_str(), uint32_t(text.size())));
+        return jshort(GetMemberIndex(TreeOf(tree), TypeOf(type), text.c_str(), static_cast<uint32_t>(text.size())));
     });
 }
 
 jstring NATIVE(ShortenTypeName)(JNIEnv* env, jclass, jstring name, jlong tree, jint, jint cardType) {
     return InNative([&]() -> jstring {
         if (!name) return nullptr;
-        const Block text = Block::Adopt(
-            ShortenObjectName(TreeOf(tree), FromJavaText(env, name).c_str(), TypeOf(cardType), nullptr));
+        const Block text =
+            Block::Adopt(ShortenObjectName(TreeOf(tree), FromJavaText(env, name).c_str(), TypeOf(cardType), nullptr));
         return text ? ToJavaText(env, text.As<char>()) : nullptr;
     });
 }
@@ -203,7 +203,7 @@ jintArray NATIVE(GetTypeHandleFromString)(JNIEnv* env, jclass, jlong tree, jstri
     });
 }
 
-// --- Those that are there for old callers ---------------------------------------------------------------------------
+// -------------------------------------------------------------------------------- Those that are there for old callers
 
 jint NATIVE(GetLastSubType)(JNIEnv*, jclass, jlong, jint) {
     return 0;
@@ -221,7 +221,7 @@ jstring NATIVE(GetStringCharSetW)(JNIEnv*, jclass, jint, jint) {
     return nullptr;
 }
 
-// --- Analysis -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Analysis
 
 namespace {
 
@@ -268,12 +268,12 @@ int TellListener(AnalyzeState* state) {
 jboolean NATIVE(ValidateTypeDB)(JNIEnv* env, jclass, jlong tree, jobject listener, jint options) {
     return InNative([&]() -> jboolean {
         Listener told{env, listener};
-        return ValidateTypeDB(TreeOf(tree), listener ? TellListener : nullptr, uint32_t(options),
+        return ValidateTypeDB(TreeOf(tree), listener ? TellListener : nullptr, static_cast<uint32_t>(options),
                               listener ? &told : nullptr) != 0;
     });
 }
 
-// --- Records --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Records
 
 namespace {
 
@@ -457,7 +457,7 @@ constexpr RecordField kComponent[] = {
 };
 
 /// Java gets the record's starting values even when the library refuses.
-template <typename Record, typename Get>
+template <class Record, class Get>
 jboolean GetRecord(JNIEnv* env, jobject object, std::span<const RecordField> fields, const Record& start, Get get) {
     return InNative([&]() -> jboolean {
         JavaRecord<Record> record(fields, start);
@@ -468,7 +468,7 @@ jboolean GetRecord(JNIEnv* env, jobject object, std::span<const RecordField> fie
     });
 }
 
-template <typename Record, typename Set>
+template <class Record, class Set>
 jboolean SetRecord(JNIEnv* env, jobject object, std::span<const RecordField> fields, const Record& start, Set set,
                    TextLengths lengths = TextLengths::OfTexts) {
     return InNative([&]() -> jboolean {
@@ -512,7 +512,7 @@ SET_OF_TYPE(AddMember, kMember, StructMember{})
 jboolean NATIVE(GetControl)(JNIEnv* env, jclass, jlong tree, jint type, jshort which, jobject object) {
     return InNative([&]() -> jboolean {
         JavaRecord<StructControlChar> record(kControl, kControlStart);
-        if (!GetControl(TreeOf(tree), TypeOf(type), uint16_t(which), &record)) return false;
+        if (!GetControl(TreeOf(tree), TypeOf(type), static_cast<uint16_t>(which), &record)) return false;
         JavaFrame java(env);
         record.Write(java, object);
         return true;
@@ -521,26 +521,28 @@ jboolean NATIVE(GetControl)(JNIEnv* env, jclass, jlong tree, jint type, jshort w
 
 jboolean NATIVE(SetControl)(JNIEnv* env, jclass, jlong tree, jint type, jshort which, jobject object) {
     return SetRecord(env, object, kControl, kControlStart, [&](StructControlChar* record) {
-        return SetControl(TreeOf(tree), TypeOf(type), uint16_t(which), record);
+        return SetControl(TreeOf(tree), TypeOf(type), static_cast<uint16_t>(which), record);
     });
 }
 
 jboolean NATIVE(GetMember)(JNIEnv* env, jclass, jlong tree, jint type, jshort index, jobject object) {
     return GetRecord(env, object, kMember, StructMember{}, [&](StructMember* record) {
-        return GetMember(TreeOf(tree), TypeOf(type), uint16_t(index), record);
+        return GetMember(TreeOf(tree), TypeOf(type), static_cast<uint16_t>(index), record);
     });
 }
 
 jboolean NATIVE(SetMember)(JNIEnv* env, jclass, jlong tree, jint type, jobject object, jshort index) {
     return SetRecord(
         env, object, kMember, StructMember{},
-        [&](StructMember* record) { return SetMember(TreeOf(tree), TypeOf(type), uint16_t(index), record); },
+        [&](StructMember* record) {
+            return SetMember(TreeOf(tree), TypeOf(type), static_cast<uint16_t>(index), record);
+        },
         TextLengths::FromJava);
 }
 
 jboolean NATIVE(GetComponent)(JNIEnv* env, jclass, jlong tree, jint group, jshort index, jobject object) {
     return GetRecord(env, object, kComponent, StructComponent{}, [&](StructComponent* record) {
-        return GetComponent(TreeOf(tree), TypeOf(group), uint16_t(index), record);
+        return GetComponent(TreeOf(tree), TypeOf(group), static_cast<uint16_t>(index), record);
     });
 }
 
@@ -552,13 +554,13 @@ jboolean NATIVE(AddComponent)(JNIEnv* env, jclass, jlong tree, jint group, jobje
 
 jboolean NATIVE(SetComponent)(JNIEnv* env, jclass, jlong tree, jint group, jshort index, jobject object) {
     return SetRecord(env, object, kComponent, StructComponent{}, [&](StructComponent* record) {
-        return SetComponent(TreeOf(tree), TypeOf(group), uint16_t(index), record);
+        return SetComponent(TreeOf(tree), TypeOf(group), static_cast<uint16_t>(index), record);
     });
 }
 
 jboolean NATIVE(InsertComponent)(JNIEnv* env, jclass, jlong tree, jint group, jshort index, jobject object) {
     return SetRecord(env, object, kComponent, StructComponent{}, [&](StructComponent* record) {
-        return InsertComponent(TreeOf(tree), TypeOf(group), uint16_t(index), record);
+        return InsertComponent(TreeOf(tree), TypeOf(group), static_cast<uint16_t>(index), record);
     });
 }
 
@@ -568,7 +570,7 @@ jboolean NATIVE(GetWhereUsed)(JNIEnv* env, jclass, jlong tree, jint type, jobjec
         JavaRecord<StructWhereUsed> record(kWhereUsed);
         JavaFrame java(env);
         if (!record.Read(java, object)) return false;
-        const bool found = GetWhereUsed(TreeOf(tree), TypeOf(type), &record, uint8_t(wanted)) != 0;
+        const bool found = GetWhereUsed(TreeOf(tree), TypeOf(type), &record, static_cast<uint8_t>(wanted)) != 0;
         record.Write(java, object);
         return found;
     });

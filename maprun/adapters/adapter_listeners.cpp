@@ -45,7 +45,8 @@ void HandOut(EXITPARAM* batch) {
             const std::lock_guard guard(listeners.lock);
             if (index < listeners.entries.size()) listener = listeners.entries[index];
         }
-        if (listener) listener->callback(int32_t(index + 1), listener->adapter.c_str(), events[i].lpszData);
+        if (listener)
+            listener->callback(static_cast<int32_t>(index + 1), listener->adapter.c_str(), events[i].lpszData);
     }
 }
 
@@ -58,7 +59,7 @@ QPIOBJ* MakeMap(const AdapterApi& api, uint16_t adapter, std::string_view comman
     const EXEOPTS options{};
     QPIOBJ* map = nullptr;
     if (api.qpiMapCreateAllObjects(&map, "listener", &options, &card, 1, nullptr, nullptr) < 0) return nullptr;
-    api.qpiPropertySetInteger(map, QPI_MAP_WATCH_NUMBER, 0, int(index));
+    api.qpiPropertySetInteger(map, QPI_MAP_WATCH_NUMBER, 0, static_cast<int>(index));
     return map;
 }
 
@@ -66,8 +67,8 @@ QPIOBJ* MakeMap(const AdapterApi& api, uint16_t adapter, std::string_view comman
 QPIOBJ* MapOf(int32_t number, bool isTakenOut) {
     Listeners& listeners = TheListeners();
     const std::lock_guard guard(listeners.lock);
-    if (number < 1 || size_t(number) > listeners.entries.size()) return nullptr;
-    std::optional<RegisteredListener>& entry = listeners.entries[size_t(number - 1)];
+    if (number < 1 || static_cast<size_t>(number) > listeners.entries.size()) return nullptr;
+    std::optional<RegisteredListener>& entry = listeners.entries[static_cast<size_t>(number - 1)];
     if (!entry) return nullptr;
     QPIOBJ* map = entry->map;
     if (isTakenOut) entry.reset();
@@ -96,7 +97,7 @@ int32_t ExitListeners(void) {
         const std::lock_guard guard(listeners.lock);
         count = listeners.entries.size();
     }
-    for (size_t number = 1; number <= count; ++number) UnregisterAdapterListener(int32_t(number));
+    for (size_t number = 1; number <= count; ++number) UnregisterAdapterListener(static_cast<int32_t>(number));
     RMTable* table;
     {
         const std::lock_guard guard(listeners.lock);
@@ -125,10 +126,10 @@ int32_t RegisterAdapterListener(const char* adapter, const char* command, Adapte
     }
     // Its first event may come before this returns.
     if (api->RMInitTriggers(1, &map) < 0) {
-        UnregisterAdapterListener(int32_t(index + 1));
+        UnregisterAdapterListener(static_cast<int32_t>(index + 1));
         return 0;
     }
-    return int32_t(index + 1);
+    return static_cast<int32_t>(index + 1);
 }
 
 int32_t UnregisterAdapterListener(int32_t listener) {

@@ -35,7 +35,7 @@ struct Refusal {
 }
 
 /// What a required pointer points to.
-template <typename T>
+template <class T>
 T& Require(T* pointer) {
     if (!pointer) Refuse(QPI_NULL_ARGUMENT);
     return *pointer;
@@ -47,7 +47,7 @@ inline void Require(const void* pointer) {
 /// A size, count or position that a C caller gave.
 inline uint32_t Count(int number) {
     if (number < 0) Refuse(QPI_INVALID_ARGUMENT);
-    return uint32_t(number);
+    return static_cast<uint32_t>(number);
 }
 
 inline int Report(const CQpiException& exception) {
@@ -56,7 +56,7 @@ inline int Report(const CQpiException& exception) {
 }
 
 /// Runs the body, which returns nothing (then the result is 0) or a result code of its own.
-template <typename Body>
+template <class Body>
 int Enter(const char* function, Body&& body) {
     try {
         if constexpr (std::is_void_v<std::invoke_result_t<Body>>) {
@@ -79,7 +79,7 @@ int Enter(const char* function, Body&& body) {
 }
 
 /// For functions that make an object: `make` gives a unique_ptr. The out handle is null when memory is short.
-template <typename Object, typename Make>
+template <class Object, class Make>
 int Create(Object** out, const char* function, Make&& make) {
     return Enter(function, [&] {
         Object*& made = Require(out);
@@ -93,21 +93,21 @@ int Create(Object** out, const char* function, Make&& make) {
 }
 
 /// The object behind a handle that a C caller gave, which must be of the given kind.
-template <typename Object>
+template <class Object>
 Object& Checked(CQpiBase* handle, int kind) {
     if (int code = QpiCheckObjectValid(handle, kind)) Refuse(code);
     return static_cast<Object&>(*handle);
 }
 
 /// Takes over what belongs to a C caller, to destroy or keep it. Parts of other objects are refused.
-template <typename Object>
+template <class Object>
 std::unique_ptr<Object> TakeOver(Object& object) {
     if (object.IsPart()) Refuse(QPI_ILLEGAL_CALL);
     return std::unique_ptr<Object>(&object);
 }
 
 /// For functions on a handle: the body gets the object, which is of the given kind.
-template <typename Object, typename Body>
+template <class Object, class Body>
 int WithObject(CQpiBase* handle, int kind, const char* function, Body&& body) {
     return Enter(function, [&] { return body(Checked<Object>(handle, kind)); });
 }

@@ -26,7 +26,7 @@ Match MatchName(std::string_view line, std::string_view name, char close, std::s
     auto isWordPart = [](char c) {
         return (c >= '0' && c <= '9') || (weft::UpperAscii(c) >= 'A' && weft::UpperAscii(c) <= 'Z');
     };
-    size_t word = size_t(std::find_if_not(line.begin(), line.end(), isWordPart) - line.begin());
+    size_t word = static_cast<size_t>(std::find_if_not(line.begin(), line.end(), isWordPart) - line.begin());
     for (size_t start = 0; start == 0 || start < word; ++start) {
         if (!weft::EqualFolded(line.substr(start, name.size()), name)) continue;
         rest = SkipBlanks(line.substr(start + name.size()));
@@ -113,7 +113,7 @@ KeyPlace Find(std::string_view text, std::string_view section, std::string_view 
         best = match;
         std::string_view value = ValueOf(SkipBlanks(rest));
         place.hasKey = true;
-        place.at = size_t(value.data() - text.data());
+        place.at = static_cast<size_t>(value.data() - text.data());
         place.length = value.size();
         if (match == Match::Exact) break;
     }
@@ -136,7 +136,7 @@ int CQpiIni::GetInt(const char* section, const char* key, int otherwise) const {
     if (!section || !key) return otherwise;
     KeyPlace place = Find(text_, section, key, Match::Ending);
     if (!place.length) return otherwise;
-    return int(std::strtol(text_.substr(place.at, place.length).c_str(), nullptr, 10));
+    return static_cast<int>(std::strtol(text_.substr(place.at, place.length).c_str(), nullptr, 10));
 }
 
 const char* CQpiIni::GetText(const char* section, const char* key, const char* otherwise, CQpiString<char>& out) const {
@@ -175,7 +175,7 @@ int CQpiIni::SetText(const char* section, const char* key, const char* value) {
     return 1;
 }
 
-// --- In C -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- In C
 
 int qpiIniCreate(QPIINI** ini) {
     return Create(ini, __func__, [] { return std::make_unique<CQpiIni>(); });

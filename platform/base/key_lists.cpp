@@ -4,7 +4,7 @@
 
 namespace weft::platform {
 
-// --- The tree -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ The tree
 //
 // A red node has no red child, and every way down from a node passes the same number of black ones. A missing node
 // counts as black. Left and right are chosen by member pointers, so that each case stands here once.
@@ -176,7 +176,7 @@ void KeyTree::Clear() {
 
 }  // namespace weft::platform
 
-// --- Tables in C ----------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------- Tables in C
 
 using namespace weft::platform;
 

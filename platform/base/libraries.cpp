@@ -9,7 +9,7 @@
 
 using namespace weft;
 
-// --- Libraries ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- Libraries
 
 void* qpiLoadLibrary(const char* name, int flags, int count, const char* const* names, void** entries) {
     if (!name) return nullptr;
@@ -33,7 +33,7 @@ int qpiFreeLibrary(void* library) {
     return library && Library::Adopt(library).Release();
 }
 
-// --- Wildcards ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- Wildcards
 
 namespace {
 
@@ -63,7 +63,7 @@ std::optional<std::string> Match(std::string_view pattern, std::string_view name
 }
 
 std::string_view View(const char* text, int length) {
-    return text && length > 0 ? std::string_view(text, size_t(length)) : std::string_view();
+    return text && length > 0 ? std::string_view(text, static_cast<size_t>(length)) : std::string_view();
 }
 
 }  // namespace
@@ -85,6 +85,6 @@ int qpiExtractWildcard(const char* pattern, int patternLength, const char* name,
     if (!found) return kNoMatch;
     size_t written = found->copy(taken, room);
     if (written < room && !takesAll) taken[written] = 0;
-    if (size) *size = int(written);
+    if (size) *size = static_cast<int>(written);
     return 0;
 }

@@ -16,7 +16,7 @@ void WriteLog(std::string_view line);
 /// Before each line of this log and of trace files: process and thread.
 std::string LinePrefix();
 
-template <typename... Values>
+template <class... Values>
 void LogLine(std::string_view text, const Values&... values) {
     if (IsLogOpen()) WriteLog(FormatTemplate(text, values...));
 }

@@ -7,7 +7,7 @@
 
 using namespace weft::platform;
 
-// --- Objects --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Objects
 
 std::atomic<long> CQpiBase::s_lIDCount = 0;
 
@@ -26,7 +26,7 @@ int QpiCheckObjectValid(const CQpiBase* object, int kind) {
     return !kind || isAnyWithProperties || kind == object->GetType() ? QPI_SUCCESS : QPI_INVALID_OBJECT;
 }
 
-// --- Sets of properties ---------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------- Sets of properties
 
 void CQpiPropertySet::Init(CQpiObject* owner, int first, int count, const int* types) {
     constexpr const char* kName = "CQpiPropertySet::Init";
@@ -34,20 +34,20 @@ void CQpiPropertySet::Init(CQpiObject* owner, int first, int count, const int* t
     if (count < 0) Fail(QPI_INVALID_ARGUMENT, kName);
     if (count && !types) Fail(QPI_NULL_ARGUMENT, kName);
     try {
-        properties_ = std::vector<CQpiProperty>(size_t(count));
+        properties_ = std::vector<CQpiProperty>(static_cast<size_t>(count));
     } catch (const std::exception&) {
         Fail(QPI_NO_MEMORY, kName);
     }
     first_ = first;
-    for (int i = 0; i < count; ++i) properties_[size_t(i)].Init(owner, types[i], first + i);
+    for (int i = 0; i < count; ++i) properties_[static_cast<size_t>(i)].Init(owner, types[i], first + i);
 }
 
 CQpiProperty& CQpiPropertySet::At(int id, const char* function) {
     if (!HasProperty(id)) Fail(QPI_INVALID_INDEX, function);
-    return properties_[size_t(id - first_)];
+    return properties_[static_cast<size_t>(id - first_)];
 }
 
-// --- Objects with properties ----------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------- Objects with properties
 
 CQpiObject::CQpiObject(int kind) : CQpiBase(kind) {
     NewPropertySet(QPI_ERROR_CODE, std::size(kQpiCommonTypes), kQpiCommonTypes);
@@ -86,7 +86,7 @@ const char* CQpiObject::LookupPropertyName(int id) const {
     return "Property";
 }
 
-// --- Objects in C ---------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------- Objects in C
 
 int qpiObjectNewPropColl(QPIOBJ* object, int first, int count, const int* types) {
     return WithObject<CQpiObject>(object, QPI_KIND_WITH_PROPERTIES, __func__, [&](CQpiObject& owner) {

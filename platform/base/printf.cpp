@@ -87,7 +87,7 @@ class Formatter {
                 if (!isLong) return Add(place, va_arg(arguments_, int));
                 [[fallthrough]];
             case 'C': {
-                const char16_t text[] = {char16_t(va_arg(arguments_, int)), 0};
+                const char16_t text[] = {static_cast<char16_t>(va_arg(arguments_, int)), 0};
                 return AddWide(place, text);
             }
             case 'n':
@@ -102,14 +102,14 @@ class Formatter {
         Add({place.width, "", "", 's'}, narrow.c_str());
     }
 
-    template <typename Value>
+    template <class Value>
     void Add(const Directive& place, Value value) {
         const std::string own = "%" + place.width + place.precision + place.length + place.letter;
         const int length = std::snprintf(nullptr, 0, own.c_str(), value);
         if (length <= 0) return;
         const size_t start = out_.size();
-        out_.resize(start + size_t(length) + 1);
-        std::snprintf(&out_[start], size_t(length) + 1, own.c_str(), value);
+        out_.resize(start + static_cast<size_t>(length) + 1);
+        std::snprintf(&out_[start], static_cast<size_t>(length) + 1, own.c_str(), value);
         out_.pop_back();
     }
 

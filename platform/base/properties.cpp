@@ -6,7 +6,7 @@
 
 using namespace weft::platform;
 
-// --- Values ---------------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------------- Values
 
 CQpiVariant::CQpiVariant(const CQpiVariant& other) {
     *this = other;
@@ -52,11 +52,11 @@ void CQpiVariant::Init(CQpiObject* owner, int type, int id) {
             Fail(QPI_INVALID_TYPE, kName);
     }
     owner_ = owner;
-    id_ = int16_t(id);
+    id_ = static_cast<int16_t>(id);
     isMapped_ = type & QPI_MAPPED;
 }
 
-template <typename T>
+template <class T>
 T& CQpiVariant::Of(const char* function) const {
     T* value = std::get_if<T>(&value_);
     if (!value) Fail(QPI_TYPE_MISMATCH, function);
@@ -80,7 +80,7 @@ void CQpiVariant::AttachExternalInteger(void* address, int width) {
 namespace {
 
 /// Calls `use` with the caller's variable as what it is.
-template <typename Use>
+template <class Use>
 void WithVariable(void* variable, int width, Use use) {
     switch (width) {
         case 1:
@@ -102,7 +102,8 @@ int CQpiVariant::Integer(const char* function) const {
     Number& number = Of<Number>(function);
     if (isMapped_) return owner_->IntegerMapper(id_, 0, 0);
     int value = number.value;
-    if (number.width) WithVariable(number.variable, number.width, [&](auto& variable) { value = int(variable); });
+    if (number.width)
+        WithVariable(number.variable, number.width, [&](auto& variable) { value = static_cast<int>(variable); });
     return value;
 }
 
@@ -161,7 +162,7 @@ CQpiVariant& CQpiVariant::Store(const void* value, const char* function) {
     return *this;
 }
 
-// --- Properties -----------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------- Properties
 
 CQpiProperty::CQpiProperty(const CQpiVariant& value) : type_(value.GetType()), value_(value) {}
 
@@ -202,12 +203,12 @@ void CQpiProperty::Attach(void* variable, int width) {
     value_.AttachExternalInteger(variable, width);
 }
 
-// --- Properties in C ------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------- Properties in C
 
 namespace {
 
 /// Runs the body with one value of the property; an element that is absent is made.
-template <typename Body>
+template <class Body>
 int WithValue(QPIOBJ* object, int id, int index, const char* function, Body body) {
     return WithObject<CQpiObject>(object, QPI_KIND_WITH_PROPERTIES, function, [&](CQpiObject& owner) {
         CQpiProperty& property = owner.FindProperty(id);
@@ -216,7 +217,7 @@ int WithValue(QPIOBJ* object, int id, int index, const char* function, Body body
 }
 
 /// As WithValue, after testing the out argument.
-template <typename Out, typename Body>
+template <class Out, class Body>
 int GetValue(QPIOBJ* object, int id, int index, Out* out, const char* function, Body body) {
     return WithObject<CQpiObject>(object, QPI_KIND_WITH_PROPERTIES, function, [&](CQpiObject& owner) {
         Out& result = Require(out);
@@ -259,14 +260,14 @@ int qpiPropertyGetInteger(QPIOBJ* object, int id, int index, int* value) {
 int qpiPropertyGetText(QPIOBJ* object, int id, int index, const char** text, int* length) {
     return GetValue(object, id, index, text, __func__, [&](CQpiVariant& v) {
         const CQpiString<char>& own = v.GetText();
-        if (length) *length = int(own.GetLength());
+        if (length) *length = static_cast<int>(own.GetLength());
         return own.GetData();
     });
 }
 
 int qpiPropertyGetBinary(QPIOBJ* object, int id, int index, void** data, int* length) {
     return GetValue(object, id, index, data, __func__, [&](CQpiVariant& v) {
-        if (length) *length = int(v.GetBin().GetSize());
+        if (length) *length = static_cast<int>(v.GetBin().GetSize());
         return v.GetBin().GetData();
     });
 }

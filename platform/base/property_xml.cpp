@@ -21,7 +21,7 @@
 using namespace weft;
 using namespace weft::platform;
 
-// --- Writing --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Writing
 
 namespace {
 
@@ -70,7 +70,7 @@ std::string CardTag(std::string_view direction, int number) {
 }
 
 /// The text with the root element of the object's kind around what `write` adds.
-template <typename Write>
+template <class Write>
 void WriteDocument(const CQpiObject& object, CQpiString<char>& out, Write write) {
     std::string tag, name;
     switch (object.GetType()) {
@@ -136,7 +136,7 @@ void CQpiObject::GetAllPropertiesXML(CQpiString<char>& out, int recursive) {
     WriteDocument(*this, out, [&](std::string& text) { WriteXml(text, recursive != 0); });
 }
 
-// --- Reading --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Reading
 
 namespace {
 
@@ -181,7 +181,7 @@ bool HoldsAlready(CQpiVariant& value, const std::string& text) {
 }
 
 /// A mapped value is only written when it changes: some may be read but not set.
-template <typename Value>
+template <class Value>
 void Set(CQpiObject& target, int id, const Value& value) {
     CQpiVariant& place = target[id].Get();
     try {
@@ -258,20 +258,20 @@ void CQpiObject::SetPropertiesXML(const char* text) {
         SetFrom(*parser.getDocument()->getDocumentElement(), *this);
     } catch (const xml::XMLException& error) {
         LogLine("*ERR: Xerces function failed: %s (code=%d, src='%s', line=%d)", ToText(error.getMessage()),
-                int(error.getCode()), error.getSrcFile(), int(error.getSrcLine()));
+                static_cast<int>(error.getCode()), error.getSrcFile(), static_cast<int>(error.getSrcLine()));
         Fail(QPI_XML_LIBRARY_FAILED, kReader);
     } catch (const xml::DOMException& error) {
-        LogLine("*ERR: Xerces function failed: %s (code=%d)", ToText(error.getMessage()), int(error.code));
+        LogLine("*ERR: Xerces function failed: %s (code=%d)", ToText(error.getMessage()), static_cast<int>(error.code));
         Fail(QPI_XML_LIBRARY_FAILED, kReader);
     }
 }
 
-// --- In C -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- In C
 
 namespace {
 
 /// What `write` gives into the caller's buffer. A buffer that is too small is no error to be remembered.
-template <typename Write>
+template <class Write>
 int ToBuffer(QPIOBJ* object, char* buffer, unsigned* size, const char* function, Write write) {
     return WithObject<CQpiObject>(object, QPI_KIND_WITH_PROPERTIES, function, [&](CQpiObject& owner) -> int {
         Require(buffer);

@@ -9,9 +9,9 @@
 using weft::TextView;
 using namespace weft::platform;
 
-// --- Storage --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Storage
 
-template <typename T>
+template <class T>
 void CQpiAllocator<T>::Alloc(uint32_t size) {
     constexpr const char* kName = "CQpiAllocator<>::Alloc";
     if (buffer_) {
@@ -20,9 +20,9 @@ void CQpiAllocator<T>::Alloc(uint32_t size) {
         return;
     }
     // Whole steps from the old capacity, in 32 bits that wrap: that is also how capacities shrink.
-    uint64_t distance = uint32_t(size - GetCapacity());
+    uint64_t distance = static_cast<uint32_t>(size - GetCapacity());
     uint64_t steps = (distance + step_ - 1) / step_;
-    uint32_t capacity = uint32_t(GetCapacity() + steps * step_);
+    uint32_t capacity = static_cast<uint32_t>(GetCapacity() + steps * step_);
     if (capacity < size) Fail(QPI_NO_MEMORY, kName);
     try {
         own_.resize(capacity);
@@ -33,7 +33,7 @@ void CQpiAllocator<T>::Alloc(uint32_t size) {
     size_ = size;
 }
 
-template <typename T>
+template <class T>
 void CQpiAllocator<T>::Attach(T* buffer, uint32_t capacity) {
     own_ = {};
     buffer_ = buffer;
@@ -52,11 +52,11 @@ uint32_t Sum(std::initializer_list<uint64_t> sizes) {
     uint64_t sum = 0;
     for (uint64_t size : sizes) sum += size;
     if (sum > UINT32_MAX) Fail(QPI_NO_MEMORY, "CQpiAllocator<>::Alloc");
-    return uint32_t(sum);
+    return static_cast<uint32_t>(sum);
 }
 
 /// A source that lies in the target's own storage, which may move, is copied first.
-template <typename T>
+template <class T>
 class StableSource {
   public:
     StableSource(const CQpiAllocator<T>& target, std::span<const T> source) : source_(source) {
@@ -75,7 +75,7 @@ class StableSource {
 
 }  // namespace
 
-// --- Memory blocks --------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------- Memory blocks
 
 CQpiArray::CQpiArray(uint32_t size, uint32_t step) : CQpiAllocator(step) {
     Alloc(size);
@@ -118,32 +118,32 @@ int CQpiArray::Compare(Bytes bytes) const {
     Bytes own = GetBytes();
     auto [a, b] = std::mismatch(own.begin(), own.end(), bytes.begin(), bytes.end());
     if (a != own.end() && b != bytes.end()) return *a > *b ? 1 : -1;
-    return int(int64_t(own.size()) - int64_t(bytes.size()));
+    return static_cast<int>(static_cast<int64_t>(own.size()) - static_cast<int64_t>(bytes.size()));
 }
 
-// --- Texts ----------------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------------- Texts
 
-template <typename T>
+template <class T>
 CQpiString<T>::CQpiString(uint32_t size, uint32_t step) : CQpiAllocator<T>(step) {
     if (size) SetSize(size);
 }
 
-template <typename T>
+template <class T>
 CQpiString<T>::CQpiString(const T* text) {
     if (text) Assign(text);
 }
 
-template <typename T>
+template <class T>
 CQpiString<T>::CQpiString(View text) {
     Assign(text);
 }
 
-template <typename T>
+template <class T>
 CQpiString<T>::CQpiString(const CQpiString& other) : CQpiAllocator<T>(other.GetStep()) {
     *this = other;
 }
 
-template <typename T>
+template <class T>
 CQpiString<T>& CQpiString<T>::operator=(const CQpiString& other) {
     if (!other.GetCapacity()) {
         if (this->GetCapacity()) Assign({});
@@ -154,24 +154,24 @@ CQpiString<T>& CQpiString<T>::operator=(const CQpiString& other) {
     return *this;
 }
 
-template <typename T>
+template <class T>
 CQpiString<T>& CQpiString<T>::operator=(const T* text) {
     Assign(TextView(text));
     return *this;
 }
 
-template <typename T>
+template <class T>
 T* CQpiString<T>::GetPtr() {
     constexpr uint32_t kFirstSize = sizeof(T);
     return this->GetCapacity() ? this->GetData() : SetSize(kFirstSize);
 }
 
-template <typename T>
+template <class T>
 typename CQpiString<T>::View CQpiString<T>::GetView() const {
     return TextView(this->GetData(), this->GetCapacity());
 }
 
-template <typename T>
+template <class T>
 T* CQpiString<T>::SetSize(uint32_t size) {
     size = std::max(size, 1u);
     bool hadStorage = this->GetCapacity() != 0;
@@ -181,7 +181,7 @@ T* CQpiString<T>::SetSize(uint32_t size) {
     return data;
 }
 
-template <typename T>
+template <class T>
 void CQpiString<T>::Assign(View text, uint32_t places) {
     StableSource<T> source(*this, text);
     uint32_t size = Sum({std::max<size_t>(places, text.size()), 1});
@@ -190,7 +190,7 @@ void CQpiString<T>::Assign(View text, uint32_t places) {
     std::fill(data + text.size(), data + size, T());
 }
 
-template <typename T>
+template <class T>
 void CQpiString<T>::Insert(uint32_t position, View text, uint32_t places) {
     uint32_t length = GetLength();
     if (position > length) Fail(QPI_INVALID_ARGUMENT, "CQpiString::Insert");
@@ -202,7 +202,7 @@ void CQpiString<T>::Insert(uint32_t position, View text, uint32_t places) {
     std::fill(data + length + text.size(), data + size, T());
 }
 
-template <typename T>
+template <class T>
 void CQpiString<T>::Delete(uint32_t position, uint32_t count) {
     uint32_t length = GetLength();
     if (position > length || count > length - position) Fail(QPI_INVALID_ARGUMENT, "CQpiString::Delete");
@@ -214,7 +214,7 @@ void CQpiString<T>::Delete(uint32_t position, uint32_t count) {
 template class CQpiString<char>;
 template class CQpiString<char16_t>;
 
-// --- Memory blocks in C ---------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------- Memory blocks in C
 
 namespace {
 
@@ -270,7 +270,7 @@ unsigned qpiMemGetUsed(QPIMEM* block) {
 }
 
 unsigned char qpiMemGetAt(QPIMEM* block, int position) {
-    return position >= 0 && uint32_t(position) < block->GetCapacity() ? block->GetData()[position] : 0;
+    return position >= 0 && static_cast<uint32_t>(position) < block->GetCapacity() ? block->GetData()[position] : 0;
 }
 
 int qpiMemSetSize(QPIMEM* block, int size, void*) {
@@ -314,7 +314,7 @@ int qpiMemInsertFromHandleEx(QPIMEM* block, int position, QPIMEM* source, int n)
 }
 
 int qpiMemCompare(QPIMEM* block, const void* data, int n) {
-    return block->Compare({static_cast<const unsigned char*>(data), data ? size_t(std::max(n, 0)) : 0});
+    return block->Compare({static_cast<const unsigned char*>(data), data ? static_cast<size_t>(std::max(n, 0)) : 0});
 }
 
 int qpiMemCompareFromHandle(QPIMEM* block, QPIMEM* other) {
@@ -329,7 +329,7 @@ int qpiMemDelete(QPIMEM* block, int position, int n) {
     return Enter(__func__, [&] { block->Delete(Count(position), Count(n)); });
 }
 
-// --- Texts in C -----------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------- Texts in C
 
 namespace {
 
@@ -351,7 +351,7 @@ std::string_view Utf8Prefix(const char* text, size_t units) {
 }
 
 /// At most `limit` units of the target's kind.
-template <typename To, typename From>
+template <class To, class From>
 auto SourceText(const From* text, size_t limit) {
     if constexpr (std::is_same_v<To, From>) {
         return TextView(text, limit);
@@ -366,16 +366,16 @@ auto SourceText(const From* text, size_t limit) {
     }
 }
 
-template <typename T, typename From>
+template <class T, class From>
 void Copy(CQpiString<T>* string, const From* text, size_t limit = kAll) {
     if (!text) return string->Assign({});
-    string->Assign(SourceText<T>(text, limit), limit == kAll ? 0 : uint32_t(limit));
+    string->Assign(SourceText<T>(text, limit), limit == kAll ? 0 : static_cast<uint32_t>(limit));
 }
 
-template <typename T, typename From>
+template <class T, class From>
 void Insert(CQpiString<T>* string, uint32_t position, const From* text, size_t limit = kAll) {
     if (!text) return;
-    string->Insert(position, SourceText<T>(text, limit), limit == kAll ? 0 : uint32_t(limit));
+    string->Insert(position, SourceText<T>(text, limit), limit == kAll ? 0 : static_cast<uint32_t>(limit));
 }
 
 int UnitValue(char unit) {
@@ -385,7 +385,7 @@ int UnitValue(char16_t unit) {
     return unit;
 }
 
-template <typename T, typename From>
+template <class T, class From>
 int Compare(CQpiString<T>* string, const From* text, size_t limit = kAll) {
     if (!text) return 1;
     const T* own = string->GetPtr();
@@ -398,48 +398,48 @@ int Compare(CQpiString<T>* string, const From* text, size_t limit = kAll) {
 
 }  // namespace
 
-#define QPI_TEXT_FAMILY(Family, String, Char)                                                                \
-    int Family##Create(String** string) {                                                                    \
-        return Create(string, __func__, [] { return std::make_unique<String>(); });                          \
-    }                                                                                                        \
-    int Family##CreateEx(String** string, int size, int step) {                                              \
-        return Create(string, __func__, [&] { return std::make_unique<String>(Count(size), Count(step)); }); \
-    }                                                                                                        \
-    int Family##CreateClone(String** string, String* source) {                                               \
-        return Create(string, __func__, [&] { return std::make_unique<String>(*source); });                  \
-    }                                                                                                        \
-    int Family##CreateCopy(String** string, const Char* text) {                                              \
-        return Create(string, __func__, [&] { return std::make_unique<String>(text); });                     \
-    }                                                                                                        \
-    int Family##CreateCopyEx(String** string, const Char* text, int n, int step) {                           \
-        return Create(string, __func__, [&] {                                                                \
-            auto made = std::make_unique<String>(0, Count(step));                                            \
-            if (text) Copy(made.get(), text, Count(n));                                                      \
-            return made;                                                                                     \
-        });                                                                                                  \
-    }                                                                                                        \
-    void Family##Destroy(String* string) {                                                                   \
-        std::unique_ptr<String> owned(string);                                                               \
-    }                                                                                                        \
-    Char* Family##GetPtr(String* string) {                                                                   \
-        return string->GetPtr();                                                                             \
-    }                                                                                                        \
-    unsigned Family##GetLen(String* string) {                                                                \
-        if (!string->GetCapacity()) string->SetSize(1);                                                      \
-        return string->GetLength();                                                                          \
-    }                                                                                                        \
-    unsigned Family##GetSize(String* string) {                                                               \
-        return string->GetCapacity();                                                                        \
-    }                                                                                                        \
-    int Family##SetSize(String* string, int size) {                                                          \
-        return Enter(__func__, [&] { string->SetSize(Count(size)); });                                       \
-    }                                                                                                        \
-    Char Family##GetAt(String* string, int position) {                                                       \
-        const Char* text = string->GetPtr();                                                                 \
-        return position >= 0 && uint32_t(position) < string->GetCapacity() ? text[position] : Char();        \
-    }                                                                                                        \
-    int Family##Delete(String* string, int position, int n) {                                                \
-        return Enter(__func__, [&] { string->Delete(Count(position), Count(n)); });                          \
+#define QPI_TEXT_FAMILY(Family, String, Char)                                                                      \
+    int Family##Create(String** string) {                                                                          \
+        return Create(string, __func__, [] { return std::make_unique<String>(); });                                \
+    }                                                                                                              \
+    int Family##CreateEx(String** string, int size, int step) {                                                    \
+        return Create(string, __func__, [&] { return std::make_unique<String>(Count(size), Count(step)); });       \
+    }                                                                                                              \
+    int Family##CreateClone(String** string, String* source) {                                                     \
+        return Create(string, __func__, [&] { return std::make_unique<String>(*source); });                        \
+    }                                                                                                              \
+    int Family##CreateCopy(String** string, const Char* text) {                                                    \
+        return Create(string, __func__, [&] { return std::make_unique<String>(text); });                           \
+    }                                                                                                              \
+    int Family##CreateCopyEx(String** string, const Char* text, int n, int step) {                                 \
+        return Create(string, __func__, [&] {                                                                      \
+            auto made = std::make_unique<String>(0, Count(step));                                                  \
+            if (text) Copy(made.get(), text, Count(n));                                                            \
+            return made;                                                                                           \
+        });                                                                                                        \
+    }                                                                                                              \
+    void Family##Destroy(String* string) {                                                                         \
+        std::unique_ptr<String> owned(string);                                                                     \
+    }                                                                                                              \
+    Char* Family##GetPtr(String* string) {                                                                         \
+        return string->GetPtr();                                                                                   \
+    }                                                                                                              \
+    unsigned Family##GetLen(String* string) {                                                                      \
+        if (!string->GetCapacity()) string->SetSize(1);                                                            \
+        return string->GetLength();                                                                                \
+    }                                                                                                              \
+    unsigned Family##GetSize(String* string) {                                                                     \
+        return string->GetCapacity();                                                                              \
+    }                                                                                                              \
+    int Family##SetSize(String* string, int size) {                                                                \
+        return Enter(__func__, [&] { string->SetSize(Count(size)); });                                             \
+    }                                                                                                              \
+    Char Family##GetAt(String* string, int position) {                                                             \
+        const Char* text = string->GetPtr();                                                                       \
+        return position >= 0 && static_cast<uint32_t>(position) < string->GetCapacity() ? text[position] : Char(); \
+    }                                                                                                              \
+    int Family##Delete(String* string, int position, int n) {                                                      \
+        return Enter(__func__, [&] { string->Delete(Count(position), Count(n)); });                                \
     }
 
 #define QPI_TEXT_SOURCES(Family, Suffix, String, Char, Source)                                    \

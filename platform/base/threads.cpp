@@ -9,7 +9,7 @@
 using namespace weft;
 using namespace weft::platform;
 
-// --- Semaphores -----------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------- Semaphores
 
 struct QPISEM {
     Semaphore semaphore;
@@ -19,7 +19,7 @@ int qpiSemCreate(QPISEM** semaphore, int maximum, int initial) {
     return Enter(__func__, [&] {
         QPISEM*& made = Require(semaphore);
         if (maximum <= 0 || initial < 0 || initial > maximum) Refuse(QPI_NO_MEMORY);
-        made = new QPISEM{{uint32_t(maximum), uint32_t(initial)}};
+        made = new QPISEM{{static_cast<uint32_t>(maximum), static_cast<uint32_t>(initial)}};
     });
 }
 
@@ -43,11 +43,11 @@ int qpiSemRelease(QPISEM* semaphore) {
 int qpiSemWaitCount(QPISEM* semaphore, int* count) {
     return Enter(__func__, [&] {
         Semaphore& asked = Require(semaphore).semaphore;
-        Require(count) = int(asked.Waiting());
+        Require(count) = static_cast<int>(asked.Waiting());
     });
 }
 
-// --- Threads --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Threads
 
 struct QPITHREAD {
     Thread thread;  ///< empty for a thread that was started elsewhere
@@ -121,7 +121,7 @@ int qpiThreadCreate(QPITHREADPROC entry, void* argument, int flags, const QPITHR
         if (!(flags & QPI_THREAD_SUSPENDED)) record->thread.Resume();
         return 0;
     } catch (const std::bad_alloc&) {
-        return int(std::errc::not_enough_memory);
+        return static_cast<int>(std::errc::not_enough_memory);
     }
 }
 
@@ -168,13 +168,13 @@ void qpiSleep(unsigned milliseconds) {
     Sleep(std::chrono::milliseconds(milliseconds));
 }
 
-// --- Critical sections ----------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------- Critical sections
 
 namespace {
 
 static_assert(sizeof(CriticalSection) <= sizeof(QPICRITSECT) && alignof(CriticalSection) <= alignof(QPICRITSECT));
 
-template <typename Use>
+template <class Use>
 int WithSection(QPICRITSECT* section, Use use) {
     if (!section) return -1;
     use(reinterpret_cast<CriticalSection*>(section));
@@ -199,7 +199,7 @@ int qpiCriticalSectionDestroy(QPICRITSECT* section) {
     return WithSection(section, [](CriticalSection* lock) { std::destroy_at(lock); });
 }
 
-// --- One value a thread ---------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------- One value a thread
 
 struct QPITLS {
     TlsSlot slot;
@@ -231,7 +231,7 @@ void* qpiTlsGetValue(QPITLS* slot) {
     return slot ? slot->slot.Get() : nullptr;
 }
 
-// --- Once -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- Once
 
 namespace {
 
@@ -274,7 +274,7 @@ int qpiThreadOnce(QPIONCE* control, void (*routine)(void)) {
     }
 }
 
-// --- Exceptions in C ------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------- Exceptions in C
 
 namespace {
 thread_local QPICEXFRAME* innermost = nullptr;

@@ -16,7 +16,7 @@
 
 namespace weft::platform {
 
-// --- Files ----------------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------------- Files
 
 /// One file, shared by all traces that name it. An empty name is standard output.
 class TraceFile {
@@ -65,7 +65,7 @@ class TraceFile {
             bool isThere = i < bytes.size();
             hex += isThere ? FormatTemplate("%02X ", bytes[i]) : "?? ";
             bool isControl = isThere && (bytes[i] < ' ' || bytes[i] == 0x7F);
-            characters += !isThere ? '?' : isControl ? '.' : char(bytes[i]);
+            characters += !isThere ? '?' : isControl ? '.' : static_cast<char>(bytes[i]);
             if ((i + 1) % kHalfRow == 0) hex += " ";
             if (i + 1 == kHalfRow) characters += " ";
         }
@@ -133,7 +133,7 @@ TraceFiles& AllFiles() {
 using namespace weft;
 using namespace weft::platform;
 
-// --- Traces ---------------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------------- Traces
 
 CQpiTrace::CQpiTrace() : CQpiBase(QPI_KIND_TRACE) {}
 
@@ -210,7 +210,7 @@ void CQpiTrace::WriteBin(int level, const void* data, unsigned length) {
     if (CheckLevel(level)) WriteBin(data, length);
 }
 
-// --- In C -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- In C
 
 namespace {
 
@@ -219,7 +219,7 @@ CQpiTrace* ToTrace(QPIOBJ* handle) {
     return QpiCheckObjectValid(handle, QPI_KIND_TRACE) == QPI_SUCCESS ? static_cast<CQpiTrace*>(handle) : nullptr;
 }
 
-template <typename... Arguments>
+template <class... Arguments>
 QPIOBJ* NewTrace(Arguments... arguments) {
     try {
         return std::make_unique<CQpiTrace>(arguments...).release();

@@ -9,7 +9,7 @@
 
 using namespace weft::platform;
 
-// --- Nodes ----------------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------------- Nodes
 
 CQpiXmlNode::CQpiXmlNode(const CQpiXmlNode& other) {
     TakeDataOf(other);
@@ -82,7 +82,7 @@ CQpiXmlNode* CQpiXmlNode::NextSibling() const {
     return parent_ && std::next(self_) != parent_->children_.end() ? std::next(self_)->get() : nullptr;
 }
 
-// --- Reading --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Reading
 
 namespace {
 
@@ -255,12 +255,12 @@ int CQpiXml::Parse(std::string_view text, bool skip, bool trim) {
     }
     errorOffset_ = parser.Position();
     std::string_view before = text.substr(0, errorOffset_);
-    errorLine_ = 1 + int(std::count(before.begin(), before.end(), '\n'));
-    errorColumn_ = int(errorOffset_ - (before.rfind('\n') + 1)) + 1;
+    errorLine_ = 1 + static_cast<int>(std::count(before.begin(), before.end(), '\n'));
+    errorColumn_ = static_cast<int>(errorOffset_ - (before.rfind('\n') + 1)) + 1;
     return code;
 }
 
-// --- Writing --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Writing
 
 namespace {
 
@@ -368,7 +368,7 @@ void CQpiXml::Generate(std::string& out, bool indent, bool skip) const {
     Writer(out, indent, skip).WriteBelow(*top_);
 }
 
-// --- In C -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- In C
 
 int qpiXmlCreate(QPIXML** document) {
     return Create(document, __func__, [] { return std::make_unique<CQpiXml>(); });

@@ -103,7 +103,7 @@ void CQpiXmlIni::Save(const char* path) const {
 
 int CQpiXmlIni::GetInt(int otherwise, Node* from, Names names) const {
     Node* value = ValueNode(GetFirstPos(from, names));
-    return value ? int(std::strtol(value->value.c_str(), nullptr, 10)) : otherwise;
+    return value ? static_cast<int>(std::strtol(value->value.c_str(), nullptr, 10)) : otherwise;
 }
 
 const char* CQpiXmlIni::GetText(const char* otherwise, Node* from, Names names) const {
@@ -188,7 +188,7 @@ Node* CQpiXmlIni::GetPrevPos(Node* node, bool create) {
     return MakeBeside(*node, first ? first->NewBefore() : node->Parent()->NewAsLastChild());
 }
 
-// --- In C -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- In C
 
 namespace {
 

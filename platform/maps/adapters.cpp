@@ -7,17 +7,17 @@
 using namespace weft;
 using namespace weft::platform;
 
-// --- Adapters -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Adapters
 
 namespace {
 
 constexpr MappedNumber<CARDINFO> kNumbers[] = {
     {QPI_ADAPT_ON_SUCCESS, [](CARDINFO& card) { return std::optional<int>(card.wMapSuccessAction); },
      [](CARDINFO& card, int value) {
-         if (WordOfBit(kTargetActionWords, unsigned(value)).empty()) return false;
-         card.wMapSuccessAction = uint16_t(value);
+         if (WordOfBit(kTargetActionWords, static_cast<unsigned>(value)).empty()) return false;
+         card.wMapSuccessAction = static_cast<uint16_t>(value);
          const int others = card.byFlag & ~CARD_APPEND_TO_TARGET;
-         card.byFlag = uint8_t(value == OnSuccess::Append ? others | CARD_APPEND_TO_TARGET : others);
+         card.byFlag = static_cast<uint8_t>(value == OnSuccess::Append ? others | CARD_APPEND_TO_TARGET : others);
          return true;
      }},
     Switch<&CARDINFO::bRollBackOnFailure, 1, 2>(QPI_ADAPT_ON_FAILURE),
@@ -86,12 +86,12 @@ CQpiConnection::CQpiConnection() : CQpiObject(QPI_KIND_CONNECTION) {
     NewPropertySet(QPI_CONNECTION_PRIVATE, std::size(kQpiConnectionTypes), kQpiConnectionTypes);
 }
 
-// --- Adapters and connections whose operations are functions in C ---------------------------------------------------
+// -------------------------------------------------------- Adapters and connections whose operations are functions in C
 
 namespace {
 
 /// The answer of a plug-in's function; a missing function and an error throw.
-template <typename Entry, typename... Arguments>
+template <class Entry, class... Arguments>
 int Call(Entry entry, const char* function, Arguments... arguments) {
     if (!entry) Fail(QPI_ILLEGAL_CALL, function);
     const int result = entry(arguments...);
@@ -100,7 +100,7 @@ int Call(Entry entry, const char* function, Arguments... arguments) {
 }
 
 /// A flag that the function stores; its answer means nothing.
-template <typename Entry>
+template <class Entry>
 int CallForFlag(Entry entry, const char* function, QPIOBJ* object, QPIOBJ* other) {
     if (!entry) Fail(QPI_ILLEGAL_CALL, function);
     int flag = 0;
@@ -168,7 +168,7 @@ class CQpiUserConnection final : public CQpiConnection {
     const QPI_CONNECTION_VTABLE& table_;
 };
 
-// --- In C -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- In C
 
 CQpiAdapter& AdapterOf(QPIOBJ* handle) {
     return Checked<CQpiAdapter>(handle, QPI_KIND_ADAPTER);
@@ -177,13 +177,13 @@ CQpiConnection& ConnectionOf(QPIOBJ* handle) {
     return Checked<CQpiConnection>(handle, QPI_KIND_CONNECTION);
 }
 
-template <typename Body>
+template <class Body>
 int WithAdapter(QPIOBJ* adapter, const char* function, Body&& body) {
     return Enter(function, [&] { return body(AdapterOf(adapter)); });
 }
 
 /// Runs the body with the adapter and the connection.
-template <typename Body>
+template <class Body>
 int WithBoth(QPIOBJ* adapter, QPIOBJ* connection, const char* function, Body&& body) {
     return Enter(function, [&] {
         CQpiAdapter& first = AdapterOf(adapter);

@@ -70,7 +70,7 @@ CQpiCard::~CQpiCard() {
         if (adapter && !DestroyAdapter(adapter)) LetGo(adapter);
 }
 
-// --- Properties -----------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------- Properties
 
 void CQpiCard::Bind(CQpiMap& map) {
     NewPropertySet(QPI_CARD_NAME, std::size(kQpiCardTypes), kQpiCardTypes);
@@ -97,7 +97,7 @@ namespace {
 constexpr MappedNumber<CARDINFO> kNumbers[] = {
     {QPI_CARD_DIRECTION, [](CARDINFO& card) { return std::optional(card.byFlag & CARD_INPUT); },
      [](CARDINFO& card, int value) {
-         card.byFlag = uint8_t((card.byFlag & ~CARD_INPUT) | (value & CARD_INPUT));
+         card.byFlag = static_cast<uint8_t>((card.byFlag & ~CARD_INPUT) | (value & CARD_INPUT));
          return true;
      }},
     Switch<&CARDINFO::bBackupAlways, 10, 11>(QPI_CARD_BACKUP_WHEN),
@@ -130,7 +130,7 @@ void CQpiCard::TextMapper(int id, int write, CQpiString<char>& store, const char
     }
 }
 
-// --- Map and adapter ------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------- Map and adapter
 
 CQpiMap* CQpiCard::GetMap() const {
     CQpiBase* map = Property(QPI_PARENT).GetObjectA();
@@ -164,18 +164,18 @@ void CQpiCard::_UpdateCardInfo(const CARDINFO& record) {
 }
 
 void CQpiCard::OverrideAdapter(const char* adapter, int type) {
-    const uint16_t wanted = adapter ? GetAdptFromString(adapter) : uint16_t(type);
+    const uint16_t wanted = adapter ? GetAdptFromString(adapter) : static_cast<uint16_t>(type);
     if (adapter && wanted == kAdapterUnknown) Fail(QPI_INVALID_ARGUMENT, "CQpiCard::OverrideAdapter");
     if (wanted == record_->wIOType) return;
     record_->wIOType = wanted;
     _UnloadAdapter();
 }
 
-// --- In C -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- In C
 
 namespace {
 
-template <typename Body>
+template <class Body>
 int WithCard(QPIOBJ* card, const char* function, Body&& body) {
     return WithObject<CQpiCard>(card, QPI_KIND_CARD, function, body);
 }

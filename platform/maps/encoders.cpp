@@ -40,7 +40,7 @@ Encoder Load(const char* name) {
     }
 }
 
-template <typename Body, typename FamilyBody>
+template <class Body, class FamilyBody>
 int WithEncoder(const char* name, const char* function, Body body, FamilyBody familyBody) {
     return Enter(function, [&] {
         Require(name);
@@ -78,7 +78,7 @@ int qpiEncoderErrorLookup(const char* encoder, int code, char* buffer, unsigned*
         } else if (const auto* family = std::get_if<const QPI_ENCODER_FAMILY*>(&found)) {
             constexpr int kNoText = 1;
             if ((*family)->ErrorLookup && (*family)->ErrorLookup(encoder, code, buffer, size) != kNoText)
-                return int(QPI_SUCCESS);
+                return static_cast<int>(QPI_SUCCESS);
         }
         return qpiStringCopyHelper(text ? text : qpiErrorGetText(code), buffer, size);
     });
@@ -91,8 +91,8 @@ int qpiStringCopyHelper(const char* text, char* buffer, unsigned* size) {
         const std::string_view whole = TextView(text);
         const size_t room = Require(size);
         CopyText(buffer, room, whole);
-        if (room > whole.size()) return int(QPI_SUCCESS);
-        *size = unsigned(whole.size() + 1);
-        return int(QPI_TEXT_CUT);
+        if (room > whole.size()) return static_cast<int>(QPI_SUCCESS);
+        *size = static_cast<unsigned>(whole.size() + 1);
+        return static_cast<int>(QPI_TEXT_CUT);
     });
 }

@@ -12,7 +12,7 @@
 using namespace weft;
 using namespace weft::platform;
 
-// --- The session ----------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------- The session
 
 DebugSession& CQpiMap::Session() {
     if (!session_) session_ = std::make_unique<DebugSession>();
@@ -65,18 +65,18 @@ void CQpiMap::AddBreakPoint(const char* map, int, int outputCard, int item, int 
     CopyText(breakpoint.szMapName, sizeof breakpoint.szMapName, TextView(map));
     breakpoint.nOutputCard = outputCard;
     breakpoint.nItemNumber = item;
-    breakpoint.byReserved = uint8_t(reserved);
+    breakpoint.byReserved = static_cast<uint8_t>(reserved);
     breakpoint.nRule = rule;
-    breakpoint.wCountHits = uint16_t(countHits);
-    breakpoint.wHitCount = uint16_t(hitCount);
-    breakpoint.wHits = uint16_t(hits);
+    breakpoint.wCountHits = static_cast<uint16_t>(countHits);
+    breakpoint.wHitCount = static_cast<uint16_t>(hitCount);
+    breakpoint.wHits = static_cast<uint16_t>(hits);
 }
 
 void CQpiMap::RemoveAllBreakPoints() {
     Session().nBreakpoints = 0;
 }
 
-// --- Events ---------------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------------- Events
 
 namespace {
 
@@ -87,11 +87,11 @@ struct Shown {
 };
 
 Shown Ask(InstanceContext* instance, uint16_t value, int offset, uint32_t longest) {
-    ObjectData request{.value = value, .offset = uint32_t(offset), .length = longest + 1};
+    ObjectData request{.value = value, .offset = static_cast<uint32_t>(offset), .length = longest + 1};
     if (!TheEngine().GetData(instance, &request)) return {};
     std::string text(CutText({static_cast<const char*>(request.data), request.length}, longest));
     std::replace(text.begin(), text.end(), '\0', ' ');
-    return {text, int(request.size - request.offset)};
+    return {text, static_cast<int>(request.size - request.offset)};
 }
 
 Shown Show(InstanceContext* instance, uint16_t value, int ruleOffset) {
@@ -104,7 +104,7 @@ Shown Show(InstanceContext* instance, uint16_t value, int ruleOffset) {
 }  // namespace
 
 /// Calls `tell` with the place where the run is, unless nobody wants to hear of it.
-template <typename Tell>
+template <class Tell>
 int CQpiMap::TellDebugger(InstanceContext* instance, Tell tell) {
     if (session_->nMode == DEBUG_MODE_ABORT) return 0;
     try {
@@ -139,7 +139,7 @@ int CQpiMap::TellCall(int item, InstanceContext* instance) {
     });
 }
 
-// --- Entries of rule code -------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------ Entries of rule code
 
 namespace {
 
@@ -153,7 +153,7 @@ int WordAt(const unsigned char* bytes) {
 
 int CQpiMap::ObjectIsBreakable(const unsigned char* entry) {
     const int opcode = WordAt(entry);
-    return IsBreakable(uint16_t(opcode)) ? opcode : -1;
+    return IsBreakable(static_cast<uint16_t>(opcode)) ? opcode : -1;
 }
 
 int CQpiMap::GetStackPos(const unsigned char* end, const unsigned char* start) {

@@ -25,7 +25,7 @@ void CQpiMap::BindOptions() {
 #include "formats/exec_options.def"
 }
 
-// --- Options that a property tells in other words -------------------------------------------------------------------
+// ------------------------------------------------------------------------ Options that a property tells in other words
 
 namespace {
 
@@ -41,7 +41,7 @@ Value ReadHalf(const EXEOPTS& options, int from, int to) {
 template <auto kField, int kShift>
 bool WriteHalf(EXEOPTS& options, int value, int from, int to) {
     if (value < from || value > to) return false;
-    options.*kField = (options.*kField & ~(0xFFFFu << kShift)) | uint32_t(value) << kShift;
+    options.*kField = (options.*kField & ~(0xFFFFu << kShift)) | static_cast<uint32_t>(value) << kShift;
     return true;
 }
 
@@ -112,7 +112,7 @@ constexpr Number kNumbers[] = {
      [](EXEOPTS& options, int value) {
          if (value != 0 && value != 1) return false;
          const int onDisk = options.bUniqueWorkFilePrefix ? WORK_FILES_UNIQUE : WORK_FILES_OF_MAP;
-         options.nWorkFileType = value ? int(WORK_IN_MEMORY) : onDisk;
+         options.nWorkFileType = value ? static_cast<int>(WORK_IN_MEMORY) : onDisk;
          return true;
      }},
     // The flag remembers the kind of work files while the work space is in memory.

@@ -17,7 +17,7 @@
 
 namespace weft::platform {
 
-template <typename Record>
+template <class Record>
 struct MappedNumber {
     int id;
     /// Null for a field that holds what it should not.
@@ -33,13 +33,13 @@ struct MappedNumber {
     }
 };
 
-template <typename Record, size_t kRows>
+template <class Record, size_t kRows>
 const MappedNumber<Record>* Find(const MappedNumber<Record> (&table)[kRows], int id) {
     const auto* row = std::find_if(std::begin(table), std::end(table), [&](const auto& r) { return r.id == id; });
     return row == std::end(table) ? nullptr : row;
 }
 
-template <typename Record, typename Field>
+template <class Record, class Field>
 Record RecordOf(Field Record::*);
 
 /// A field that is 0 or not, told as one of two numbers.

@@ -13,7 +13,7 @@
 using namespace weft;
 using namespace weft::platform;
 
-// --- Loading --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Loading
 
 /// A share of the loaded map, and an instance of it that runs for this object alone.
 struct CQpiMap::Loaded {
@@ -108,8 +108,8 @@ CQpiMap::~CQpiMap() {
 
 void CQpiMap::UseSettings(const EXEOPTS& options, const CARDINFO* cards, size_t count) {
     options_ = options;
-    inputCount_ =
-        int(std::find_if(cards, cards + count, [](const CARDINFO& c) { return !(c.byFlag & CARD_INPUT); }) - cards);
+    inputCount_ = static_cast<int>(
+        std::find_if(cards, cards + count, [](const CARDINFO& c) { return !(c.byFlag & CARD_INPUT); }) - cards);
     if (decks_.back().cards.size() == count) {
         UpdateCardInfos(cards);
     } else {
@@ -149,7 +149,7 @@ void CQpiMap::Reload(const char* name, const char* fileName, const void* image, 
     if (!ReloadMapSet(SourceOf(name, fileName, image, length, kName))) Fail(QPI_NO_SUCH_ITEM, kName);
 }
 
-// --- Running --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Running
 
 void CQpiMap::Run() {
     Perform(nullptr);
@@ -170,7 +170,7 @@ void CQpiMap::Perform(DebugSession* session) {
     if (mapEvent) mapEvent(this, 1);
     const RunLibrary& run = TheRunLibrary();
     MapInstanceRecord* instance = loaded_ ? loaded_->instance : nullptr;
-    const auto count = uint16_t(deck.records.size());
+    const auto count = static_cast<uint16_t>(deck.records.size());
     char message[kMessageSize] = "";
     ++runs_;
     if (loaded_) SetPart(true);  // whoever hears of the run cannot destroy its map
@@ -180,7 +180,7 @@ void CQpiMap::Perform(DebugSession* session) {
                                                        &audit_->data, message, kMessageSize);
     if (--runs_ == 0 && loaded_) SetPart(false);
     Property(QPI_ERROR_MSG) = message;
-    Property(QPI_ERROR_CODE) = int(code);
+    Property(QPI_ERROR_CODE) = static_cast<int>(code);
     if (mapEvent) mapEvent(this, 0);
 }
 
@@ -224,11 +224,11 @@ void CQpiMap::GetAuditData(unsigned char* buffer) const {
     std::copy_n(static_cast<const unsigned char*>(audit_->log.lpData), GetAuditDataLen(), buffer);
 }
 
-// --- Cards ----------------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------------- Cards
 
 CQpiCard* CQpiMap::CardAt(int number, int first, int count, const char* function) {
     if (number < 1 || number > count) Fail(QPI_NO_SUCH_ITEM, function);
-    return &decks_.back().cards[size_t(first + number - 1)];
+    return &decks_.back().cards[static_cast<size_t>(first + number - 1)];
 }
 
 CQpiCard* CQpiMap::GetInputCardObject(int number) {
@@ -253,7 +253,8 @@ void CQpiMap::UpdateCardInfos(const CARDINFO* cards) {
 
 void CQpiMap::SetCardCharset(int card, int charset) {
     if (!loaded_) Fail(QPI_NO_SUCH_ITEM, "CQpiMap::SetCardCharset");
-    TheRunLibrary().MapSetCardCharset(loaded_->set->Handle(), uint16_t(card), uint8_t(charset));
+    TheRunLibrary().MapSetCardCharset(loaded_->set->Handle(), static_cast<uint16_t>(card),
+                                      static_cast<uint8_t>(charset));
 }
 
 CQpiCard* CQpiMap::AttachCard(CARDINFO* record) {
@@ -275,7 +276,7 @@ void CQpiMap::DetachAllCards() {
     detached.swap(attached_);
 }
 
-// --- In C -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- In C
 
 void QpiSetMapEventJavaCallback(void (*callback)(CQpiMap*, int)) {
     javaMapEvent = callback;
@@ -289,7 +290,7 @@ void QpiSetMapThreadDoneCallback(int (*callback)()) {
 
 namespace {
 
-template <typename Body>
+template <class Body>
 int WithMap(QPIOBJ* map, const char* function, Body&& body) {
     return WithObject<CQpiMap>(map, QPI_KIND_MAP, function, body);
 }

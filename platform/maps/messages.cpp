@@ -7,7 +7,7 @@
 using namespace weft;
 using namespace weft::platform;
 
-// --- Collections of adapters ----------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------- Collections of adapters
 
 void CQpiAdaptColl::Empty() {
     adapters_.Empty();
@@ -16,17 +16,17 @@ void CQpiAdaptColl::Empty() {
 
 namespace {
 
-template <typename Body>
+template <class Body>
 int WithAdapters(QPIOBJ* adapters, const char* function, Body&& body) {
     return WithObject<CQpiAdaptColl>(adapters, QPI_KIND_ADAPTER_COLLECTION, function, body);
 }
 
-template <typename Body>
+template <class Body>
 int WithMessage(QPIOBJ* message, const char* function, Body&& body) {
     return WithObject<CQpiMessage>(message, QPI_KIND_MESSAGE, function, body);
 }
 
-template <typename Body>
+template <class Body>
 int WithMessages(QPIOBJ* messages, const char* function, Body&& body) {
     return WithObject<CQpiMessageColl>(messages, QPI_KIND_MESSAGE_COLLECTION, function, body);
 }
@@ -69,7 +69,7 @@ int qpiAdaptCollGetCount(QPIOBJ* adapters, int* count) {
     return WithAdapters(adapters, __func__, [&](CQpiAdaptColl& all) { Require(count) = all.GetCount(); });
 }
 
-// --- Messages -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Messages
 
 CQpiMessage::CQpiMessage(const void* data, unsigned size, const char* identifier, unsigned identifierLength,
                          const void* user, QPIMSGFREE freeUser)
@@ -93,9 +93,9 @@ void CQpiMessage::SetData(const void* data, unsigned size, const char* identifie
 void CQpiMessage::GetData(const void** data, unsigned* size, const char** identifier, unsigned* identifierLength,
                           const void** user, QPIMSGFREE* freeUser) const {
     if (data) *data = data_.data();
-    if (size) *size = unsigned(data_.size());
+    if (size) *size = static_cast<unsigned>(data_.size());
     if (identifier) *identifier = identifier_.c_str();
-    if (identifierLength) *identifierLength = unsigned(identifier_.size());
+    if (identifierLength) *identifierLength = static_cast<unsigned>(identifier_.size());
     if (user) *user = user_;
     if (freeUser) *freeUser = freeUser_;
 }
@@ -128,7 +128,7 @@ int qpiMsgGetData(QPIOBJ* message, const void** data, unsigned* size, const char
                        [&](CQpiMessage& m) { m.GetData(data, size, identifier, identifierLength, user, freeUser); });
 }
 
-// --- Collections of messages ----------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------- Collections of messages
 
 void CQpiMessageColl::NewMsg(std::unique_ptr<CQpiMessage> message) {
     std::unique_ptr<CQpiMessage>& place = messages_.NewTail();

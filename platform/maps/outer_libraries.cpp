@@ -11,16 +11,16 @@ namespace weft::platform {
 namespace {
 
 /// The functions of one library, which stays loaded once all of them were found.
-template <typename Functions>
+template <class Functions>
 class Binding {
   public:
     /// `bind` calls its argument with each function's place and name.
-    template <typename Bind>
+    template <class Bind>
     const Functions& Get(const char* name, Bind bind) {
         const std::lock_guard guard(lock_);
         if (library_) return functions_;
         Library library(name);
-        bool isComplete = bool(library);
+        bool isComplete = static_cast<bool>(library);
         bind(functions_, [&](auto& function, const char* entry) {
             function = reinterpret_cast<std::decay_t<decltype(function)>>(library.Find(entry));
             isComplete = isComplete && function;

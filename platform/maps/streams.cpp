@@ -12,7 +12,7 @@
 using namespace weft;
 using namespace weft::platform;
 
-// --- Settings of the streams of adapters ----------------------------------------------------------------------------
+// --------------------------------------------------------------------------------- Settings of the streams of adapters
 
 namespace {
 
@@ -34,7 +34,7 @@ constexpr uint64_t kLargestStream = INT_MAX;
 
 }  // namespace
 
-// --- Pages ----------------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------------- Pages
 
 CQpiStreamPage::CQpiStreamPage(uint32_t size)
     : CQpiBase(QPI_KIND_STREAM_PAGE),
@@ -91,14 +91,14 @@ void CQpiStream::AppendPage(std::unique_ptr<CQpiStreamPage>&& page) {
 void CQpiStream::CutPages(uint64_t size) {
     auto cut = PageAt(size);
     if (cut != pages_.end() && cut->start < size) {
-        cut->page->size_ = uint32_t(size - cut->start);
+        cut->page->size_ = static_cast<uint32_t>(size - cut->start);
         ++cut;
     }
     pages_.erase(cut, pages_.end());
     pagesSize_ = size;
 }
 
-// --- The file -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ The file
 
 void CQpiStream::OpenFile() {
     if (file_) return;
@@ -130,7 +130,7 @@ void CQpiStream::Flush() {
     pagesSize_ = 0;
 }
 
-// --- Streams --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Streams
 
 CQpiStream::CQpiStream(uint32_t threshold, const char* folder, const char* fileName, int keep)
     : CQpiBase(QPI_KIND_STREAM),
@@ -179,7 +179,7 @@ void CQpiStream::MakeRoom(uint64_t count) {
 void CQpiStream::AppendZeros(uint64_t count) {
     MakeRoom(count);
     if (FitsMemory(count)) {
-        auto page = std::make_unique<CQpiStreamPage>(uint32_t(count));
+        auto page = std::make_unique<CQpiStreamPage>(static_cast<uint32_t>(count));
         std::fill_n(page->data_, count, '\0');
         return AppendPage(std::move(page));
     }
@@ -205,11 +205,11 @@ void CQpiStream::SetSize(uint32_t size) {
 
 void CQpiStream::Seek(int offset, int origin) {
     if (origin < QPI_SEEK_START || origin > QPI_SEEK_END) Fail(QPI_INVALID_ARGUMENT, "_GetAbsolutePos");
-    const int64_t starts[] = {0, int64_t(position_), int64_t(GetSize())};
+    const int64_t starts[] = {0, static_cast<int64_t>(position_), static_cast<int64_t>(GetSize())};
     const int64_t target = starts[origin] + offset;
-    if (target < 0 || target > int64_t(kLargestStream)) Fail(QPI_INVALID_SEEK, "CQpiStream::Seek");
-    if (target > GetSize()) AppendZeros(uint64_t(target) - GetSize());
-    position_ = uint64_t(target);
+    if (target < 0 || target > static_cast<int64_t>(kLargestStream)) Fail(QPI_INVALID_SEEK, "CQpiStream::Seek");
+    if (target > GetSize()) AppendZeros(static_cast<uint64_t>(target) - GetSize());
+    position_ = static_cast<uint64_t>(target);
 }
 
 void CQpiStream::CheckEnd(uint64_t length) const {
@@ -248,7 +248,8 @@ uint32_t CQpiStream::Write(const void* data, uint32_t length) {
         fileSize_ += rest.size();
     } else {
         rest = OverwritePages(rest);
-        if (!rest.empty()) AppendPage(std::make_unique<CQpiStreamPage>(rest.data(), uint32_t(rest.size()), true));
+        if (!rest.empty())
+            AppendPage(std::make_unique<CQpiStreamPage>(rest.data(), static_cast<uint32_t>(rest.size()), true));
     }
     position_ += rest.size();
     return length;
@@ -258,7 +259,7 @@ void CQpiStream::WritePage(CQpiStreamPage* page, int length) {
     constexpr const char* kName = "CQpiStream::WritePage";
     if (!page) Fail(QPI_NULL_ARGUMENT, kName);
     if (page->IsPart()) Fail(QPI_ILLEGAL_CALL, kName);
-    const uint32_t size = length == -1 ? page->size_ : uint32_t(length);
+    const uint32_t size = length == -1 ? page->size_ : static_cast<uint32_t>(length);
     if (size > page->size_) Fail(QPI_INVALID_ARGUMENT, kName);
 
     std::unique_ptr<CQpiStreamPage> owned(page);
@@ -298,19 +299,19 @@ size_t CQpiStream::ReadAt(uint64_t position, char* buffer, size_t length) {
 uint32_t CQpiStream::Read(void* buffer, uint32_t length) {
     const size_t count = ReadAt(position_, static_cast<char*>(buffer), length);
     position_ += count;
-    return uint32_t(count);
+    return static_cast<uint32_t>(count);
 }
 
 CQpiStreamPage* CQpiStream::ReadPage() {
     if (IsEnd()) Fail(QPI_END_OF_FILE, "CQpiStream::ReadPage");
     if (position_ < fileSize_) {
-        lastRead_ = std::make_unique<CQpiStreamPage>(uint32_t(fileSize_ - position_));
+        lastRead_ = std::make_unique<CQpiStreamPage>(static_cast<uint32_t>(fileSize_ - position_));
         ReadAt(position_, lastRead_->data_, lastRead_->size_);
     } else {
         const uint64_t offset = position_ - fileSize_;
         const auto place = PageAt(offset);
         const std::string_view rest = place->page->GetView().substr(offset - place->start);
-        lastRead_ = std::make_unique<CQpiStreamPage>(rest.data(), uint32_t(rest.size()), false);
+        lastRead_ = std::make_unique<CQpiStreamPage>(rest.data(), static_cast<uint32_t>(rest.size()), false);
     }
     lastRead_->SetPart(true);
     position_ += lastRead_->size_;
@@ -335,14 +336,15 @@ void CQpiStream::ToFile(const char* fileName, int append) {
         at += count;
     }
     if (append && file.Error()) file.Truncate(before);
-    if (append ? file.Error() || !file.Close() : bool(replacement->Commit())) Fail(QPI_FILE_WRITE_FAILED, kName);
+    if (append ? file.Error() || !file.Close() : static_cast<bool>(replacement->Commit()))
+        Fail(QPI_FILE_WRITE_FAILED, kName);
 }
 
-// --- Delimiters -----------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------- Delimiters
 
 bool CQpiStream::DelimiterMatch(std::string_view text, const char* const* delimiters, const int* lengths, int& index) {
     for (int i = 0; delimiters[i]; ++i) {
-        const size_t length = size_t(std::max(lengths[i], 1));
+        const size_t length = static_cast<size_t>(std::max(lengths[i], 1));
         if (!text.starts_with(std::string_view(delimiters[i], length))) continue;
         index = i;
         return true;
@@ -355,8 +357,8 @@ uint32_t CQpiStream::GetDelimitedLength(const char* const* delimiters, const int
     std::array<bool, UCHAR_MAX + 1> isFirstByte{};
     size_t longest = 1;
     for (int i = 0; delimiters[i]; ++i) {
-        isFirstByte[uint8_t(delimiters[i][0])] = true;
-        longest = std::max(longest, size_t(std::max(lengths[i], 1)));
+        isFirstByte[static_cast<uint8_t>(delimiters[i][0])] = true;
+        longest = std::max(longest, static_cast<size_t>(std::max(lengths[i], 1)));
     }
     index = -1;
     std::string window;
@@ -367,17 +369,18 @@ uint32_t CQpiStream::GetDelimitedLength(const char* const* delimiters, const int
         const bool isLast = text.size() < window.size();
         const size_t end = isLast ? text.size() : places;
         for (size_t i = 0; i < end; ++i)
-            if (isFirstByte[uint8_t(text[i])] && DelimiterMatch(text.substr(i), delimiters, lengths, index))
-                return uint32_t(at + i - position_);
-        if (isLast) return uint32_t(at + end - position_);
+            if (isFirstByte[static_cast<uint8_t>(text[i])] &&
+                DelimiterMatch(text.substr(i), delimiters, lengths, index))
+                return static_cast<uint32_t>(at + i - position_);
+        if (isLast) return static_cast<uint32_t>(at + end - position_);
     }
 }
 
-// --- In C -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- In C
 
 namespace {
 
-template <typename Body>
+template <class Body>
 int WithStream(QPIOBJ* stream, const char* function, Body&& body) {
     return WithObject<CQpiStream>(stream, QPI_KIND_STREAM, function, body);
 }
@@ -393,14 +396,15 @@ int qpiSetGlobalStreamSettings(int threshold, const char* folder) {
     return Enter(__func__, [&] {
         Require(folder);
         const std::lock_guard guard(TheSettings().lock);
-        TheSettings().threshold = uint32_t(threshold);
+        TheSettings().threshold = static_cast<uint32_t>(threshold);
         TheSettings().folder = TextView(folder, kLongestFolder);
     });
 }
 
 int qpiStreamCreate(QPIOBJ** stream, int threshold, const char* folder, const char* fileName, int keep) {
-    return Create(stream, __func__,
-                  [&] { return std::make_unique<CQpiStream>(uint32_t(threshold), folder, fileName, keep); });
+    return Create(stream, __func__, [&] {
+        return std::make_unique<CQpiStream>(static_cast<uint32_t>(threshold), folder, fileName, keep);
+    });
 }
 
 int qpiStreamDestroy(QPIOBJ* stream) {
@@ -411,7 +415,8 @@ int qpiStreamDestroy(QPIOBJ* stream) {
 }
 
 int qpiStreamModify(QPIOBJ* stream, int threshold, const char* folder, const char* fileName, int keep) {
-    return WithStream(stream, __func__, [&](CQpiStream& s) { s.Modify(uint32_t(threshold), folder, fileName, keep); });
+    return WithStream(stream, __func__,
+                      [&](CQpiStream& s) { s.Modify(static_cast<uint32_t>(threshold), folder, fileName, keep); });
 }
 
 int qpiStreamNewPage(QPIOBJ* stream, QPIOBJ** page, int size) {
@@ -445,7 +450,7 @@ int qpiStreamPageGetInfo(QPIOBJ* page, char** data, int* size) {
     return WithObject<CQpiStreamPage>(page, QPI_KIND_STREAM_PAGE, __func__, [&](CQpiStreamPage& p) {
         Require(size);
         Require(data) = p.GetData();
-        *size = int(p.GetSize());
+        *size = static_cast<int>(p.GetSize());
     });
 }
 
@@ -472,7 +477,7 @@ int qpiStreamRead(QPIOBJ* stream, void* buffer, int length, int* count) {
     return WithStream(stream, __func__, [&](CQpiStream& s) {
         if (length) Require(buffer);
         Require(count);
-        *count = int(s.Read(buffer, Count(length)));
+        *count = static_cast<int>(s.Read(buffer, Count(length)));
     });
 }
 
@@ -488,7 +493,7 @@ int qpiStreamFlush(QPIOBJ* stream) {
 }
 
 int qpiStreamGetSize(QPIOBJ* stream, int* size) {
-    return WithStream(stream, __func__, [&](CQpiStream& s) { Require(size) = int(s.GetSize()); });
+    return WithStream(stream, __func__, [&](CQpiStream& s) { Require(size) = static_cast<int>(s.GetSize()); });
 }
 
 int qpiStreamSetSize(QPIOBJ* stream, int size) {
@@ -500,7 +505,7 @@ int qpiStreamIsEnd(QPIOBJ* stream, int* isEnd) {
 }
 
 int qpiStreamTell(QPIOBJ* stream, int* position) {
-    return WithStream(stream, __func__, [&](CQpiStream& s) { Require(position) = int(s.Tell()); });
+    return WithStream(stream, __func__, [&](CQpiStream& s) { Require(position) = static_cast<int>(s.Tell()); });
 }
 
 int qpiStreamToFile(QPIOBJ* stream, const char* fileName, int append) {
@@ -513,6 +518,6 @@ int qpiStreamGetDelimitedLength(QPIOBJ* stream, const char* const* delimiters, c
         Require(delimiters);
         Require(lengths);
         Require(index);
-        Require(length) = int(s.GetDelimitedLength(delimiters, lengths, *index));
+        Require(length) = static_cast<int>(s.GetDelimitedLength(delimiters, lengths, *index));
     });
 }

@@ -115,7 +115,7 @@ ChainedCard::~ChainedCard() {
     if (isThere) qpiMapDetachCard(map_, card_);
 }
 
-// --- Data on their way through both ---------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------- Data on their way through both
 
 namespace {
 

@@ -78,7 +78,7 @@ int32_t RMCreateAdapterObject(QPIOBJ* card, int32_t adapterId, QPIOBJ** adapter)
     if (!visit) return QPI_ILLEGAL_CALL;
     if (!adapter) return QPI_NULL_ARGUMENT;
     int result = QPI_SUCCESS;
-    const std::shared_ptr<AdapterType> type = visit->types->Get(uint16_t(adapterId), result);
+    const std::shared_ptr<AdapterType> type = visit->types->Get(static_cast<uint16_t>(adapterId), result);
     if (!type) return result;
 
     QPIOBJ* made = nullptr;
@@ -127,5 +127,5 @@ int32_t RMDestroyAdapterObject(QPIOBJ* adapter, int32_t force) {
     record->isGone = true;
     TheAdapterObjects().Remove(adapter);
     if (messages) qpiMsgCollDestroy(messages);
-    return result < 0 && result != QPI_ILLEGAL_CALL ? result : int(QPI_SUCCESS);
+    return result < 0 && result != QPI_ILLEGAL_CALL ? result : static_cast<int>(QPI_SUCCESS);
 }

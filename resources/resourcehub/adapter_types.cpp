@@ -26,14 +26,16 @@ class ObjectAdapterType final : public AdapterType {
     }
     int CreateAdapter(QPIOBJ*& adapter, QPIOBJ* card) override { return config_.CreateAdapterInstance(&adapter, card); }
     int DestroyAdapter(QPIOBJ* adapter) override {
-        return config_.DestroyAdapterInstance ? config_.DestroyAdapterInstance(adapter) : int(QPI_ILLEGAL_CALL);
+        return config_.DestroyAdapterInstance ? config_.DestroyAdapterInstance(adapter)
+                                              : static_cast<int>(QPI_ILLEGAL_CALL);
     }
     int CreateConnection(QPIOBJ*& connection) override {
-        return config_.CreateConnectionInstance ? config_.CreateConnectionInstance(&connection) : int(QPI_ILLEGAL_CALL);
+        return config_.CreateConnectionInstance ? config_.CreateConnectionInstance(&connection)
+                                                : static_cast<int>(QPI_ILLEGAL_CALL);
     }
     int DestroyConnection(QPIOBJ* connection) override {
         return config_.DestroyConnectionInstance ? config_.DestroyConnectionInstance(connection)
-                                                 : int(QPI_ILLEGAL_CALL);
+                                                 : static_cast<int>(QPI_ILLEGAL_CALL);
     }
     int Get(QPIOBJ* adapter, QPIOBJ* connection, bool) override { return qpiAdaptGet(adapter, connection); }
     int Put(QPIOBJ* adapter, QPIOBJ* connection, bool) override { return qpiAdaptPut(adapter, connection); }
@@ -89,7 +91,8 @@ std::shared_ptr<AdapterType> AdapterTypes::Get(uint16_t id, int& result) {
     result = QPI_SUCCESS;
     if (const auto found = types_.find(id); found != types_.end()) return found->second;
     std::shared_ptr<AdapterType> type = LoadPlugin(id);
-    result = type ? CallPlugin(hub_, PluginCall::Init, {*type}, [&] { return type->Start(); }) : int(QPI_NO_MEMORY);
+    result = type ? CallPlugin(hub_, PluginCall::Init, {*type}, [&] { return type->Start(); })
+                  : static_cast<int>(QPI_NO_MEMORY);
     if (result < 0) {
         hub_.Trace({kModule, 4522}, "**RMLoadAdapter %d rc=%d: ", id, result);
         return nullptr;

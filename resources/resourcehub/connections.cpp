@@ -20,7 +20,7 @@ void Refuse(QPIOBJ* adapter, const char* text) {
 
 }  // namespace
 
-// --- One group ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- One group
 
 ConnectionGroup::ConnectionGroup(Hub& hub, std::string name)
     : hub_(hub), name_(std::move(name)), limits_(hub.settings.LimitsOf(name_)) {}
@@ -126,7 +126,7 @@ bool ConnectionGroup::IsDeadlock(const RunKey& run) const {
 }
 
 void ConnectionGroup::CountWaiting(int change) {
-    counts_.waiting += uint32_t(change);
+    counts_.waiting += static_cast<uint32_t>(change);
     const int32_t waiting = hub_.counters.waitingForConnection += change;
     const RMCallbacks callbacks = hub_.Callbacks();
     if (callbacks.onCount) callbacks.onCount(RM_COUNT_WAITING_FOR_CONNECTION, waiting);
@@ -248,22 +248,22 @@ void ConnectionGroup::CloseAll() {
 
 void ConnectionGroup::CountMoved(int messages, bool isFailure) {
     const std::lock_guard guard(lock_);
-    (isFailure ? counts_.failed : counts_.moved) += uint32_t(messages);
+    (isFailure ? counts_.failed : counts_.moved) += static_cast<uint32_t>(messages);
 }
 
 void ConnectionGroup::CountUndone(int messages) {
     const std::lock_guard guard(lock_);
-    counts_.moved -= uint32_t(messages);
-    counts_.failed += uint32_t(messages);
+    counts_.moved -= static_cast<uint32_t>(messages);
+    counts_.failed += static_cast<uint32_t>(messages);
 }
 
 ConnectionGroup::Snapshot ConnectionGroup::Look() const {
     const std::lock_guard guard(lock_);
     const auto idle = std::ranges::count_if(connections_, [](const auto& c) { return c->users == 0; });
-    return {counts_, uint32_t(connections_.size()), uint32_t(idle)};
+    return {counts_, static_cast<uint32_t>(connections_.size()), static_cast<uint32_t>(idle)};
 }
 
-// --- All groups -----------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------- All groups
 
 ConnectionGroups::ConnectionGroups(Hub& hub) : hub_(hub) {}
 

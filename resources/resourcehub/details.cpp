@@ -19,7 +19,7 @@ constexpr size_t kHeadSize = 16, kNumberSize = 4, kNameSize = 12;
 }  // namespace
 
 DetailsBlock::DetailsBlock(uint32_t type, int32_t uptime) : type_(type), bytes_(kHeadSize) {
-    Put(3 * kNumberSize, uint32_t(uptime));
+    Put(3 * kNumberSize, static_cast<uint32_t>(uptime));
 }
 
 void DetailsBlock::Put(size_t at, uint32_t number) {
@@ -56,7 +56,7 @@ DetailsBlock& DetailsBlock::Text(std::string_view text, size_t size) {
 }
 
 const std::vector<uint8_t>& DetailsBlock::Finish() {
-    Put(0, uint32_t(bytes_.size()));
+    Put(0, static_cast<uint32_t>(bytes_.size()));
     Put(kNumberSize, type_);
     Put(2 * kNumberSize, count_);
     return bytes_;
@@ -64,7 +64,8 @@ const std::vector<uint8_t>& DetailsBlock::Finish() {
 
 void DetailsBlock::SendTo(Hub& hub) {
     const RMCallbacks callbacks = hub.Callbacks();
-    if (callbacks.onRecord) callbacks.onRecord(Finish().data(), int32_t(type_), int32_t(bytes_.size()));
+    if (callbacks.onRecord)
+        callbacks.onRecord(Finish().data(), static_cast<int32_t>(type_), static_cast<int32_t>(bytes_.size()));
 }
 
 namespace {
@@ -90,8 +91,14 @@ constexpr size_t kTypeSize = 11, kResourceSize = 264;
 void AddWaitingRuns(Hub& hub, DetailsBlock& block) {
     for (const RunWait& wait : hub.runs->Waits()) {
         const bool isReader = wait.use.mode == UseMode::Read;
-        block.BeginRecord().Number(wait.task).Number(uint32_t(wait.instance)).Number(isReader).Number(!isReader);
-        block.Number(uint32_t(wait.holderInstance)).Number(wait.holder).Byte(uint8_t(wait.reason));
+        block.BeginRecord()
+            .Number(wait.task)
+            .Number(static_cast<uint32_t>(wait.instance))
+            .Number(isReader)
+            .Number(!isReader);
+        block.Number(static_cast<uint32_t>(wait.holderInstance))
+            .Number(wait.holder)
+            .Byte(static_cast<uint8_t>(wait.reason));
         block.Text(GetAdptString(wait.use.adapter, AdapterText::ShortName), kTypeSize);
         block.Text(wait.use.name, kResourceSize);
     }
@@ -99,7 +106,7 @@ void AddWaitingRuns(Hub& hub, DetailsBlock& block) {
 
 void AddAdapters(Hub&, DetailsBlock& block) {
     for (const auto& use : TheAdapterObjects().Uses()) {
-        block.BeginRecord().Number(uint32_t(use->watch)).Number(uint32_t(use->instance));
+        block.BeginRecord().Number(static_cast<uint32_t>(use->watch)).Number(static_cast<uint32_t>(use->instance));
         block.Number(!use->isWriting).Number(use->isWriting).Number(0).Number(0).Byte(0);
         block.Text(use->type, kTypeSize).Text(use->command, kResourceSize);
     }
@@ -145,7 +152,7 @@ void* RMGetDetails(RMTable* table, uint16_t type, int32_t uptime, int32_t* lengt
         DetailsBlock block(type, uptime);
         add(*visit, block);
         const std::vector<uint8_t>& bytes = block.Finish();
-        *length = int32_t(bytes.size());
+        *length = static_cast<int32_t>(bytes.size());
         visit->Trace({"quilrmgr", 1521}, "type: %d, len: %d, uptime: %d", type, *length, uptime);
         return Block::CopyOf(bytes.data(), bytes.size()).Release();
     }
@@ -164,12 +171,12 @@ void RMGetStats(RMTable* table, void* status) {
     const struct {
         size_t at;
         int32_t value;
-    } words[] = {{RM_STAT_WAITING_RUNS, int32_t(visit->runs->Waiting())},
+    } words[] = {{RM_STAT_WAITING_RUNS, static_cast<int32_t>(visit->runs->Waiting())},
                  {RM_STAT_FAILED_TRIGGERS, failed},
                  {RM_STAT_ACTIVE_TRIGGERS, counters.triggers - failed},
                  {RM_STAT_WAITING_FOR_CONNECTION, counters.waitingForConnection},
                  {RM_STAT_FAILED_CONNECTIONS, counters.failedConnections},
                  {RM_STAT_NEW_CONNECTIONS, counters.newConnections},
-                 {RM_STAT_REFUSED_RUNS, int32_t(visit->runs->Refused())}};
+                 {RM_STAT_REFUSED_RUNS, static_cast<int32_t>(visit->runs->Refused())}};
     for (const auto& [at, value] : words) std::memcpy(static_cast<char*>(status) + at, &value, sizeof value);
 }

@@ -7,7 +7,7 @@ namespace weft::resources {
 
 void FailureCounts::Add(DetailsBlock& block, const Key& key, const Entry& entry) {
     constexpr size_t kNameSize = 12;
-    block.BeginRecord().Text(entry.name, kNameSize).Number(uint32_t(key.code)).Number(entry.count);
+    block.BeginRecord().Text(entry.name, kNameSize).Number(static_cast<uint32_t>(key.code)).Number(entry.count);
 }
 
 void FailureCounts::Count(Hub& hub, const AdapterType& type, int32_t code) {

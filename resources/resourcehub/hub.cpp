@@ -75,7 +75,7 @@ bool IsClosing() {
     return TheGate().isClosing;
 }
 
-// --- Visits ---------------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------------- Visits
 
 Visit::Visit(Admission admission) {
     Gate& gate = TheGate();
@@ -112,7 +112,7 @@ void Visit::Leave() {
     if (--gate.visits == 0) gate.left.notify_all();
 }
 
-// --- The hub --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- The hub
 
 Hub::Hub(Settings&& given, TraceCallback trace)
     : settings(std::move(given)),
@@ -138,7 +138,7 @@ Hub::Hub(Settings&& given, TraceCallback trace)
         Trace({kModule, 2503}, "StreamMaxMem setting: %d, %s", settings.streamMemory,
               folder.empty() ? "<default>" : folder);
     }
-    Trace({kModule, 2503}, "%s", kSharing[size_t(settings.threadSharing)]);
+    Trace({kModule, 2503}, "%s", kSharing[static_cast<size_t>(settings.threadSharing)]);
     for (const std::string& key : settings.ignored) Trace({kModule, 2503}, "%s has no effect here", key);
     if (!settings.limits.idleSeconds) Trace({kModule, 2511}, "no idle boot requested");
     Trace({kModule, 521}, "%p", this);
@@ -178,7 +178,7 @@ RMCallbacks Hub::Callbacks() const {
 
 }  // namespace weft::resources
 
-// --- Exported -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Exported
 
 using namespace weft;
 using namespace weft::resources;

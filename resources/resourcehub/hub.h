@@ -51,7 +51,7 @@ class Hub {
     Hub(Settings&& given, TraceCallback trace);
     ~Hub();
 
-    template <typename... Values>
+    template <class... Values>
     void Trace(const TracePoint& point, std::string_view text, const Values&... values) {
         if (WantsTrace(point.number)) WriteTrace(point, FormatTemplate(text, values...));
     }

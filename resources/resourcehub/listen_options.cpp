@@ -21,7 +21,8 @@ bool MeansAll(const std::string& value) {
 }
 
 int NumberOf(const std::string& value) {
-    return int(std::clamp<long long>(std::strtoll(value.c_str(), nullptr, 10), 0, std::numeric_limits<int>::max()));
+    return static_cast<int>(
+        std::clamp<long long>(std::strtoll(value.c_str(), nullptr, 10), 0, std::numeric_limits<int>::max()));
 }
 
 }  // namespace
@@ -38,7 +39,7 @@ ListenOptions ReadListenOptions(const std::string& command) {
     } else if (!MeansAll(*quantity)) {
         options.quantity = NumberOf(*quantity);
     }
-    if (event) options.event = uint32_t(std::strtoul(event->c_str(), nullptr, kHexadecimal));
+    if (event) options.event = static_cast<uint32_t>(std::strtoul(event->c_str(), nullptr, kHexadecimal));
     options.isEndless = quantity && MeansAll(*quantity) && options.seconds < 0;
     return options;
 }
@@ -57,7 +58,7 @@ int32_t ParseCommand(Hub& hub, const AdapterType& type, QPIOBJ* adapter, bool is
         CallPlugin(hub, PluginCall::Parse, {type, adapter}, [&] { return qpiAdaptValidateProperties(adapter); });
     if (mayListen) SetText(adapter, QPI_ADAPT_COMMAND_LINE, command);
     if (result < 0 && result != QPI_ILLEGAL_CALL) return result;
-    return options.isEndless ? int32_t(QPI_INVALID_PROPERTY) : int32_t(QPI_SUCCESS);
+    return options.isEndless ? static_cast<int32_t>(QPI_INVALID_PROPERTY) : static_cast<int32_t>(QPI_SUCCESS);
 }
 
 }  // namespace weft::resources

@@ -50,7 +50,7 @@ std::string MoveMessages(QPIOBJ* adapter, int count, Event& event) {
 }  // namespace
 
 void Watch::AddTo(DetailsBlock& block) const {
-    block.BeginRecord().Number(watch).Number(card).Number(isWorking).Number(uint32_t(since));
+    block.BeginRecord().Number(watch).Number(card).Number(isWorking).Number(static_cast<uint32_t>(since));
 }
 
 bool Listener::IsCurrent() {
@@ -208,7 +208,7 @@ int32_t Listener::Listen(Lock& lock) {
     constexpr int kUnlimited = std::numeric_limits<int>::max();
     int quantity = kUnlimited;
     // Not every adapter ends its listen when it is told to.
-    int seconds = int(std::chrono::ceil<std::chrono::seconds>(hub_.settings.pollMaximum).count());
+    int seconds = static_cast<int>(std::chrono::ceil<std::chrono::seconds>(hub_.settings.pollMaximum).count());
     qpiAdaptCollCreate(&adapters);
     for (const auto& watch : watches_) {
         qpiAdaptCollAddAdapt(adapters, watch->adapter->object);
@@ -270,7 +270,7 @@ bool Listener::Deliver(Lock& lock) {
             const std::string& command = texts.emplace_back(FormatTemplate("%s -event %x", watch->command, ids.back()));
             events.push_back({.lpszData = command.c_str(),
                               .lpWildcard = wildcard.empty() ? nullptr : wildcard.c_str(),
-                              .dwWildcardLength = uint32_t(wildcard.size()),
+                              .dwWildcardLength = static_cast<uint32_t>(wildcard.size()),
                               .wWatch = watch->watch,
                               .wCard = watch->card});
             watch->lastEvent = now;
@@ -281,7 +281,8 @@ bool Listener::Deliver(Lock& lock) {
     lock.unlock();
     const RMCallbacks callbacks = hub_.Callbacks();
     if (callbacks.onEvents) {
-        EXITPARAM batch{.dwSize = EXITPARAM_SIZE, .dwToLen = uint32_t(events.size()), .lpv = events.data()};
+        EXITPARAM batch{
+            .dwSize = EXITPARAM_SIZE, .dwToLen = static_cast<uint32_t>(events.size()), .lpv = events.data()};
         callbacks.onEvents(&batch);
     } else {
         for (uint32_t id : ids) hub_.events->Remove(id);

@@ -59,7 +59,7 @@ class Listener {
     /// A map's watches rest until as many changes down followed as up.
     void Pause(QPIOBJ* map, int change);
     void PauseAll(bool isPaused);
-    template <typename Body>
+    template <class Body>
     void ForEach(Body&& body) const {
         const std::lock_guard guard(lock_);
         for (const auto& watch : watches_) body(*watch);

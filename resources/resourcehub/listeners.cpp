@@ -27,7 +27,7 @@ void HandOn(EXITPARAM* batch) {
 std::string ReasonOf(QPIOBJ* card, int32_t result) {
     int type = 0;
     qpiCardGetAdapterType(card, &type);
-    if (GetAdptString(uint16_t(type), AdapterText::ShortName).empty())
+    if (GetAdptString(static_cast<uint16_t>(type), AdapterText::ShortName).empty())
         return "there is no adapter " + std::to_string(type);
     QPIOBJ* adapter = nullptr;
     qpiCardGetAdapterObject(card, &adapter);
@@ -39,7 +39,7 @@ int32_t CallFiles(Hub& hub, const AdapterType& type, OldAdapterEntry entry, EXIT
     if (!entry) return QPI_ILLEGAL_CALL;
     return CallPlugin(hub, PluginCall::OnNotify, {type}, [&] {
         entry(record);
-        return record ? record->nReturn : int32_t(QPI_SUCCESS);
+        return record ? record->nReturn : static_cast<int32_t>(QPI_SUCCESS);
     });
 }
 
@@ -61,11 +61,12 @@ int32_t Listeners::AddCard(QPIOBJ* map, QPIOBJ* card, uint16_t index, std::vecto
     if (type == CARD_ADAPTER_MEMORY) return QPI_SUCCESS;
     if (const int result = qpiCardGetAdapterObject(card, &adapter); result < 0) return result;
     if (IntegerOf(adapter, QPI_ADAPT_CONTEXT) != kListeningCard || IsListening(adapter)) return QPI_SUCCESS;
-    const uint16_t number = uint16_t(IntegerOf(map, QPI_MAP_WATCH_NUMBER));
+    const uint16_t number = static_cast<uint16_t>(IntegerOf(map, QPI_MAP_WATCH_NUMBER));
     std::string command = TextOf(adapter, QPI_ADAPT_COMMAND_LINE);
     if (type == CARD_ADAPTER_FILE) {
-        files.push_back({adapter, number, index, std::move(command), uint32_t(IntegerOf(map, QPI_MAP_RESERVED_161)),
-                         uint32_t(IntegerOf(map, QPI_MAP_RESERVED_160))});
+        files.push_back({adapter, number, index, std::move(command),
+                         static_cast<uint32_t>(IntegerOf(map, QPI_MAP_RESERVED_161)),
+                         static_cast<uint32_t>(IntegerOf(map, QPI_MAP_RESERVED_160))});
         return QPI_SUCCESS;
     }
     auto watch = std::make_unique<Watch>();
@@ -78,7 +79,7 @@ int32_t Listeners::AddCard(QPIOBJ* map, QPIOBJ* card, uint16_t index, std::vecto
     if (chained && chained->roles.Has(ChainRole::Transport))
         watch->transport = std::make_unique<ChainedCard>(adapter, *chained);
     watch->adapter = TheAdapterObjects().Find(watch->transport ? watch->transport->Adapter().object : adapter);
-    return watch->adapter ? StartAdapter(std::move(watch)) : int32_t(QPI_INVALID_OBJECT);
+    return watch->adapter ? StartAdapter(std::move(watch)) : static_cast<int32_t>(QPI_INVALID_OBJECT);
 }
 
 int32_t Listeners::StartAdapter(std::unique_ptr<Watch> watch) {
@@ -104,12 +105,12 @@ int32_t Listeners::StartFiles(const std::vector<FileWatch>& files) {
     int result = QPI_SUCCESS;
     if (!fileType_) fileType_ = hub_.types->Get(CARD_ADAPTER_FILE, result);
     const auto* type = dynamic_cast<const OldAdapterType*>(fileType_.get());
-    if (!type) return result < 0 ? result : int(QPI_NOT_SUPPORTED);
+    if (!type) return result < 0 ? result : static_cast<int>(QPI_NOT_SUPPORTED);
     std::vector<TriggerEntry> entries;
     for (const FileWatch& file : files)
         entries.push_back({file.pattern.c_str(), file.watch, file.card, file.low, file.high});
     EXITPARAM record{.dwSize = EXITPARAM_SIZE,
-                     .dwToLen = uint32_t(entries.size()),
+                     .dwToLen = static_cast<uint32_t>(entries.size()),
                      .lpv = reinterpret_cast<void*>(&HandOn),
                      .lpDataToApp = entries.data()};
     const int32_t started = CallFiles(hub_, *type, type->Entries().initialise, &record);
@@ -119,7 +120,7 @@ int32_t Listeners::StartFiles(const std::vector<FileWatch>& files) {
     }
     const std::lock_guard guard(lock_);
     files_.insert(files_.end(), files.begin(), files.end());
-    hub_.counters.triggers += int32_t(files.size());
+    hub_.counters.triggers += static_cast<int32_t>(files.size());
     return QPI_SUCCESS;
 }
 
@@ -129,13 +130,13 @@ int32_t Listeners::Start(const std::vector<QPIOBJ*>& maps) {
     hub_.Trace({kModule, 520}, "**RMInitTriggers nMaps=%d: ", maps.size());
     std::vector<FileWatch> files;
     for (size_t i = 0; i < maps.size(); ++i) {
-        if (maps.size() > 1) SetInteger(maps[i], QPI_MAP_WATCH_NUMBER, int(i));
+        if (maps.size() > 1) SetInteger(maps[i], QPI_MAP_WATCH_NUMBER, static_cast<int>(i));
         int count = 0;
         qpiMapGetInputCardCount(maps[i], &count);
         for (int number = 1; number <= count; ++number) {
             QPIOBJ* card = nullptr;
             int32_t result = qpiMapGetInputCardObject(maps[i], number, &card);
-            if (result >= 0) result = AddCard(maps[i], card, uint16_t(number - 1), files);
+            if (result >= 0) result = AddCard(maps[i], card, static_cast<uint16_t>(number - 1), files);
             if (result >= 0) continue;
             hub_.Trace({kModule, 5504}, "**RMInitTriggers %d rc=%d nCard=%d watch=%d: ", __LINE__, result, number, i);
             SetLastError("Input " + std::to_string(number) + ": " + ReasonOf(card, result));
@@ -154,7 +155,7 @@ int32_t Listeners::Free() {
         const std::lock_guard guard(lock_);
         finished_.splice(finished_.end(), listeners_);
         files.swap(files_);
-        hub_.counters.triggers -= int32_t(files.size());
+        hub_.counters.triggers -= static_cast<int32_t>(files.size());
     }
     if (const auto* type = dynamic_cast<const OldAdapterType*>(fileType_.get()); type && !files.empty()) {
         EXITPARAM record{.dwSize = EXITPARAM_SIZE};
@@ -245,14 +246,14 @@ void Listeners::AddTo(DetailsBlock& block, bool isWorking) {
 
 }  // namespace weft::resources
 
-// --- Exported -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Exported
 
 using namespace weft;
 using namespace weft::resources;
 
 namespace {
 
-template <typename Body>
+template <class Body>
 int32_t WithListeners(Body&& body) {
     const Visit visit;
     if (!visit) return QPI_ILLEGAL_CALL;

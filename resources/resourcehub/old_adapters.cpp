@@ -75,11 +75,11 @@ void Instance::Prepare(QPIOBJ* adapter) {
     record.lpszCmdLine = command_.data();
     record.bRollback = IntegerOf(adapter, QPI_ADAPT_ON_FAILURE) == kRollBack;
     record.uRetryCount =
-        IntegerOf(adapter, QPI_ADAPT_RETRY) ? uint32_t(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS)) : 0;
-    record.uRetryInterval = uint32_t(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL));
-    record.wCleanupAction = uint16_t(IntegerOf(adapter, QPI_ADAPT_ON_SUCCESS));
-    record.wScope = uint16_t(IntegerOf(adapter, QPI_ADAPT_SCOPE));
-    record.uUnitSize = uint32_t(IntegerOf(adapter, QPI_ADAPT_FETCH_UNIT));
+        IntegerOf(adapter, QPI_ADAPT_RETRY) ? static_cast<uint32_t>(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS)) : 0;
+    record.uRetryInterval = static_cast<uint32_t>(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL));
+    record.wCleanupAction = static_cast<uint16_t>(IntegerOf(adapter, QPI_ADAPT_ON_SUCCESS));
+    record.wScope = static_cast<uint16_t>(IntegerOf(adapter, QPI_ADAPT_SCOPE));
+    record.uUnitSize = static_cast<uint32_t>(IntegerOf(adapter, QPI_ADAPT_FETCH_UNIT));
     record.bSource = context != kTargetCard && context != kPutOfRule;
     record.bFromRule = context > kTargetCard;
     record.nReturn = 0;
@@ -88,14 +88,14 @@ void Instance::Prepare(QPIOBJ* adapter) {
     if (!map) return;  // the card has gone; what was known of its map still holds
     directory_ = TextOf(map, QPI_MAP_MAP_NAME);
     record.lpszMapDirectory = directory_.data();
-    record.wCardNum = uint16_t(std::max(IntegerOf(card, QPI_CARD_NUMBER, 1) - 1, 0));
-    record.dwMapInstance = uintptr_t(IntegerOf(map, QPI_MAP_INSTANCE));
+    record.wCardNum = static_cast<uint16_t>(std::max(IntegerOf(card, QPI_CARD_NUMBER, 1) - 1, 0));
+    record.dwMapInstance = static_cast<uintptr_t>(IntegerOf(map, QPI_MAP_INSTANCE));
     record.lpfnMS = reinterpret_cast<void*>(&TellStatus);
     record.lpMS = map;
     record.lpMapHandle = map;
-    record.wCommonTraceSwitch = uint16_t(IntegerOf(map, QPI_MAP_COMMON_TRACE));
+    record.wCommonTraceSwitch = static_cast<uint16_t>(IntegerOf(map, QPI_MAP_COMMON_TRACE));
     if (record.wCommonTraceSwitch != kCommonFile) return;
-    record.wCommonTraceAction = uint16_t(IntegerOf(map, QPI_MAP_COMMON_TRACE_ACTION));
+    record.wCommonTraceAction = static_cast<uint16_t>(IntegerOf(map, QPI_MAP_COMMON_TRACE_ACTION));
     CopyText(record.szCommonTraceFile, sizeof record.szCommonTraceFile, TextOf(map, QPI_MAP_COMMON_TRACE_FILE));
 }
 
@@ -160,7 +160,7 @@ class OldAdapter final : public CQpiAdapter {
     OldAdapterEntry cleanup_ = nullptr;  ///< to be called again when the outcome is known
 };
 
-// --- Connections ----------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------- Connections
 
 void OldConnection::Connect(const CQpiAdapter& adapter) {
     const auto& opener = static_cast<const OldAdapter&>(adapter);
@@ -192,7 +192,7 @@ void OldConnection::Close() {
     opener_ = nullptr;
 }
 
-// --- Adapters -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Adapters
 
 int OldAdapter::Move(OldAdapterEntry entry, CQpiConnection& connection, const char* function) {
     EXITPARAM& record = instance_->record;
@@ -224,14 +224,15 @@ void OldAdapter::TakeData() {
     const Block data = Block::Adopt(std::exchange(record.lpDataFromApp, nullptr));
     int messages = 0;
     if (data && record.dwFromLen) {
-        messages = int(std::max(record.dwRecords, 1u));
+        messages = static_cast<int>(std::max(record.dwRecords, 1u));
         output.Write(data.Data(), record.dwFromLen);
     } else if (record.szFile[0]) {
         constexpr size_t kPiece = 1 << 16;
         File file(TextView(record.szFile, sizeof record.szFile), FileMode::Read);
         if (!file) throw CQpiException(QPI_FILE_OPEN_FAILED, "OldAdapter::Get");
         std::vector<char> piece(kPiece);
-        while (const size_t size = file.Read(piece.data(), piece.size())) output.Write(piece.data(), uint32_t(size));
+        while (const size_t size = file.Read(piece.data(), piece.size()))
+            output.Write(piece.data(), static_cast<uint32_t>(size));
         if (file.Error()) throw CQpiException(QPI_FILE_READ_FAILED, "OldAdapter::Get");
         messages = 1;
     }
@@ -280,7 +281,7 @@ int OldAdapter::ValidateConnection(const CQpiConnection& connection) {
     instance_->Prepare(this);
     record.lpContext = static_cast<const OldConnection&>(connection).Context();
     entries_.check(&record);
-    return record.nReturn < 0 ? int(QPI_CONNECTION_FAILED) : record.nReturn;
+    return record.nReturn < 0 ? static_cast<int>(QPI_CONNECTION_FAILED) : record.nReturn;
 }
 
 int OldAdapter::CompareConnection(const CQpiConnection& connection) const {
@@ -302,7 +303,7 @@ OldAdapter& AdapterOf(QPIOBJ* handle) {
 
 }  // namespace
 
-// --- The type -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ The type
 
 OldAdapterType::~OldAdapterType() {
     if (isStarted_ && entries_.destroy) entries_.destroy(nullptr);

@@ -42,7 +42,7 @@ constexpr struct {
     {"EndTrans", {}},
     {"OnNotify", {}},
 };
-static_assert(std::size(kCalls) == size_t(PluginCall::OnNotify) + 1);
+static_assert(std::size(kCalls) == static_cast<size_t>(PluginCall::OnNotify) + 1);
 
 bool TellMap(QPIOBJ* map, std::string_view status, std::string_view type) {
     int goesOn = 1;
@@ -62,7 +62,7 @@ void WriteFaultReport(const Fault& fault, std::string_view call, const CallSubje
     if (!report) return;
     report.Write(FormatTemplate("\n -- GPF report - %s\n\n", CalendarText(LocalNow())));
     report.Write(FormatTemplate("Exception code:    0x%x\nException address: 0x%x\nNumber parameters: %d\n\n",
-                                fault.signal, uintptr_t(fault.address), 0));
+                                fault.signal, reinterpret_cast<uintptr_t>(fault.address), 0));
     const std::string command = CommandOf(subject.adapter);
     report.Write(FormatTemplate("Connection: %8.8x\nType:       %s\nOperation:  %s\nCommand:    %s\n",
                                 subject.connection ? subject.connection->id : 0, subject.type.Name(), call,
@@ -109,7 +109,7 @@ int32_t CallHere(Hub& hub, std::string_view name, const CallSubject& subject, co
 
 }  // namespace
 
-// --- Threads of connections -----------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------- Threads of connections
 
 CallThread::CallThread() : thread_(Thread::Start([this] { return Serve(); })) {
     if (!thread_) throw std::bad_alloc();
@@ -154,7 +154,7 @@ uint32_t CallThread::Serve() {
     }
 }
 
-// --- Calls ----------------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------------- Calls
 
 bool MayWait(QPIOBJ* adapter, std::string_view status, std::string_view type) {
     QPIOBJ* map = MapOf(adapter);
@@ -174,7 +174,7 @@ int32_t RunInThreadOf(const Connection* connection, const std::function<int32_t(
 }
 
 int32_t CallPlugin(Hub& hub, PluginCall call, const CallSubject& subject, const std::function<int32_t()>& body) {
-    const auto& [name, status] = kCalls[size_t(call)];
+    const auto& [name, status] = kCalls[static_cast<size_t>(call)];
     const auto tell = [&, name = name](const TracePoint& point, const char* sign, int32_t result) {
         hub.Trace(point, "%sSAM: %s (o1=%p o2=%p n1=%d n2=%d conn=%d type=%s ret=%d)", sign, name, subject.adapter,
                   ConnectionOf(subject), subject.number, subject.type.Id(),

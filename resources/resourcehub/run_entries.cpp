@@ -131,7 +131,7 @@ std::vector<RunWait> RunEntries::Waits() const {
     return waits;
 }
 
-// --- Exported -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Exported
 
 namespace {
 
@@ -219,7 +219,7 @@ uint32_t AddRunEntry(RMTable* table, uint8_t priority, const CARDINFO* cards, ui
     for (const char* file : {auditFile, workFile})
         if (file && *file) AddUse(uses, {ResolvePath(Exactly(AbsolutePath(file, CurrentFolder()))), UseMode::Write});
     const RunEntries::Answer answer = entries->Enter(instance, priority, std::move(uses), [&](uint32_t waiting) {
-        if (callbacks.onCount) callbacks.onCount(RM_COUNT_WAITING_RUNS, int32_t(waiting));
+        if (callbacks.onCount) callbacks.onCount(RM_COUNT_WAITING_RUNS, static_cast<int32_t>(waiting));
         TraceWaits(table, *entries, 524, std::to_string(waiting) + " wait", instance);
     });
     if (answer.result == RunEntries::Result::Entered) return answer.task;

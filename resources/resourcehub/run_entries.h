@@ -47,7 +47,7 @@ class RunEntries {
         uint32_t task = 0;
     };
     /// Runs of one instance do not disturb each other. `onWaiting` gets the number of runs that wait when it changes.
-    template <typename OnWaiting>
+    template <class OnWaiting>
     Answer Enter(int32_t instance, uint8_t priority, std::vector<ResourceUse> uses, OnWaiting onWaiting) {
         std::unique_lock guard(lock_);
         const Answer answer = Add(instance, priority, std::move(uses));

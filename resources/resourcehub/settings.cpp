@@ -26,7 +26,7 @@ std::string PathOf(const std::string& given) {
 }
 
 uint16_t Short(int64_t number) {
-    return uint16_t(std::clamp<int64_t>(number, 0, std::numeric_limits<uint16_t>::max()));
+    return static_cast<uint16_t>(std::clamp<int64_t>(number, 0, std::numeric_limits<uint16_t>::max()));
 }
 
 }  // namespace
@@ -61,13 +61,13 @@ Settings::Settings(const std::string& path) {
     }
 
     const int64_t sharing = number(kConnections, "ShareConnectionThreads", 0);
-    if (sharing < 0 || sharing > int64_t(ThreadSharing::AllAdapters))
+    if (sharing < 0 || sharing > static_cast<int64_t>(ThreadSharing::AllAdapters))
         throw std::invalid_argument("**ERROR: ShareConnectionThreads setting is invalid.");
     threadSharing = ThreadSharing(sharing);
     constexpr int64_t kUsualThreads = 80, kNoLimit = 65535;
     const int64_t threads = number("Launcher", "MaxThreads", kUsualThreads);
     const bool isLimited = threads > 0 && threads < kNoLimit;
-    waitingRuns = uint32_t(number(kResources, "MaxResourcePending", isLimited ? 2 * threads : kNoLimit));
+    waitingRuns = static_cast<uint32_t>(number(kResources, "MaxResourcePending", isLimited ? 2 * threads : kNoLimit));
     ReadStreams();
     // There is no transaction manager, threads have the system's stack, and whoever waits for a connection is woken.
     constexpr std::pair<std::string_view, const char*> kWithoutEffect[] = {
@@ -84,7 +84,8 @@ void Settings::ReadStreams() {
     if (limit.empty() && streamFolder.empty()) return;
     const double megabytes = limit.empty() ? -1 : std::strtod(limit.c_str(), nullptr);
     if (!(megabytes >= 0)) throw std::invalid_argument("**ERROR: StreamMaxMem settings are invalid.");
-    streamMemory = int(std::min(megabytes * kBytesPerMegabyte, double(std::numeric_limits<int>::max())));
+    streamMemory =
+        static_cast<int>(std::min(megabytes * kBytesPerMegabyte, static_cast<double>(std::numeric_limits<int>::max())));
 }
 
 ConnectionLimits Settings::LimitsOf(const std::string& adapter) const {
@@ -99,7 +100,7 @@ ConnectionLimits Settings::LimitsOf(const std::string& adapter) const {
     own.keep = std::ranges::find(kNeverKept, adapter) != std::end(kNeverKept) ? 0 : read("Keep", limits.keep);
     own.idleSeconds = read("Idle", read("Boot", limits.idleSeconds));
     // One connection above the minimum must remain possible.
-    if (own.hardLimit && own.minimum >= own.hardLimit) own.minimum = uint16_t(own.hardLimit - 1);
+    if (own.hardLimit && own.minimum >= own.hardLimit) own.minimum = static_cast<uint16_t>(own.hardLimit - 1);
     return own;
 }
 

@@ -111,7 +111,7 @@ int32_t Transfer::EndTransaction(Outcome outcome, bool isLast) {
     const int32_t result = Call(
         PluginCall::EndTrans, [&] { return qpiAdaptEndTransaction(adapter_, connection_->object, action); }, action);
     if (isGlobal) hub_.Trace({kGlobal, 532}, "%p rc=%d", MapOf(adapter_), result);
-    return result == QPI_ILLEGAL_CALL ? int32_t(QPI_SUCCESS) : result;
+    return result == QPI_ILLEGAL_CALL ? static_cast<int32_t>(QPI_SUCCESS) : result;
 }
 
 int32_t Transfer::Settle(bool isLast) {
@@ -210,7 +210,7 @@ int32_t Transfer::Listen(bool isBurst) {
     int64_t wanted = std::min(unit > 0 ? unit : kUnlimited, listen_.quantity > 0 ? listen_.quantity : kUnlimited);
     bool hasMessages = false;
     while (!isAtEnd_ && wanted > 0) {
-        SetInteger(adapter_, QPI_ADAPT_QUANTITY, wanted == kUnlimited ? 0 : int(wanted));
+        SetInteger(adapter_, QPI_ADAPT_QUANTITY, wanted == kUnlimited ? 0 : static_cast<int>(wanted));
         SetInteger(adapter_, QPI_ADAPT_LISTEN_TIME, listen_.seconds);
         SetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, 0);
         const auto begin = std::chrono::steady_clock::now();
@@ -220,7 +220,7 @@ int32_t Transfer::Listen(bool isBurst) {
         hasMessages |= messages > 0;
         if (wanted != kUnlimited) wanted -= messages;
         if (listen_.quantity > 0) {
-            listen_.quantity = int(std::max<int64_t>(listen_.quantity - messages, 0));
+            listen_.quantity = static_cast<int>(std::max<int64_t>(listen_.quantity - messages, 0));
             isAtEnd_ = listen_.quantity == 0;
         }
         // Without a time to listen, the adapter itself waits as long as it likes.
@@ -231,13 +231,13 @@ int32_t Transfer::Listen(bool isBurst) {
             if (!Pause(std::min(hub_.settings.pollMinimum, rest))) return QPI_MAP_RUN_FAILED;
         }
         const auto passed = std::chrono::round<std::chrono::seconds>(std::chrono::steady_clock::now() - begin);
-        listen_.seconds = std::max(listen_.seconds - int(passed.count()), 0);
+        listen_.seconds = std::max(listen_.seconds - static_cast<int>(passed.count()), 0);
         isAtEnd_ = listen_.seconds == 0;
     }
-    return hasMessages ? int32_t(QPI_SUCCESS) : int32_t(RM_NO_MESSAGES);
+    return hasMessages ? static_cast<int32_t>(QPI_SUCCESS) : static_cast<int32_t>(RM_NO_MESSAGES);
 }
 
-// --- One call of the exported functions -----------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------- One call of the exported functions
 
 std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
     const int code = IntegerOf(adapter, QPI_ERROR_CODE);

@@ -86,12 +86,12 @@ static_assert(sizeof(Resource) == 28 && sizeof(WaitingThread) == 16 && sizeof(Na
 /// Where the arrays lie in a table of some size.
 struct Places {
     explicit constexpr Places(uint32_t size)
-        : entryCount(uint32_t(size * 0.25) / sizeof(Entry)),
-          resourceCount(uint32_t(size * 0.12) / sizeof(Resource)),
-          waitingCount(uint32_t(size * 0.005) / sizeof(WaitingThread)),
-          resources(uint32_t(entries + entryCount * sizeof(Entry))),
-          waiting(uint32_t(resources + resourceCount * sizeof(Resource))),
-          names(uint32_t(waiting + waitingCount * sizeof(WaitingThread))),
+        : entryCount(static_cast<uint32_t>(size * 0.25) / sizeof(Entry)),
+          resourceCount(static_cast<uint32_t>(size * 0.12) / sizeof(Resource)),
+          waitingCount(static_cast<uint32_t>(size * 0.005) / sizeof(WaitingThread)),
+          resources(static_cast<uint32_t>(entries + entryCount * sizeof(Entry))),
+          waiting(static_cast<uint32_t>(resources + resourceCount * sizeof(Resource))),
+          names(static_cast<uint32_t>(waiting + waitingCount * sizeof(WaitingThread))),
           heapSize((size - names) / 4 * 4) {}
 
     uint32_t entryCount, resourceCount, waitingCount;

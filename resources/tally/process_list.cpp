@@ -52,7 +52,8 @@ std::optional<ProcessFile> ProcessList::Read() const {
         const std::string_view name = line.substr(0, equals);
         if (name == "sem") file.guard = number;
         if (name == "shm") file.table = number;
-        if (name == "pid" && file.processes.size() < kMostProcesses) file.processes.push_back(uint32_t(number));
+        if (name == "pid" && file.processes.size() < kMostProcesses)
+            file.processes.push_back(static_cast<uint32_t>(number));
     }
     return file.guard && file.table ? std::optional(file) : std::nullopt;
 }

@@ -14,7 +14,7 @@ bool Disturb(Use a, Use b) {
 
 }  // namespace
 
-template <typename Visitor>
+template <class Visitor>
 bool Runs::AnyOfRun(int32_t first, Visitor visit) const {
     for (int32_t entry = first; entry != kNone;) {
         const int32_t next = table_.At(entry).nextOfRun;
@@ -24,7 +24,7 @@ bool Runs::AnyOfRun(int32_t first, Visitor visit) const {
     return false;
 }
 
-template <typename Visitor>
+template <class Visitor>
 bool Runs::AnyOfResource(int32_t resource, Visitor visit) const {
     for (int32_t entry = table_.ResourceAt(resource).firstEntry; entry != kNone;) {
         const int32_t next = table_.At(entry).nextOfResource;
@@ -40,7 +40,7 @@ int32_t Runs::FirstOf(int32_t entry) const {
 }
 
 bool Runs::IsInUse(int32_t entry, Kind kind, uint32_t process) const {
-    if (entry < 0 || uint32_t(entry) >= table_.Layout().entryCount) return false;
+    if (entry < 0 || static_cast<uint32_t>(entry) >= table_.Layout().entryCount) return false;
     const Entry& found = table_.At(entry);
     if (found.kind != kind || found.process != process) return false;
     for (int32_t used = table_.Head().entries.first; used != kNone; used = table_.At(used).next)
@@ -170,8 +170,8 @@ Entered Runs::Enter(const Run& run, std::span<const Wanted> wanted) {
             if (blocker == kNone) continue;
             waits = true;
             trace_(TallyEvent::RunIsBlocked, run.id.instance,
-                   {int(table_.At(index).use), table_.ResourceAt(table_.At(index).resource).entries,
-                    int(table_.At(blocker).use)});
+                   {static_cast<int>(table_.At(index).use), table_.ResourceAt(table_.At(index).resource).entries,
+                    static_cast<int>(table_.At(blocker).use)});
             if (IsWaitedFor(IdOf(table_.At(blocker)), seen)) return giveUp(EnterResult::Refused);
         }
         entered.result = waits ? EnterResult::Waits : EnterResult::Runs;
@@ -199,7 +199,7 @@ void Runs::Start(int32_t first) {
         Entry& entry = table_.At(index);
         Resource& resource = table_.ResourceAt(entry.resource);
         table_.Set(entry.waits, 0);
-        table_.Set(resource.use, uint16_t(entry.use));
+        table_.Set(resource.use, static_cast<uint16_t>(entry.use));
         table_.Set(resource.holder, index);
         table_.Set(resource.running, resource.running + 1);
         return false;
@@ -234,7 +234,7 @@ void Runs::Unlink(int32_t index) {
             const Entry& left = table_.At(other);
             if (left.kind == Kind::Pending || left.waits) return false;
             table_.Set(resource.holder, other);
-            table_.Set(resource.use, uint16_t(left.use));
+            table_.Set(resource.use, static_cast<uint16_t>(left.use));
             return true;
         });
     }
@@ -257,8 +257,8 @@ void Runs::Remove(int32_t index, std::vector<Woken>& woken) {
             const int32_t blocker = BlockerOf(entry);
             if (blocker == kNone) return false;
             trace_(TallyEvent::RunStaysBlocked, table_.At(first).instance,
-                   {table_.At(first).instance, table_.At(first).thread, int(table_.At(entry).use),
-                    int(table_.At(blocker).use)});
+                   {table_.At(first).instance, table_.At(first).thread, static_cast<int>(table_.At(entry).use),
+                    static_cast<int>(table_.At(blocker).use)});
             return true;
         };
         if (AnyOfRun(first, isBlocked)) return false;

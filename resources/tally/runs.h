@@ -80,9 +80,9 @@ class Runs {
     /// The first entry of the same call.
     int32_t FirstOf(int32_t entry) const;
     /// Calls back for each entry of the same call until one gives true.
-    template <typename Visitor>
+    template <class Visitor>
     bool AnyOfRun(int32_t first, Visitor visit) const;
-    template <typename Visitor>
+    template <class Visitor>
     bool AnyOfResource(int32_t resource, Visitor visit) const;
 
     int32_t Add(const Run& run, const Wanted& wanted, int32_t resource, Kind kind);

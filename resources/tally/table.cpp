@@ -7,14 +7,14 @@
 namespace weft::tally {
 namespace {
 
-template <typename T>
+template <class T>
 void ChainFree(char* data, uint32_t array, uint32_t from, uint32_t count, int32_t& free) {
     T* records = reinterpret_cast<T*>(data + array);
-    for (uint32_t i = from; i < count; ++i) records[i].next = i + 1 < count ? int32_t(i + 1) : kNone;
+    for (uint32_t i = from; i < count; ++i) records[i].next = i + 1 < count ? static_cast<int32_t>(i + 1) : kNone;
     if (from >= count) return;
     int32_t* end = &free;
     while (*end != kNone) end = &records[*end].next;
-    *end = int32_t(from);
+    *end = static_cast<int32_t>(from);
 }
 
 /// Names in the order of their letters, A to Z folded, then as they are.
@@ -24,7 +24,7 @@ bool IsBefore(std::string_view a, std::string_view b) {
 }
 
 uint32_t BlockSize(std::string_view name) {
-    return uint32_t(sizeof(NameBlock) + name.size() + 1 + 3) / 4 * 4;
+    return static_cast<uint32_t>(sizeof(NameBlock) + name.size() + 1 + 3) / 4 * 4;
 }
 
 }  // namespace
@@ -69,13 +69,13 @@ void Table::CopyTo(void* memory, uint32_t size, uint32_t now) const {
     head.heapSize = places.heapSize;
     head.generation = now;
     // The heap's new end becomes a block in use, which is then given back: so it joins a free one before it.
-    const auto end = int32_t(old.heapSize);
+    const auto end = static_cast<int32_t>(old.heapSize);
     *reinterpret_cast<NameBlock*>(data + places.names + end) = {kNone, kNone, kNone, places.heapSize - old.heapSize};
     Table copy(memory, nullptr);
     copy.FreeName(end);
 }
 
-template <typename T>
+template <class T>
 int32_t Table::Take(uint32_t array, Chain& chain, uint32_t& used, uint32_t& most) {
     const int32_t index = chain.free;
     if (index == kNone) return kNone;
@@ -94,7 +94,7 @@ int32_t Table::Take(uint32_t array, Chain& chain, uint32_t& used, uint32_t& most
     return index;
 }
 
-template <typename T>
+template <class T>
 void Table::Free(uint32_t array, int32_t index, Chain& chain, uint32_t& used) {
     T& record = Record<T>(array, index);
     int32_t& fromBefore = record.previous == kNone ? chain.first : Record<T>(array, record.previous).next;
@@ -159,7 +159,7 @@ void Table::FreeResource(int32_t resource) {
 }
 
 /// Thousands of files may wait, which come and go in the order of their names: the place is near one of the ends.
-template <typename IsBeforeIt>
+template <class IsBeforeIt>
 int32_t Table::FirstNameNot(IsBeforeIt isBefore) const {
     int32_t front = Head().names.first, back = Head().names.last;
     while (front != kNone && isBefore(TextOf(front))) {
@@ -191,7 +191,7 @@ int32_t Table::TakeName(std::string_view name) {
     NameBlock& block = Block(place);
     int32_t behind = block.next;
     if (block.size - size > sizeof(NameBlock)) {
-        const auto rest = int32_t(place + size);
+        const auto rest = static_cast<int32_t>(place + size);
         // Free room: nothing that it held is missed.
         Block(rest) = {kNone, behind, kNone, block.size - size};
         Set(block.size, size);
@@ -233,11 +233,11 @@ void Table::FreeName(int32_t place) {
         behind = Block(behind).next;
     }
     NameBlock& block = Block(place);
-    if (behind != kNone && place + int32_t(block.size) == behind) {
+    if (behind != kNone && place + static_cast<int32_t>(block.size) == behind) {
         Set(block.size, block.size + Block(behind).size);
         behind = Block(behind).next;
     }
-    if (before != kNone && before + int32_t(Block(before).size) == place) {
+    if (before != kNone && before + static_cast<int32_t>(Block(before).size) == place) {
         Set(Block(before).size, Block(before).size + block.size);
         Link(before, &NameBlock::next, behind);
         return;

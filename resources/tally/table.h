@@ -23,7 +23,8 @@ namespace weft::tally {
 class Journal {
   public:
     void Note(const void* table, const void* field) {
-        const auto offset = uint32_t(static_cast<const char*>(field) - static_cast<const char*>(table)) / kWord * kWord;
+        const auto offset =
+            static_cast<uint32_t>(static_cast<const char*>(field) - static_cast<const char*>(table)) / kWord * kWord;
         if (count_ == kRoom) return;  // no step changes that much
         Change& change = changes_[count_];
         change.offset = offset;
@@ -77,13 +78,13 @@ class Table {
     std::string_view NameOf(const Resource& resource) const { return TextOf(resource.name); }
     const Places& Layout() const { return places_; }
 
-    template <typename Field, typename Value>
+    template <class Field, class Value>
     void Set(Field& field, Value value) {
         if (journal_) journal_->Note(data_, &field);
         field = static_cast<Field>(value);
     }
 
-    template <typename Record>
+    template <class Record>
     void SetWhole(Record& record, const Record& value) {
         for (size_t at = 0; journal_ && at < sizeof record; at += sizeof(uint32_t))
             journal_->Note(data_, reinterpret_cast<const char*>(&record) + at);
@@ -103,7 +104,7 @@ class Table {
     int32_t FindResource(std::string_view name, bool isFile) const;
 
   private:
-    template <typename T>
+    template <class T>
     T& Record(uint32_t array, int32_t index) const {
         return reinterpret_cast<T*>(data_ + array)[index];
     }
@@ -112,11 +113,11 @@ class Table {
         return reinterpret_cast<const char*>(&Block(block)) + sizeof(NameBlock);
     }
 
-    template <typename T>
+    template <class T>
     int32_t Take(uint32_t array, Chain& chain, uint32_t& used, uint32_t& most);
-    template <typename T>
+    template <class T>
     void Free(uint32_t array, int32_t index, Chain& chain, uint32_t& used);
-    template <typename IsBeforeIt>
+    template <class IsBeforeIt>
     int32_t FirstNameNot(IsBeforeIt isBefore) const;
     int32_t TakeName(std::string_view name);
     void FreeName(int32_t block);

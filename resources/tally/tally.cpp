@@ -49,7 +49,7 @@ std::string TableName(int64_t guard, int64_t table) {
 }
 
 uint32_t Now() {
-    return uint32_t(SecondsSince1970());
+    return static_cast<uint32_t>(SecondsSince1970());
 }
 
 /// Makes a table's memory under the first number, from this one up, that no other user has taken.
@@ -95,9 +95,9 @@ struct TallyTable {
     uint32_t Waiting() const { return waiting_; }
     uint32_t Refused() const { return refused_; }
 
-    template <typename... Values>
+    template <class... Values>
     void Trace(const ToldEvent<TallyEvent>& told, const Values&... values) {
-        Tell(told.event, kNoInstance, int32_t(told.where.line()), {TemplateValue(values)...});
+        Tell(told.event, kNoInstance, static_cast<int32_t>(told.where.line()), {TemplateValue(values)...});
     }
 
   private:
@@ -124,7 +124,7 @@ struct TallyTable {
     Runs Rules() { return {table_, *journal_, runTrace_}; }
 
     void Tell(TallyEvent event, int32_t instance, int32_t line, std::initializer_list<TemplateValue> values) const {
-        const TraceForm& form = kTallyForms[size_t(event)];
+        const TraceForm& form = kTallyForms[static_cast<size_t>(event)];
         if (trace_) trace_(form.number, FillTemplate(form.values, values).c_str(), instance, "resmgr", line);
     }
     void TellSize() {
@@ -167,7 +167,7 @@ struct TallyTable {
     Thread worker_;
 };
 
-// --- Opening and closing --------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------- Opening and closing
 
 bool TallyTable::Open(const char* path, bool isKeeper, bool isShared, uint32_t megabytes) {
     const std::string_view given = TextView(path);
@@ -182,7 +182,7 @@ bool TallyTable::Open(const char* path, bool isKeeper, bool isShared, uint32_t m
         Trace(TallyEvent::BadTableSize, wanted);
         wanted = kUsualMegabytes;
     }
-    settings_.size = uint32_t(std::min<int64_t>(wanted, kMostMegabytes)) * kMegabyte;
+    settings_.size = static_cast<uint32_t>(std::min<int64_t>(wanted, kMostMegabytes)) * kMegabyte;
     settings_.isDisabled = number("Disable", 0) != 0;
     settings_.isShared = !settings_.isDisabled && (isShared || number("CentralMgmt", 0) != 0);
     const int64_t interval = number("CMInterval", kUsualInterval);
@@ -299,7 +299,7 @@ void TallyTable::Close() {
     Trace(TallyEvent::IsClosed);
 }
 
-// --- The lock -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ The lock
 
 bool TallyTable::Lock() {
     if (!guard_) return true;
@@ -379,7 +379,7 @@ void TallyTable::UpdateList() {
     list.Write(*file);
 }
 
-// --- Runs -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- Runs
 
 int32_t TallyTable::AddRun(const Run& run, std::vector<Wanted> wanted) {
     if (settings_.isDisabled) return TALLY_NOTHING_TRACKED;
@@ -417,7 +417,7 @@ bool TallyTable::WaitFor(int32_t first, int32_t instance) {
             const std::lock_guard guard(callbackLock_);
             onCount = callbacks_.onCount;
         }
-        if (onCount) onCount(kCountOfWaiting, int32_t(count));
+        if (onCount) onCount(kCountOfWaiting, static_cast<int32_t>(count));
     };
     Trace(TallyEvent::RunWaits, ThreadId());
     tell(waiting_);
@@ -492,7 +492,7 @@ void TallyTable::Wake(const std::vector<Woken>& woken) {
     }
 }
 
-// --- The worker -----------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------- The worker
 
 void TallyTable::Work() {
     constexpr int64_t kCheck = 20 * kNanosecondsPerSecond, kCheckWhileWaiting = kNanosecondsPerSecond;
@@ -557,7 +557,7 @@ void TallyTable::Forget(uint32_t id) {
     }
 }
 
-// --- For those who watch --------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------- For those who watch
 
 void TallyTable::SetCallbacks(const TallyCallbacks* callbacks) {
     const std::lock_guard guard(callbackLock_);
@@ -577,14 +577,15 @@ Block TallyTable::Details(uint32_t process) {
         const int32_t blocker = entry.waits && entry.process == process ? Rules().BlockerOf(index) : kNone;
         if (blocker == kNone) continue;
         const Entry& holder = table_.At(blocker);
-        for (const uint32_t number : {uint32_t{entry.component}, uint32_t(entry.instance), uint32_t{entry.isInput},
-                                      uint32_t{!entry.isInput}, uint32_t{holder.component}, uint32_t(holder.instance)})
+        for (const uint32_t number :
+             {uint32_t{entry.component}, static_cast<uint32_t>(entry.instance), uint32_t{entry.isInput},
+              uint32_t{!entry.isInput}, uint32_t{holder.component}, static_cast<uint32_t>(holder.instance)})
             AppendBe(records, number);
         const bool isWritten = entry.use == Use::Write;
-        records += char(!entry.isInput           ? kWrites
-                        : isWritten              ? kReadsAndWrites
-                        : entry.use == Use::Read ? kReads
-                                                 : kReadsAlone);
+        records += static_cast<char>(!entry.isInput           ? kWrites
+                                     : isWritten              ? kReadsAndWrites
+                                     : entry.use == Use::Read ? kReads
+                                                              : kReadsAlone);
         std::array<char, kAdapterSize + kNameSize> texts = {};
         CopyText(texts.data(), kAdapterSize, GetAdptString(entry.adapter, AdapterText::ShortName));
         CopyText(texts.data() + kAdapterSize, kNameSize, table_.NameOf(table_.ResourceAt(entry.resource)));
@@ -593,7 +594,7 @@ Block TallyTable::Details(uint32_t process) {
     }
     std::string block;
     constexpr uint32_t kHeaderSize = 16;
-    for (const uint32_t number : {uint32_t(kHeaderSize + records.size()), kType, count, uint32_t{0}})
+    for (const uint32_t number : {static_cast<uint32_t>(kHeaderSize + records.size()), kType, count, uint32_t{0}})
         AppendBe(block, number);
     block += records;
     return Block::CopyOf(block.data(), block.size());
@@ -622,7 +623,7 @@ bool TallyTable::Dump(TallyDump& dump, bool locks) {
     return locked && copy();
 }
 
-// --- Exports --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Exports
 
 namespace {
 
@@ -635,7 +636,7 @@ std::shared_ptr<TallyTable> Hold(const TallyTable* handle) {
     return handle && handle == openTable.get() ? openTable : nullptr;
 }
 
-template <typename Result, typename Call>
+template <class Result, class Call>
 Result With(const TallyTable* handle, Result otherwise, Call call) noexcept {
     try {
         const std::shared_ptr<TallyTable> table = Hold(handle);
@@ -724,7 +725,8 @@ int32_t RMAddRunEntry(TallyTable* handle, int32_t component, const CARDINFO* car
             Wanted further{.name = ResourceName(kAdapterFile, file, false), .use = Use::Write};
             if (!further.name.empty()) wanted.push_back(std::move(further));
         }
-        return table.AddRun({{instance, process}, uint16_t(component), tag, ThreadId()}, std::move(wanted));
+        return table.AddRun({{instance, process}, static_cast<uint16_t>(component), tag, ThreadId()},
+                            std::move(wanted));
     });
 }
 
@@ -749,7 +751,7 @@ int32_t RMRemovePendingEntry(TallyTable* handle, int32_t entry, uint32_t process
 int32_t RM_RMSetCallbacks(TallyTable* handle, const TallyCallbacks* callbacks) {
     return With(handle, 0, [&](TallyTable& table) {
         table.SetCallbacks(callbacks);
-        return callbacks ? int32_t(callbacks->dwSize) : 0;
+        return callbacks ? static_cast<int32_t>(callbacks->dwSize) : 0;
     });
 }
 
@@ -768,7 +770,7 @@ void* RM_RMGetDetails(TallyTable* handle, uint32_t process, uint16_t type, int32
     return With<void*>(handle, nullptr, [&](TallyTable& table) -> void* {
         if (type != kWaitingRuns) return nullptr;
         Block block = table.Details(process);
-        if (length) *length = int32_t(block.Size());
+        if (length) *length = static_cast<int32_t>(block.Size());
         return block.Release();
     });
 }

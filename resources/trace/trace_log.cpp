@@ -20,14 +20,15 @@ constexpr int32_t kLevelUnit = 1000, kComponentUnit = 100;
 /// Where a number belongs.
 struct MessageKind {
     size_t level, component;
-    uint16_t Bit() const { return uint16_t(1u << level); }
+    uint16_t Bit() const { return static_cast<uint16_t>(1u << level); }
 };
 
 std::optional<MessageKind> KindOf(int32_t number) {
-    if (number < 0 || number >= int32_t(kLevelLetters.size()) * kLevelUnit) return std::nullopt;
+    if (number < 0 || number >= static_cast<int32_t>(kLevelLetters.size()) * kLevelUnit) return std::nullopt;
     const int32_t digit = number % kLevelUnit / kComponentUnit;
     for (size_t i = 0; i < std::size(kTraceComponents); ++i)
-        if (digit == int32_t(kTraceComponents[i])) return MessageKind{size_t(number / kLevelUnit), i};
+        if (digit == static_cast<int32_t>(kTraceComponents[i]))
+            return MessageKind{static_cast<size_t>(number / kLevelUnit), i};
     return std::nullopt;
 }
 
@@ -50,7 +51,8 @@ uint16_t ReadTraceLevels(const IniFile& settings, TraceComponent component) {
     for (size_t i = 0; i < std::size(kTraceComponents); ++i) {
         if (kTraceComponents[i] != component) continue;
         for (size_t level = 0; level < std::size(kLevelKeys); ++level)
-            if (settings.GetNumber(kComponents[i].section, kLevelKeys[level], 0) != 0) levels |= uint16_t(1u << level);
+            if (settings.GetNumber(kComponents[i].section, kLevelKeys[level], 0) != 0)
+                levels |= static_cast<uint16_t>(1u << level);
     }
     return levels;
 }
@@ -79,8 +81,8 @@ void TraceLog::SetLevels(const TraceLevels& levels) {
     const TraceLevels before = Levels();
     TraceLevels goingOff, comingOn;
     for (size_t i = 0; i < levels.size(); ++i) {
-        goingOff[i] = uint16_t(before[i] & ~levels[i]);
-        comingOn[i] = uint16_t(levels[i] & ~before[i]);
+        goingOff[i] = static_cast<uint16_t>(before[i] & ~levels[i]);
+        comingOn[i] = static_cast<uint16_t>(levels[i] & ~before[i]);
     }
     Announce(goingOff, kOff);
     for (size_t i = 0; i < levels.size(); ++i) levels_[i] = levels[i];
@@ -91,7 +93,8 @@ void TraceLog::Announce(const TraceLevels& levels, uint16_t onOrOff) {
     for (size_t i = 0; i < levels.size(); ++i) {
         for (size_t level = 0; level < std::size(kLevelKeys); ++level) {
             if (!(levels[i] >> level & 1)) continue;
-            const int32_t base = int32_t(level) * kLevelUnit + int32_t(kTraceComponents[i]) * kComponentUnit;
+            const int32_t base =
+                static_cast<int32_t>(level) * kLevelUnit + static_cast<int32_t>(kTraceComponents[i]) * kComponentUnit;
             Write(base + onOrOff, {}, kNoInstance, "trace", __LINE__);
         }
     }

@@ -40,7 +40,7 @@ class Batch : public testing::Test {
         data_ = data;
         call_.lpszCmdLine = command.data();
         call_.lpDataToApp = data_.data();
-        call_.dwToLen = uint32_t(data_.size());
+        call_.dwToLen = static_cast<uint32_t>(data_.size());
         BatchPutFile(&call_);
         return Outcome();
     }
@@ -108,7 +108,7 @@ TEST_F(Batch, DataAreOneWordAndStartNothing) {
     call_.lpszCmdLine = nullptr;
     std::string options = "-cmd \"touch started\"";
     call_.lpDataToApp = options.data();
-    call_.dwToLen = uint32_t(options.size());
+    call_.dwToLen = static_cast<uint32_t>(options.size());
     BatchPutFile(&call_);
     EXPECT_EQ(Outcome(), "-1 Incorrect_Arguments");
     EXPECT_EQ(Content("started"), "none");

@@ -20,7 +20,7 @@ struct Call {
         record.dwSize = EXITPARAM_SIZE;
         record.lpszCmdLine = command.data();
         record.lpszMapDirectory = map.data();
-        record.wCommonTraceSwitch = uint16_t(trace);
+        record.wCommonTraceSwitch = static_cast<uint16_t>(trace);
     }
     std::string map, command;
     EXITPARAM record{};
@@ -84,7 +84,7 @@ TEST_F(Runs, WhatIsKept) {
 
 TEST_F(Runs, DataOfAPutAreNeverTheCommand) {
     std::string data = "-audit";
-    EXITPARAM call{.dwSize = EXITPARAM_SIZE, .dwToLen = uint32_t(data.size()), .lpDataToApp = data.data()};
+    EXITPARAM call{.dwSize = EXITPARAM_SIZE, .dwToLen = static_cast<uint32_t>(data.size()), .lpDataToApp = data.data()};
     EXPECT_EQ(FactsOf(call, Direction::Get).command, "-audit");
     EXPECT_EQ(FactsOf(call, Direction::Put).command, "");
 }

@@ -93,7 +93,7 @@ class FileArrivals : public testing::Test {
         for (size_t i = 0; i < patterns.size(); ++i)
             entries.push_back({paths[i].c_str(), patterns[i].watch, patterns[i].card, 0, patterns[i].high});
         EXITPARAM call{.dwSize = EXITPARAM_SIZE,
-                       .dwToLen = uint32_t(entries.size()),
+                       .dwToLen = static_cast<uint32_t>(entries.size()),
                        .lpv = reinterpret_cast<void*>(&Arrivals::Take),
                        .lpDataToApp = entries.data()};
         return InitFileTriggers(&call);

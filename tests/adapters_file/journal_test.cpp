@@ -33,10 +33,14 @@ class TakenRun {
         for (size_t i = 0; i < 2 * outputs + 1; ++i)
             paths_.push_back(folder + (i == 0 ? "/in" : (i % 2 ? "/out" : "/new") + std::to_string((i - 1) / 2)));
         const FileInfo input = GetFileInfo(paths_[0]).value_or(FileInfo());
-        input_ = {paths_[0].c_str(), uint32_t(input.size), uint32_t(input.modified / kNanosecondsPerSecond)};
+        input_ = {paths_[0].c_str(), static_cast<uint32_t>(input.size),
+                  static_cast<uint32_t>(input.modified / kNanosecondsPerSecond)};
         for (size_t i = 0; i < outputs; ++i)
             outputs_.push_back({paths_[2 * i + 1].c_str(), paths_[2 * i + 2].c_str(), 0, kind});
-        record_ = {.wInputs = 1, .wOutputs = uint16_t(outputs), .lpInputs = &input_, .lpOutputs = outputs_.data()};
+        record_ = {.wInputs = 1,
+                   .wOutputs = static_cast<uint16_t>(outputs),
+                   .lpInputs = &input_,
+                   .lpOutputs = outputs_.data()};
     }
     int32_t Tell(Action action, uint16_t output = 0, uint16_t status = 0) {
         if (action == kStatusChanged) outputs_[output].wStatus = status;

@@ -39,7 +39,7 @@ class FtpServer {
         });
     }
 
-    explicit operator bool() const { return bool(server_); }
+    explicit operator bool() const { return static_cast<bool>(server_); }
     uint16_t Port() const { return server_.Port(); }
     /// Behind the scheme and the login: "127.0.0.1:2121/in/a.txt".
     std::string Place(const std::string& name) const { return "127.0.0.1:" + server_.PortText() + root_ + "/" + name; }
@@ -55,7 +55,7 @@ class FtpServer {
     std::string Content(const std::string& name) const { return ReadTextFile(*folder_ / name).value_or("none"); }
 
   private:
-    template <typename Command>
+    template <class Command>
     explicit FtpServer(const Command& command)
         : folder_(std::make_unique<ScratchFolder>()),
           settings_(std::make_unique<ScratchFolder>()),

@@ -50,7 +50,7 @@ class Ftp : public testing::Test {
         data_ = data;
         call_.lpszCmdLine = command.data();
         call_.lpDataToApp = data_.data();
-        call_.dwToLen = uint32_t(data_.size());
+        call_.dwToLen = static_cast<uint32_t>(data_.size());
         PutFTP(&call_);
         return Outcome();
     }
@@ -236,7 +236,7 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
     ASSERT_TRUE(server);
     const std::string url = " -url ftp://anna:geheim@" + server.Place("");
     std::string much(3'000'000, 'x');
-    for (size_t i = 0; i < much.size(); i += 7) much[i] = char('a' + i % 26);
+    for (size_t i = 0; i < much.size(); i += 7) much[i] = static_cast<char>('a' + i % 26);
     call_.uRetryCount = 2;
     for (const std::string name : {"break", "drop"}) {
         EXPECT_EQ(Put(url + name + "1", much), "0 OK") << Trace();
@@ -254,7 +254,7 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
     // A session that others may use is opened again, too.
     PreparedRun prepared(url.substr(1) + "drop3", 1);
     prepared.record.lpDataToApp = much.data();
-    prepared.record.dwToLen = uint32_t(much.size());
+    prepared.record.dwToLen = static_cast<uint32_t>(much.size());
     EXPECT_EQ(prepared.Call(MakeFTPConn), "0 OK");
     EXPECT_EQ(prepared.Call(PutFTP), "0 OK");
     EXPECT_TRUE(server.Content("drop3") == much);

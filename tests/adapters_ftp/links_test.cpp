@@ -6,6 +6,7 @@
 
 #include "adapters/links/dial.h"
 #include "adapters/links/url_parts.h"
+#include "tests/support/client_socket.h"
 #include "tests/support/test_server.h"
 
 namespace weft::links {
@@ -60,7 +61,7 @@ class Dialing : public testing::Test {
         Socket server = listener_.Accept(9s);
         EXPECT_TRUE(client.Write("hello", 9s));
         std::array<char, 5> text{};
-        EXPECT_TRUE(server.ReadExactly(text.data(), text.size(), 9s));
+        EXPECT_TRUE(test::ReadExactly(server, text.data(), text.size(), 9s));
         return {text.data(), text.size()};
     }
 

@@ -11,6 +11,7 @@
 #include "tests/adapters_http/web_server.h"
 #include "tests/resourcehub/adapter_bench.h"
 #include "tests/resourcehub/arrivals.h"
+#include "tests/support/client_socket.h"
 
 namespace weft::test {
 namespace {
@@ -273,7 +274,7 @@ TEST_F(Http, ServersMayTireBeforeTheMapsEnd) {
         Socket client = listener.Accept(kPatience);
         std::string request;
         char byte;
-        while (!request.ends_with("\r\n\r\ndata") && client.ReadExactly(&byte, 1, kPatience)) request += byte;
+        while (!request.ends_with("\r\n\r\ndata") && ReadExactly(client, &byte, 1, kPatience)) request += byte;
         client.Write("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", kPatience);
         return 0u;
     });
@@ -430,7 +431,7 @@ TEST_F(Http, DISABLED_Gigabyte) {
     QPIOBJ* up = MakeMap({{.adapter = kHttp, .command = "-method PUT -url " + url + "2", .onFailure = 2}}, 1)[0];
     qpiAdaptGetInputStreamObject(up, &sent);
     std::vector<char> piece(1 << 20);
-    for (int count = 0; qpiStreamRead(got, piece.data(), int(piece.size()), &count) == 0 && count > 0;)
+    for (int count = 0; qpiStreamRead(got, piece.data(), static_cast<int>(piece.size()), &count) == 0 && count > 0;)
         qpiStreamWrite(sent, piece.data(), count);
     for (int turn = 0; turn < 2; ++turn) {
         uint8_t flags = 0;

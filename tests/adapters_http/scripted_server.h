@@ -12,6 +12,7 @@
 
 #include "host/sockets.h"
 #include "host/threads.h"
+#include "tests/support/client_socket.h"
 
 namespace weft::test {
 
@@ -26,7 +27,7 @@ class ScriptedServer {
         : replies_(std::move(replies)), thread_(Thread::Start([this] { return Serve(); })) {}
     ~ScriptedServer() {
         ends_ = true;
-        Socket::Connect("127.0.0.1", listener_.Port(), kPatience);  // wakes it when it waits for one
+        ConnectTo(listener_.Port());  // wakes it when it waits for one
         thread_.Join();
     }
 
@@ -39,7 +40,8 @@ class ScriptedServer {
     /// Until so many requests have come.
     bool WaitFor(size_t count) {
         std::unique_lock guard(lock_);
-        return changed_.wait_for(guard, kPatience, [&] { return size_t(std::ranges::count(requests_, ';')) >= count; });
+        return changed_.wait_for(guard, kPatience,
+                                 [&] { return static_cast<size_t>(std::ranges::count(requests_, ';')) >= count; });
     }
 
   private:
@@ -71,7 +73,8 @@ class ScriptedServer {
             constexpr std::string_view kLength = "Content-Length: ";
             const size_t length = received.substr(0, end).find(kLength);
             size_t body = 0;
-            if (length != std::string::npos) body = size_t(std::stoul(received.substr(length + kLength.size())));
+            if (length != std::string::npos)
+                body = static_cast<size_t>(std::stoul(received.substr(length + kLength.size())));
             received.erase(0, end + 4);
             while (received.size() < body) {
                 char buffer[4096];

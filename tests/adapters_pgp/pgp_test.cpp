@@ -78,9 +78,9 @@ class Pgp : public testing::Test {
         void* result = nullptr;
         int length = 0;
         const QPI_ENCODER& encoder = pgpadapter_encoder_config;
-        const int code = encoder.Execute(data.data(), int(data.size()), command.c_str(), &result, &length);
+        const int code = encoder.Execute(data.data(), static_cast<int>(data.size()), command.c_str(), &result, &length);
         if (code) return std::to_string(code);
-        std::string text(static_cast<char*>(result), size_t(length));
+        std::string text(static_cast<char*>(result), static_cast<size_t>(length));
         encoder.FreeData(result);
         return text;
     }
@@ -97,7 +97,7 @@ class Pgp : public testing::Test {
         EXPECT_EQ(pgpadapter_config.CreateConnectionInstance(&connection), 0);
         QPIOBJ* stream = nullptr;
         qpiAdaptGetInputStreamObject(adapter, &stream);
-        qpiStreamWrite(stream, data.data(), int(data.size()));
+        qpiStreamWrite(stream, data.data(), static_cast<int>(data.size()));
         int code = qpiAdaptValidateProperties(adapter);
         if (code == 0) code = qpiAdaptPut(adapter, connection);
         const char* message = nullptr;
@@ -165,7 +165,7 @@ TEST_F(Pgp, AWrongPassphraseLeavesTheOldTarget) {
 
 TEST_F(Pgp, DamagedDataAreNoSuccess) {
     std::string much(3'000'000, 'x');
-    for (size_t i = 0; i < much.size(); ++i) much[i] = char(i * i >> 7);
+    for (size_t i = 0; i < much.size(); ++i) much[i] = static_cast<char>(i * i >> 7);
     const std::string secret = Encode("-ACTION ENCRYPT -ENCTYPE SYMMETRIC -R x -PW \"a b\" -ENCALG TWOFISH", much);
     EXPECT_TRUE(Encode("-ACTION DECRYPT -PW \"a b\"", secret) == much);
     for (const std::string& data : {std::string("no secret"), secret.substr(0, secret.size() / 2), secret.substr(0, 3)})
@@ -212,7 +212,7 @@ TEST_F(Pgp, Commands) {
         std::string result = Encode(command, "abc");
         if (!result.starts_with("-1")) {
             std::string digits;
-            for (const unsigned char c : result) digits += FormatTemplate("%02x", int(c));
+            for (const unsigned char c : result) digits += FormatTemplate("%02x", static_cast<int>(c));
             result = digits;
         }
         EXPECT_EQ(result, expected) << command;

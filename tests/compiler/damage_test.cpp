@@ -32,7 +32,8 @@ TEST(DamagedFiles, NeverLeadAstray) {
         for (const char* name : {"trade.qtt", "trade.qms"}) {
             std::vector<uint8_t> bytes = ReadBinaryFile(shop.Path(name)).value();
             const bool isDamaged = (round % 2 == 0) == (std::string_view(name) == "trade.qtt");
-            for (int i = 0; isDamaged && i < 1 + round % 5; ++i) bytes[random() % bytes.size()] = uint8_t(random());
+            for (int i = 0; isDamaged && i < 1 + round % 5; ++i)
+                bytes[random() % bytes.size()] = static_cast<uint8_t>(random());
             ASSERT_FALSE(WriteFileSafely(shop.Path("damaged/") + name, ByteView(bytes)));
         }
         char16_t object[200];

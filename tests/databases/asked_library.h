@@ -30,10 +30,10 @@ class AskedLibrary {
         if (connection) Call<decltype(DBS_FreeConnection)>("DBS_FreeConnection")(std::exchange(connection, nullptr));
     }
     void Set(int property, const std::string& text) {
-        qpiPropertySetText(&source.adapter, property, 0, text.c_str(), int(text.size()));
+        qpiPropertySetText(&source.adapter, property, 0, text.c_str(), static_cast<int>(text.size()));
     }
 
-    template <typename Function>
+    template <class Function>
     Function* Call(const std::string& entry) const {
         return library_.Find<Function>(entry);
     }

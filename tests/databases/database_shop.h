@@ -82,7 +82,7 @@ class DatabaseShop : public testing::Test {
         if (ofDate) {
             StructDateTimeAttributes date{};
             date.byDTDString = ofDate->data();
-            date.nDTLen = int16_t(ofDate->size());
+            date.nDTLen = static_cast<int16_t>(ofDate->size());
             EXPECT_TRUE(SetDateTimeAttributes(shop_.tree, type, &date)) << pattern;
             return;
         }

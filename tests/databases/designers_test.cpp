@@ -19,7 +19,7 @@ class Designers : public DatabaseShop {
         ASSERT_EQ(library_->Connect(), 0);
         connection_ = library_->connection;
     }
-    template <typename Function>
+    template <class Function>
     Function* Call(const std::string& entry) const {
         return library_->Call<Function>(entry);
     }

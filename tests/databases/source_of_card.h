@@ -17,7 +17,7 @@ class SourceAdapter : public CQpiAdapter {
         int types[DB_BAD_DATA_FILE - DB_USER + 1];
         std::ranges::fill(types, QPI_TEXT);
         types[DB_TYPE - DB_USER] = QPI_INTEGER;
-        qpiObjectNewPropColl(this, DB_USER, int(std::size(types)), types);
+        qpiObjectNewPropColl(this, DB_USER, static_cast<int>(std::size(types)), types);
         qpiPropertySetText(this, DB_SOURCE, 0, "shop", 4);
         qpiPropertySetPtr(this, QPI_ADAPT_PRIVATE, 0, &settings_);
     }

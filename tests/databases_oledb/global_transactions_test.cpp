@@ -27,7 +27,7 @@ class GlobalTransactions : public DatabaseShop {
         for (DBCONN* connection : connections_) Call<decltype(DBS_FreeConnection)>("DBS_FreeConnection")(connection);
     }
 
-    template <typename Function>
+    template <class Function>
     Function* Call(const std::string& entry) const {
         return library_.Find<Function>(entry);
     }

@@ -161,7 +161,7 @@ TEST_F(SqlServerShop, DesignersSeeWhatThereIs) {
               "id 1 11 filled own, name 3 80 filled, born 0 19, own 7 16");
     EXPECT_EQ(library.Columns(table(connection, "widths", "[", nullptr, 0)),
               "yes 0 1, small 1 3, count 1 11, whole 1 8, price 8 12, single 4 4, double 5 8, note 3 65536");
-    for (const uint32_t options : {0, int(DB_DESCRIBE_UNICODE)}) {
+    for (const uint32_t options : {0, static_cast<int>(DB_DESCRIBE_UNICODE)}) {
         DBCOLUMN* note = table(connection, "notes", "[", nullptr, options);
         EXPECT_EQ(note->nCharset, options == 0 ? 0 : 9);
         BlockFree(note);

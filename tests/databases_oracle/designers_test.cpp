@@ -11,7 +11,7 @@ namespace weft::test {
 namespace {
 
 /// The names of a list, which it ends.
-template <typename Entry>
+template <class Entry>
 std::string Names(Entry* list) {
     std::string text;
     while (list) {

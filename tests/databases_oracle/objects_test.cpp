@@ -69,7 +69,7 @@ TEST_F(OracleShop, LargeObjectsStayWhole) {
     for (const size_t length : {size_t{3} << 20, size_t{1} << 20, size_t{5}, size_t{0}}) {
         std::string story, picture;
         while (story.size() < length) story += "Z\xC3\xBCrich !|";
-        for (size_t i = 0; i < length; ++i) picture += char(i % 251);
+        for (size_t i = 0; i < length; ++i) picture += static_cast<char>(i % 251);
         const std::string size = length == 0 ? "" : std::to_string(length);
         rows += std::to_string(length) + "|" + story + "|" + size + "|" + picture + "|end\n";
     }
@@ -82,7 +82,7 @@ TEST_F(OracleShop, LargeObjectsStayWhole) {
     const std::string unloaded = Copy(Query("all", "-TRACE " + Path("trace2.txt")), File("Got"));
     EXPECT_EQ(code_, 0) << unloaded << Read("trace2.txt");
     const std::string got = Read("Got.txt");
-    const size_t same = size_t(std::ranges::mismatch(got, rows).in1 - got.begin());
+    const size_t same = static_cast<size_t>(std::ranges::mismatch(got, rows).in1 - got.begin());
     EXPECT_TRUE(got == rows) << got.size() << " bytes, not " << rows.size() << "; other than wanted behind "
                              << got.substr(same - std::min<size_t>(same, 20), 60);
 }

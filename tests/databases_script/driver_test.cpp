@@ -59,7 +59,7 @@ TEST_F(Driver, TriesAgainWhatMayPass) {
         script.failures["SQLExecute"] = {2, {{state, "no"}}};
         const auto statement = connection.NewStatement();
         statement->Query("select 1", {});
-        EXPECT_EQ(script.Count("SQLExecute"), size_t(executions)) << state;
+        EXPECT_EQ(script.Count("SQLExecute"), static_cast<size_t>(executions)) << state;
     }
 }
 

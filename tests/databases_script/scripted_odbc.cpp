@@ -10,7 +10,8 @@ namespace weft::test {
 Script script;
 
 size_t Script::Count(const std::string& call) const {
-    return size_t(std::ranges::count_if(calls, [&](const std::string& made) { return made.starts_with(call); }));
+    return static_cast<size_t>(
+        std::ranges::count_if(calls, [&](const std::string& made) { return made.starts_with(call); }));
 }
 
 namespace {
@@ -89,7 +90,8 @@ SQLRETURN SQLSetConnectOption(SQLHDBC, SQLUSMALLINT, SQLULEN) {
     return SQL_SUCCESS;
 }
 SQLRETURN SQLSetConnectAttr(SQLHDBC, SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER) {
-    return Answer("SQLSetConnectAttr " + std::to_string(attribute) + " " + std::to_string(uintptr_t(value)));
+    return Answer("SQLSetConnectAttr " + std::to_string(attribute) + " " +
+                  std::to_string(reinterpret_cast<uintptr_t>(value)));
 }
 SQLRETURN SQLGetConnectAttr(SQLHDBC, SQLINTEGER, SQLPOINTER value, SQLINTEGER, SQLINTEGER*) {
     *static_cast<SQLUINTEGER*>(value) = script.isLost ? SQL_CD_TRUE : SQL_CD_FALSE;
@@ -102,7 +104,7 @@ SQLRETURN SQLTransact(SQLHENV, SQLHDBC, SQLUSMALLINT kind) {
     return Answer(kind == SQL_COMMIT ? "SQLTransact commit" : "SQLTransact roll back");
 }
 SQLRETURN SQLGetInfo(SQLHDBC, SQLUSMALLINT, SQLPOINTER value, SQLSMALLINT room, SQLSMALLINT*) {
-    std::memset(value, 0, size_t(room));
+    std::memset(value, 0, static_cast<size_t>(room));
     return SQL_SUCCESS;
 }
 SQLRETURN SQLGetFunctions(SQLHDBC, SQLUSMALLINT, SQLUSMALLINT* has) {
@@ -112,7 +114,7 @@ SQLRETURN SQLError(SQLHENV, SQLHDBC, SQLHSTMT, SQLCHAR* state, SQLINTEGER*, SQLC
                    SQLSMALLINT* length) {
     if (reasons.empty()) return SQL_NO_DATA;
     Give(reasons.front().state, state, SQL_SQLSTATE_SIZE + 1);
-    Give(reasons.front().text, text, size_t(room));
+    Give(reasons.front().text, text, static_cast<size_t>(room));
     *length = SQLSMALLINT(reasons.front().text.size());
     reasons.erase(reasons.begin());
     return SQL_SUCCESS;
@@ -138,7 +140,7 @@ SQLRETURN SQLExtendedFetch(SQLHSTMT, SQLUSMALLINT, SQLLEN, SQLULEN*, SQLUSMALLIN
 }
 SQLRETURN SQLGetData(SQLHSTMT, SQLUSMALLINT column, SQLSMALLINT, SQLPOINTER value, SQLLEN room, SQLLEN* length) {
     const std::string& text = Rows()[row - 1][column - size_t{1}];
-    Give(text, value, size_t(room));
+    Give(text, value, static_cast<size_t>(room));
     *length = SQLLEN(text.size());
     return SQL_SUCCESS;
 }
@@ -186,8 +188,8 @@ SQLRETURN SQLDataSources(SQLHENV, SQLUSMALLINT which, SQLCHAR* name, SQLSMALLINT
     static size_t next = 0;
     if (which == SQL_FETCH_FIRST) next = 0;
     if (next == std::size(kSources)) return SQL_NO_DATA;
-    Give(kSources[next][0], name, size_t(room));
-    Give(kSources[next++][1], driver, size_t(driverRoom));
+    Give(kSources[next][0], name, static_cast<size_t>(room));
+    Give(kSources[next++][1], driver, static_cast<size_t>(driverRoom));
     return SQL_SUCCESS;
 }
 }

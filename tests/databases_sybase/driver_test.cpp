@@ -12,8 +12,8 @@ using namespace db;
 class SybaseDriver : public SybaseShop {
   protected:
     int Connect(const std::string& user, const std::string& password = "") {
-        qpiPropertySetText(&source_.adapter, DB_USER, 0, user.c_str(), int(user.size()));
-        qpiPropertySetText(&source_.adapter, DB_PASSWORD, 0, password.c_str(), int(password.size()));
+        qpiPropertySetText(&source_.adapter, DB_USER, 0, user.c_str(), static_cast<int>(user.size()));
+        qpiPropertySetText(&source_.adapter, DB_PASSWORD, 0, password.c_str(), static_cast<int>(password.size()));
         connection_ = NewConnection();
         return connection_->Connect(&source_.adapter);
     }

@@ -235,6 +235,21 @@ TEST_F(Mapping, ThePersonFollowsACardToTheOtherSideAndBack) {
               "Select an object of an output card to write its rule.");
 }
 
+TEST_F(Mapping, OverRulesTheMouseSelectsRows) {
+    const auto rule = [&](const char* object) {
+        return Output().visualRect(Row(Output(), object).siblingAtColumn(1)).center();
+    };
+    QWidget* const cells = Output().viewport();
+    QTest::mousePress(cells, Qt::LeftButton, {}, rule("OrderId"));
+    for (const char* const object : {"Customer", "DueDate"}) {
+        QMouseEvent move(QEvent::MouseMove, rule(object), cells->mapToGlobal(rule(object)), Qt::NoButton,
+                         Qt::LeftButton, {});
+        QApplication::sendEvent(cells, &move);
+    }
+    QTest::mouseRelease(cells, Qt::LeftButton, {}, rule("DueDate"));
+    EXPECT_EQ(Output().Selected().size(), 3);
+}
+
 TEST_F(Mapping, CopyTakesWhatWasClicked) {
     const auto copied = [&](int column) {
         const QModelIndex cell = Row(Output(), "Total").siblingAtColumn(column);
@@ -268,6 +283,11 @@ TEST_F(Mapping, AnOccurrenceThatIsAddedIsSelectedAlone) {
     Press(Qt::Key_Insert, Qt::ControlModifier);
     ASSERT_EQ(view.Selected().size(), 1);
     EXPECT_EQ(view.Selected().front().data(), "Invoice[1]");
+    Press(Qt::Key_Insert, Qt::ControlModifier);
+    ASSERT_EQ(window_.Focus().Place().object, "Invoice [2]:InvoicesOut");
+    ASSERT_TRUE(view.Edits().Move(Row(view, "Invoice[2]"), RowEdits::Beside::Before, Row(view, "Invoice[1]")));
+    EXPECT_EQ(window_.Focus().Place().object, "Invoice [1]:InvoicesOut") << "a rule that is typed now is its own";
+    ASSERT_TRUE(view.Edits().Remove({Row(view, "Invoice[2]")}));
     Press(Qt::Key_Down, Qt::ShiftModifier);  // the current row is none that was added, but one is selected
     Press(Qt::Key_Delete, Qt::ControlModifier);
     EXPECT_FALSE(Row(view, "Invoice[1]").isValid());

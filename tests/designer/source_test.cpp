@@ -36,6 +36,22 @@ TEST_F(Source, BeginsWithTheMapThatIsNamedElseWithTheLastOne) {
     EXPECT_EQ(Reopened(path + "*Nothing"), "MakeInvoice");
 }
 
+TEST_F(Source, ThatCanOnlyBeReadTakesAllEditsAlongUnderAnotherName) {
+    const QString path = source_->Source().Path();
+    source_.reset();
+    ASSERT_TRUE(QFile::setPermissions(path, QFile::ReadOwner));
+    QString why;
+    source_ = CMapEditDoc::Open(path, &why);
+    ASSERT_TRUE(source_ && source_->IsReadOnly());
+    const MapNumber map = Map("MakeInvoice");
+    CDGExecOptions settings = source_->Source().Settings(map);
+    settings.workFolder = "/elsewhere/";
+    ASSERT_TRUE(SetMapSettings(*source_, map, settings, source_->Source().Runtime(map)));
+    ASSERT_TRUE(Change("=\"x\""));
+    ASSERT_TRUE(source_->SaveAs(folder_.filePath("own.qms")));
+    EXPECT_EQ(source_->Source().Settings(Map("MakeInvoice")).workFolder, "/elsewhere/");
+}
+
 TEST_F(Source, ThatIsOpenTurnsToTheNamedMap) {
     const QString path = source_->Source().Path();
     source_.reset();

@@ -28,10 +28,10 @@ TEST(Charsets, EverySetThatOpensIsReadAndWritten) {
     for (CharsetCode code = kCharsetAscii; code <= kLastCharset; ++code) {
         const Charset& set = GetCharset(code);
         if (code >= kFirstConverterCharset && ConverterName(code).empty()) {
-            EXPECT_EQ(set.form, CharForm::Unknown) << int(code);
+            EXPECT_EQ(set.form, CharForm::Unknown) << static_cast<int>(code);
             continue;
         }
-        SCOPED_TRACE(testing::Message() << int(code) << " " << CharsetName(code));
+        SCOPED_TRACE(testing::Message() << static_cast<int>(code) << " " << CharsetName(code));
         ASSERT_NE(set.form, CharForm::Unknown);
         ++opened;
         const TextState state;
@@ -97,22 +97,22 @@ TEST(Charsets, CharactersAreSteppedOver) {
         {kGb18030, "a\x81\x30\x81\x30\xB0\xA1", "\1\4\2"},
     };
     for (const Steps& test : cases) {
-        SCOPED_TRACE(int(test.code));
+        SCOPED_TRACE(static_cast<int>(test.code));
         const Charset& set = GetCharset(test.code);
         std::string lengths;
         CharacterLengths(set, test.text, lengths);
         EXPECT_EQ(lengths, test.lengths);
         EXPECT_EQ(CountCharacters(set, test.text), test.lengths.size());
         size_t one = 1, many = 99;
-        EXPECT_EQ(BytesOfFirst(set, test.text, one), size_t(test.lengths.front()));
-        EXPECT_EQ(BytesOfLast(set, test.text, one), size_t(test.lengths.back()));
+        EXPECT_EQ(BytesOfFirst(set, test.text, one), static_cast<size_t>(test.lengths.front()));
+        EXPECT_EQ(BytesOfLast(set, test.text, one), static_cast<size_t>(test.lengths.back()));
         EXPECT_EQ(BytesOfFirst(set, test.text, many), test.text.size());
         EXPECT_EQ(many, test.lengths.size());
         bool doubleByte = false;
         size_t at = 0;
         for (const char length : test.lengths) {
             const size_t step = FirstCharacter(set, test.text.substr(at), doubleByte);
-            EXPECT_EQ(step, size_t(length));
+            EXPECT_EQ(step, static_cast<size_t>(length));
             at += step;
         }
     }
@@ -180,7 +180,7 @@ TEST(Conversions, Table) {
         {kCharsetNative, kCharsetEbcdic, "A", "\xC1"},
     };
     for (const Converted& test : cases) {
-        SCOPED_TRACE(testing::Message() << int(test.from) << " to " << int(test.to));
+        SCOPED_TRACE(testing::Message() << static_cast<int>(test.from) << " to " << static_cast<int>(test.to));
         std::string out;
         ASSERT_EQ(ConvertText({}, test.from, test.to, test.text, out), Conversion::Done);
         EXPECT_EQ(out, test.result);

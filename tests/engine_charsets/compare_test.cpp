@@ -46,7 +46,7 @@ TEST(Texts, AreOrdered) {
         {kConverterLatin1, "\xE9", "\xC9", 1, 0},
     };
     for (const Compared& test : cases) {
-        SCOPED_TRACE(testing::Message() << int(test.code) << " '" << test.a << "' '" << test.b << "'");
+        SCOPED_TRACE(testing::Message() << static_cast<int>(test.code) << " '" << test.a << "' '" << test.b << "'");
         const Charset& set = GetCharset(test.code);
         EXPECT_EQ(CompareTexts(set, test.a, test.b), test.exact);
         EXPECT_EQ(CompareTexts(set, test.b, test.a), -test.exact);
@@ -105,7 +105,8 @@ const Matched kLiterals[] = {
 
 TEST(Literals, Match) {
     for (const Matched& test : kLiterals) {
-        SCOPED_TRACE(testing::Message() << int(test.code) << " '" << test.literal << "' '" << test.text << "'");
+        SCOPED_TRACE(testing::Message() << static_cast<int>(test.code) << " '" << test.literal << "' '" << test.text
+                                        << "'");
         const Charset& set = GetCharset(test.code);
         TextState state;
         const TextMatch match = MatchLiteral(state, set, test.text, test.literal, test.mode);

@@ -89,7 +89,7 @@ class ServicesTest : public testing::Test {
             return type != TypeId{9};
         }
         bool AddItem(TypeId type, std::string_view value, uint32_t position) override {
-            return Begin(type, position) && TakeValue(value, false) && End(type, uint32_t(value.size()));
+            return Begin(type, position) && TakeValue(value, false) && End(type, static_cast<uint32_t>(value.size()));
         }
         bool TakeValue(std::string_view value, bool) override {
             if (value == "stop") Abort(kMapUserAborted);

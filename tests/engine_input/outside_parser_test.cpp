@@ -69,7 +69,7 @@ TEST(OutsideParser, ConfirmsWhatTheCardWantsVerified) {
         tree.Map().cards[0].verification = verification;
         const std::string b = isRefused ? "2 Name 2+1!8" : "2 Name 2+1";
         EXPECT_EQ(tree.Read(list, "a,b,long").objects, "2 Name 0+1, " + b + ", 2 Name 4+4!14, 1 List 0+8");
-        EXPECT_EQ(asked, expected) << int(verification);
+        EXPECT_EQ(asked, expected) << static_cast<int>(verification);
     }
     tree.Map().types[list].documentType = 1;
     tree.Map().cards[0].verification = kOnSuccess;

@@ -9,6 +9,7 @@
 #include "adapters/links/transfer.h"
 #include "adapters/pgp/gpg_status.h"
 #include "tests/fuzz/driver.h"
+#include "tests/support/client_socket.h"
 
 namespace weft {
 namespace {
@@ -55,7 +56,7 @@ TEST(Fuzz, WhatGpgSays) {
 /// The client's end of a connection whose other end has sent the data and gone.
 links::Link Received(ByteView data) {
     static Listener listener("127.0.0.1", 0);
-    links::Link link(Socket::Connect("127.0.0.1", listener.Port(), std::chrono::seconds(9)));
+    links::Link link(test::ConnectTo(listener.Port()));
     listener.Accept(std::chrono::seconds(9)).Write(AsText(data), std::chrono::seconds(9));
     return link;
 }

@@ -22,13 +22,13 @@ void CheckCode(const ParsedRule* rule) {
 }
 
 void AskAboutTokens(size_t units) {
-    std::vector<TokenRecord> tokens(size_t(GetTokenCount()) + 1);
+    std::vector<TokenRecord> tokens(static_cast<size_t>(GetTokenCount()) + 1);
     tokens[0].size = sizeof(TokenRecord);
     ASSERT_LE(GetAllTokens(tokens.data(), GetTokenCount()), GetTokenCount());
-    std::vector<uint8_t> lines(sizeof(TokenRecord) * size_t(GetLineCount() + GetTokenCount()));
+    std::vector<uint8_t> lines(sizeof(TokenRecord) * static_cast<size_t>(GetLineCount() + GetTokenCount()));
     lines[0] = sizeof(TokenRecord);
-    ASSERT_EQ(GetAllTokenLines(lines.data(), int32_t(lines.size())), GetLineCount());
-    for (size_t at = 1; at <= units; at += 1 + units / 8) GetMatchingParen(int32_t(at));
+    ASSERT_EQ(GetAllTokenLines(lines.data(), static_cast<int32_t>(lines.size())), GetLineCount());
+    for (size_t at = 1; at <= units; at += 1 + units / 8) GetMatchingParen(static_cast<int32_t>(at));
 }
 
 void ParseEverything(ByteView data) {
@@ -40,7 +40,7 @@ void ParseEverything(ByteView data) {
         const int32_t result = old ? OldParseRule(text.c_str(), &rule, kind) : ParseRule(text.c_str(), &rule, kind);
         ASSERT_EQ(result == kRuleValid, rule != nullptr);
         ASSERT_GE(result, 0);
-        GetLastParseError(message, int32_t(std::size(message)));
+        GetLastParseError(message, static_cast<int32_t>(std::size(message)));
         if (rule && !old) CheckCode(rule);
         BlockFree(rule);
         AskAboutTokens(text.size());

@@ -23,10 +23,10 @@ TEST(ChildProcess, GetsItsDataAndKeepsItsOutputsApart) {
                                                                   .error = AppendTo(errors),
                                                                   .ownSession = true});
     ASSERT_TRUE(child) << child.Error().message();
-    EXPECT_TRUE(ProcessExists(child.Id()));
+    EXPECT_TRUE(ProcessStart(child.Id()));
     EXPECT_EQ(child.Wait(), 7);
     EXPECT_EQ(output + "|" + errors, "data|secret");
-    EXPECT_FALSE(ProcessExists(child.Id())) << "collected";
+    EXPECT_FALSE(ProcessStart(child.Id())) << "collected";
     EXPECT_EQ(child.Wait(), 7) << "asked again";
 }
 

@@ -12,7 +12,7 @@ namespace weft {
 namespace {
 
 /// Where no program has memory; volatile, or the compiler sees through it.
-int* volatile nowhere = reinterpret_cast<int*>(uintptr_t(64));
+int* volatile nowhere = reinterpret_cast<int*>(static_cast<uintptr_t>(64));
 
 TEST(FaultGuard, EndsTheCallAndNotTheProcess) {
     EXPECT_FALSE(RunGuarded([] {}));

@@ -78,8 +78,8 @@ TEST(Bytes, RunTimeAndCompileTimeAgree) {
     StoreBe64(out, 0x0102030405060788);
     EXPECT_TRUE(std::ranges::equal(out, kBytes));
     std::string text;
-    AppendBe(text, uint16_t(0x4142));
-    AppendLe(text, uint32_t(0x43444546));
+    AppendBe(text, static_cast<uint16_t>(0x4142));
+    AppendLe(text, static_cast<uint32_t>(0x43444546));
     EXPECT_EQ(text, "ABFEDC");
 }
 

@@ -32,8 +32,6 @@ class Variable {
 void SomethingOfThisProgram() {}
 
 TEST(Process, KnowsItsPlaces) {
-    EXPECT_TRUE(ProcessExists(ProcessId()));
-    EXPECT_FALSE(ProcessExists(0));
     EXPECT_GT(ProcessStart(ProcessId()), ProcessStart(1));
     EXPECT_EQ(ProcessStart(0), std::nullopt);
     EXPECT_GT(OwnUsage().memory, 100'000u);
@@ -156,9 +154,6 @@ TEST(Notices, GoToTheHookAndNeverBlock) {
     std::string heard;
     SetNoticeHook([&](std::string_view caption, std::string_view text) { heard.append(caption).append(text); });
     Notify("a", "b");
-    EXPECT_EQ(heard, "ab");
-    SilenceNotices();
-    Notify("c", "d");
     EXPECT_EQ(heard, "ab");
     EXPECT_TRUE(Ask("", "go on?", true));
     EXPECT_FALSE(Ask("", "go on?", false));

@@ -5,6 +5,8 @@
 #include <array>
 #include <thread>
 
+#include "tests/support/client_socket.h"
+
 namespace weft {
 namespace {
 
@@ -18,7 +20,7 @@ TEST(Sockets, CarryDataBothWaysUnderLimits) {
         ASSERT_TRUE(listener) << host << ": " << listener.Error().message();
         EXPECT_FALSE(listener.Accept(0ms));
         EXPECT_EQ(listener.Error(), std::errc::timed_out);
-        Socket client = Socket::Connect(*host ? host : "127.0.0.1", listener.Port(), kLong);
+        Socket client = test::ConnectTo(listener.Port(), *host ? host : "127.0.0.1");
         ASSERT_TRUE(client) << client.Error().message();
         Socket server = listener.Accept(kLong);
         ASSERT_TRUE(server);
@@ -35,7 +37,7 @@ TEST(Sockets, CarryDataBothWaysUnderLimits) {
             client.FinishWriting();
         });
         std::string got(much.size(), ' ');
-        EXPECT_TRUE(server.ReadExactly(got.data(), got.size(), kLong));
+        EXPECT_TRUE(test::ReadExactly(server, got.data(), got.size(), kLong));
         EXPECT_TRUE(got == much);
         EXPECT_EQ(server.Read(text.data(), text.size(), kLong), 0u) << "the peer has finished";
         EXPECT_TRUE(server.Write("ok", kLong)) << "but still listens";
@@ -49,17 +51,17 @@ TEST(Sockets, APortIsFreeAgainAtOnceAndTakenOnlyOnce) {
     Listener listener("localhost", 0);
     const uint16_t port = listener.Port();
     EXPECT_EQ(Listener("localhost", port).Error(), std::errc::address_in_use);
-    Socket client = Socket::Connect("localhost", port, kLong);
+    Socket client = test::ConnectTo(port, "localhost");
     listener.Accept(kLong).Close();
     listener = Listener();
-    EXPECT_FALSE(Socket::Connect("localhost", port, kLong));
+    EXPECT_FALSE(test::ConnectTo(port, "localhost"));
     EXPECT_TRUE(Listener("localhost", port));
     EXPECT_TRUE(Listener("no.such.host.invalid", 0).Error());
 }
 
 TEST(SocketWaiter, WaitsForManyAndForAnotherThread) {
     Listener listener("127.0.0.1", 0);
-    Socket client = Socket::Connect("127.0.0.1", listener.Port(), kLong);
+    Socket client = test::ConnectTo(listener.Port());
     Socket server = listener.Accept(kLong);
     SocketWaiter waiter;
     std::vector<SocketPlace> places = {{.handle = listener.Handles()[0]},

@@ -17,7 +17,7 @@ TEST(Texts, Utf8AndUtf16BothWays) {
         {"", u""}, {"a\0b"s, u"a\0b"s}, {"é€", u"é€"}, {"\U0001F600!", u"\U0001F600!"}, {"\uFFFF", u"\uFFFF"}};
     for (const auto& [narrow, wide] : kPairs) {
         EXPECT_EQ(Utf8ToUtf16(narrow), wide);
-        EXPECT_EQ(Utf16ToUtf8(wide), narrow);
+        EXPECT_EQ(ToUtf8(wide), narrow);
     }
 }
 
@@ -35,10 +35,8 @@ TEST(Texts, BrokenTextsFailOrAreReadAsWestern) {
         EXPECT_EQ(Utf8ToUtf16(narrow), std::nullopt);
         EXPECT_EQ(ToUtf16(narrow), wide);
     }
-    for (std::u16string lone : {u"a\xD800"s, u"a\xDC00"s, u"a\xD800" + u"b"s}) {
-        EXPECT_EQ(Utf16ToUtf8(lone), std::nullopt);
+    for (std::u16string lone : {u"a\xD800"s, u"a\xDC00"s, u"a\xD800" + u"b"s})
         EXPECT_EQ(ToUtf8(lone).substr(0, 4), "a\uFFFD");
-    }
 }
 
 TEST(Texts, CopiesEndBetweenCharacters) {
@@ -73,7 +71,9 @@ TEST(Templates, AreFilledLikeTheirPlacesSay) {
     const std::pair<std::string, std::string> kFilled[] = {
         {FormatTemplate("%s|%s", evil, u"wide"), "%s%n%1|wide"},
         {FormatTemplate("%d %u %X", -1, -1, -1), "-1 4294967295 FFFFFFFF"},
-        {FormatTemplate("%d %s %d", uint32_t(-1), uint32_t(-1), int64_t(1) << 40), "-1 4294967295 1099511627776"},
+        {FormatTemplate("%d %s %d", static_cast<uint32_t>(-1), static_cast<uint32_t>(-1),
+                        static_cast<int64_t>(1) << 40),
+         "-1 4294967295 1099511627776"},
         {FormatTemplate("%s", INT64_MIN), "-9223372036854775808"},
         {FormatTemplate("%04X %02X %5d|%-5d|%05ld", 0xAB, 0xABC, -12, -12, -12), "00AB ABC   -12|-12  |-0012"},
         {FormatTemplate("0x%p", reinterpret_cast<void*>(0xBEEF)), "0x000000000000BEEF"},

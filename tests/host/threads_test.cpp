@@ -9,7 +9,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-template <typename Condition>
+template <class Condition>
 bool Eventually(Condition condition) {
     for (int i = 0; i < 5000; ++i) {
         if (condition()) return true;
@@ -35,7 +35,7 @@ TEST(Threads, EndWithTheirExitCode) {
     EXPECT_TRUE(unwound);
 
     std::error_code error;
-    EXPECT_FALSE(Thread::Start([] { return 0; }, {.stackSize = size_t(1) << 50}, &error));
+    EXPECT_FALSE(Thread::Start([] { return 0; }, {.stackSize = static_cast<size_t>(1) << 50}, &error));
     EXPECT_TRUE(error);
     EXPECT_EQ(Thread().Join(), std::nullopt);
 }

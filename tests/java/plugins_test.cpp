@@ -24,7 +24,7 @@ TEST(JavaAdapters, TellTheirSettings) {
     QPI_ADAPTER_CONFIG *desk = nullptr, *shelf = nullptr, *none = nullptr;
     ASSERT_EQ(platformjniGetConfig("shop/desk", &desk), 0);
     ASSERT_EQ(platformjniGetConfig("shop/shelf", &shelf), 0);
-    EXPECT_EQ(desk->size, unsigned(QPI_ADAPTER_CONFIG_LAYOUT));
+    EXPECT_EQ(desk->size, static_cast<unsigned>(QPI_ADAPTER_CONFIG_LAYOUT));
     EXPECT_STREQ(desk->CommandMask, "-desk %");
     EXPECT_STREQ(shelf->CommandMask, "%");
     EXPECT_EQ(desk->TransMode, 25);
@@ -99,7 +99,7 @@ TEST(JavaEncoders, TransformBytes) {
     void* result = nullptr;
     int length = 0;
     ASSERT_EQ(qpiEncoderExecute("DESK", "Käse", 5, "<😀>", &result, &length), 0);
-    EXPECT_EQ(std::string_view(static_cast<const char*>(result), size_t(length)), "<😀>Käse");
+    EXPECT_EQ(std::string_view(static_cast<const char*>(result), static_cast<size_t>(length)), "<😀>Käse");
     EXPECT_EQ(qpiEncoderFreeData("DESK", result), 0);
     ASSERT_EQ(qpiEncoderExecute("DESK", nullptr, 0, "", &result, &length), 0);
     EXPECT_EQ(length, 0);

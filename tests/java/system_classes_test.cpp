@@ -14,6 +14,7 @@
 #include "java/calls/java_machine.h"
 #include "tests/engine_whole/orders.h"
 #include "tests/host/scratch_folder.h"
+#include "tests/support/client_socket.h"
 #include "tests/support/test_server.h"
 
 namespace weft::test {
@@ -268,15 +269,15 @@ TEST(JavaMachine, WaitsForADebugger) {
                      {.folder = folder.Path()});
     Socket debugger;
     for (int attempt = 0; !debugger && attempt < 1000; ++attempt) {
-        debugger = Socket::Connect("127.0.0.1", port, 10s);
+        debugger = ConnectTo(port);
         if (!debugger) Sleep(50ms);
     }
     constexpr std::string_view kGreeting = "JDWP-Handshake", kResume("\0\0\0\x0B\0\0\0\1\0\1\x09", 11);
     std::array<char, kGreeting.size()> greeting;
     ASSERT_TRUE(debugger.Write(kGreeting, 60s));
-    ASSERT_TRUE(debugger.ReadExactly(greeting.data(), greeting.size(), 60s));
+    ASSERT_TRUE(ReadExactly(debugger, greeting.data(), greeting.size(), 60s));
     std::array<char, kResume.size()> event;  // the machine has started and waits
-    ASSERT_TRUE(debugger.ReadExactly(event.data(), event.size(), 60s));
+    ASSERT_TRUE(ReadExactly(debugger, event.data(), event.size(), 60s));
     EXPECT_FALSE(FileExists(folder / "Target"));
     ASSERT_TRUE(debugger.Write(kResume, 60s));
     EXPECT_EQ(run.Wait({.time = 120s}), 0);

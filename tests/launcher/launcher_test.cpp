@@ -16,6 +16,7 @@
 #include "host/threads.h"
 #include "tests/launcher/status_fixture.h"
 #include "tests/maprun/run_folder.h"
+#include "tests/support/client_socket.h"
 
 namespace weft::test {
 namespace {
@@ -130,14 +131,14 @@ class Launched : public RunFolder {
             port = static_cast<uint16_t>(std::atoi(trace.c_str() + at + name.size() + 3));
             return port != 0;
         }));
-        Socket socket = Socket::Connect("localhost", port, kPatience);
+        Socket socket = ConnectTo(port, "localhost");
         if (!socket) throw std::system_error(socket.Error());
         return socket;
     }
     static std::string Ask(Socket& socket, const std::string& request, size_t size) {
         EXPECT_TRUE(socket.Write(request, kPatience));
         std::string answer(size, '\0');
-        EXPECT_TRUE(socket.ReadExactly(answer.data(), size, kPatience));
+        EXPECT_TRUE(ReadExactly(socket, answer.data(), size, kPatience));
         return answer;
     }
 
@@ -269,7 +270,7 @@ TEST_F(Launched, TheTimeOfARunBeginsWhenItHasItsFiles) {
         Sleep(kRun);
         EXPECT_EQ(write(pipe, "y\n", 2), 2);
         close(pipe);
-        ASSERT_TRUE(Soon([&] { return Count("in") == size_t(1 - i); }));
+        ASSERT_TRUE(Soon([&] { return Count("in") == static_cast<size_t>(1 - i); }));
     }
     std::vector<uint32_t> starts;  // milliseconds
     while (starts.size() < 2) {

@@ -9,6 +9,7 @@
 #include "launcher/status_server.h"
 #include "launcher/trace.h"
 #include "tests/launcher/status_fixture.h"
+#include "tests/support/client_socket.h"
 
 namespace weft::launcher {
 namespace {
@@ -52,7 +53,7 @@ TEST_F(Sessions, StatusAnswersRequestsHoweverTheyArrive) {
     statistics.RunEnds(run);
     const std::string failures = Answers<StatusSession>(Words({8, 2}));
     ASSERT_EQ(failures.size(), 16u + 20);
-    EXPECT_EQ(failures.substr(16), Words({0, 7, 1000, 12u << 16 | 1, uint32_t(-5)}));
+    EXPECT_EQ(failures.substr(16), Words({0, 7, 1000, 12u << 16 | 1, static_cast<uint32_t>(-5)}));
     EXPECT_EQ(Answers<StatusSession>(Words({8, 3})).size(), 16u);
 
     const std::string watch = Answers<StatusSession>(Words({8, 1}));
@@ -147,12 +148,12 @@ TEST_F(Sessions, WhoReadsTooSlowlyButReadsIsKept) {
         server.emplace(sources);
     }
     server->Start();
-    Socket client = Socket::Connect("localhost", settings.ports.status, kPatience);
+    Socket client = test::ConnectTo(settings.ports.status, "localhost");
     constexpr int kSmall = 64 * 1024;  // what the system keeps for it
     setsockopt(client.Handle(), SOL_SOCKET, SO_RCVBUF, &kSmall, sizeof kSmall);
     ASSERT_TRUE(client.Write(Words({8, 0}), kPatience));
     std::string answer(124, '\0');
-    ASSERT_TRUE(client.ReadExactly(answer.data(), answer.size(), kPatience));
+    ASSERT_TRUE(test::ReadExactly(client, answer.data(), answer.size(), kPatience));
 
     // More than the system takes for the connection, and less than would have it closed.
     constexpr int kBehind = 12, kNews = 60;
@@ -161,7 +162,7 @@ TEST_F(Sessions, WhoReadsTooSlowlyButReadsIsKept) {
     for (int i = 0; i < kNews + kBehind; ++i) {
         if (i < kNews) server->Forward(news);
         if (i >= kBehind) {
-            ASSERT_TRUE(client.ReadExactly(read.data(), read.size(), kPatience)) << i;
+            ASSERT_TRUE(test::ReadExactly(client, read.data(), read.size(), kPatience)) << i;
             Sleep(std::chrono::milliseconds(5));  // till the next piece is on its way
         }
     }

@@ -75,7 +75,7 @@ TEST_F(HostedRuns, AreToldFromTheirFilesToTheirEnd) {
     EXPECT_EQ(story,
               "begins 0\nMain.log+ 0\nSource.txt 1\nTarget.txt+ 2\n"
               "places 2\nplaced 2\nplaces 0\nplaced 0\nremoves 0\nsucceeded 0\n");
-    EXPECT_EQ(bytes, (std::vector<uint32_t>{21, uint32_t(kInvoices.size())}));
+    EXPECT_EQ(bytes, (std::vector<uint32_t>{21, static_cast<uint32_t>(kInvoices.size())}));
     EXPECT_EQ(Read("Target.txt"), kInvoices);
     EXPECT_EQ(Names(), (std::vector<std::string>{"Main.log", "Main.qmc", "Target.txt"}));
 

@@ -13,7 +13,7 @@ namespace {
 class SharedFiles : public RunFolder {
   protected:
     /// So many runs on each of some threads at once; the options get the number of the run.
-    template <typename Options>
+    template <class Options>
     void RunAtOnce(int threads, int runs, Options options) {
         std::vector<std::jthread> all;
         for (int thread = 0; thread < threads; ++thread) {
@@ -40,7 +40,7 @@ TEST_F(SharedFiles, ACounterGivesEachNumberOnce) {
     RunAtOnce(kThreads, kRuns, [](const std::string& run) { return "-IF1 number.txt -OF1 t" + run; });
     std::set<std::string> numbers;
     for (int run = 0; run < kThreads * kRuns; ++run) numbers.insert(Read("t" + std::to_string(run)));
-    EXPECT_EQ(numbers.size(), size_t(kThreads * kRuns));
+    EXPECT_EQ(numbers.size(), static_cast<size_t>(kThreads * kRuns));
     EXPECT_EQ(Read("number.txt"), "0097");
 }
 

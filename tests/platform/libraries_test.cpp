@@ -47,15 +47,18 @@ TEST(Wildcards, TakeTheFirstPlaceOnly) {
     for (const auto& c : kCases) {
         char taken[16] = "untouched";
         int size = sizeof taken;
-        int code = qpiExtractWildcard(c.pattern, int(strlen(c.pattern)), c.name, int(strlen(c.name)), taken, &size);
+        int code = qpiExtractWildcard(c.pattern, static_cast<int>(strlen(c.pattern)), c.name,
+                                      static_cast<int>(strlen(c.name)), taken, &size);
         EXPECT_EQ(code, c.taken ? 0 : -1) << c.pattern << " " << c.name;
-        EXPECT_EQ(c.taken ? std::string(taken, size_t(size)) : "", c.taken ? c.taken : "");
-        EXPECT_EQ(qpiCompareWildcard(c.pattern, int(strlen(c.pattern)), c.name, int(strlen(c.name))), code);
+        EXPECT_EQ(c.taken ? std::string(taken, static_cast<size_t>(size)) : "", c.taken ? c.taken : "");
+        EXPECT_EQ(qpiCompareWildcard(c.pattern, static_cast<int>(strlen(c.pattern)), c.name,
+                                     static_cast<int>(strlen(c.name))),
+                  code);
     }
     char narrow[2];
     int size = sizeof narrow;
     EXPECT_EQ(qpiExtractWildcard("a*", 2, "abcd", 4, narrow, &size), 0);
-    EXPECT_EQ(std::string(narrow, size_t(size)), "bc");
+    EXPECT_EQ(std::string(narrow, static_cast<size_t>(size)), "bc");
 }
 
 TEST(Bytes, AreSearchedAndReplaced) {

@@ -141,7 +141,7 @@ TEST(Properties, MayLiveInACallersRecord) {
     number.Set(300);
     EXPECT_EQ(record.byte, 44);
     number.AttachExternalInteger(record.letter);
-    EXPECT_EQ(int(number), -1);
+    EXPECT_EQ(static_cast<int>(number), -1);
     CQpiProperty copy = number;
     number.AttachExternalInteger(record.word);
     EXPECT_EQ(number.GetInt(), 0xFFFF);

@@ -9,7 +9,7 @@ namespace {
 
 using weft::ScratchFolder;
 
-// --- XML ------------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------------- XML
 
 std::string Written(const CQpiXml& document, bool indent) {
     std::string text;
@@ -118,7 +118,7 @@ TEST(SmallXml, IsBuiltNodeByNode) {
     EXPECT_EQ(text.GetView(), "> <a x=\"1\"><b></b></a>");
 }
 
-// --- INI files ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- INI files
 
 std::string Value(const std::string& text, const char* section, const char* key) {
     CQpiIni ini;
@@ -199,7 +199,7 @@ TEST(IniFiles, AreSavedWhole) {
     EXPECT_EQ(qpiIniGetInt(&again, "Server", "Port", 0), 80);
 }
 
-// --- Settings in XML ------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------- Settings in XML
 
 TEST(XmlSettings, AreAttributesOrElements) {
     ScratchFolder folder;

@@ -10,12 +10,12 @@
 namespace {
 
 /// A handle that ends with the test.
-template <typename T>
+template <class T>
 using Owned = std::unique_ptr<T>;
 
 Owned<QPIMEM> NewBlock(const char* text, int step = 1) {
     QPIMEM* block;
-    EXPECT_EQ(qpiMemCreateCopy(&block, text, int(strlen(text)), step, 0), 0);
+    EXPECT_EQ(qpiMemCreateCopy(&block, text, static_cast<int>(strlen(text)), step, 0), 0);
     return Owned<QPIMEM>(block);
 }
 
@@ -35,7 +35,7 @@ TEST(Blocks, GrowAndShrinkInSteps) {
         EXPECT_EQ(qpiMemGetAllocated(block), c.before);
         EXPECT_EQ(qpiMemSetSize(block, c.next, nullptr), 0);
         EXPECT_EQ(qpiMemGetAllocated(block), c.after);
-        EXPECT_EQ(qpiMemGetUsed(block), unsigned(c.next));
+        EXPECT_EQ(qpiMemGetUsed(block), static_cast<unsigned>(c.next));
         EXPECT_EQ(qpiMemGetPtr(block) == nullptr, c.after == 0);
     }
 }

@@ -10,7 +10,7 @@
 
 namespace {
 
-template <typename Condition>
+template <class Condition>
 bool Eventually(Condition condition) {
     for (int i = 0; i < 5000 && !condition(); ++i) qpiSleep(1);
     return condition();

@@ -63,7 +63,7 @@ TEST(Traces, TakeTheFormatsOfC) {
     const char letters[] = {'a', 'b', 'c'};  // without an end
     trace.Printf("%*d|%-*d|%.*s|%.*s", 4, 1, -4, 2, 2, letters, -1, "all");
     trace.Printf("%S|%5.2S|%-4ls|%C|%S", u"Gr\u00FC\u00DFe", u"\u20ACxy", u"z", u'\u00E9', nullptr);
-    trace.Printf("%ld|%zx|%hhu|%lld|%+.1e|%Lg", -1L, size_t(255), 511, 1LL << 40, 12.5, 2.5L);
+    trace.Printf("%ld|%zx|%hhu|%lld|%+.1e|%Lg", -1L, static_cast<size_t>(255), 511, 1LL << 40, 12.5, 2.5L);
     trace.Printf("100%% %n%c%i %", &trace, 'x', 7);
     EXPECT_EQ(Lines(path), (Expected{"   1|2   |ab|all", "Gr\u00FC\u00DFe| \u20ACx|z   |\u00E9|(null)",
                                      "-1|ff|255|1099511627776|+1.2e+01|2.5", "100% x7 "}));

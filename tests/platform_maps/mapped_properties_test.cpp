@@ -33,7 +33,7 @@ int ReadValue(QPIOBJ& object, int id, int refusal) {
 }
 
 /// `put` sets the object's record, `get` reads it.
-template <typename Record, size_t kFieldCount, size_t kReads, size_t kWrites, typename Put, typename Get>
+template <class Record, size_t kFieldCount, size_t kReads, size_t kWrites, class Put, class Get>
 void Check(const Field (&fields)[kFieldCount], const Read (&reads)[kReads], const Write (&writes)[kWrites],
            CQpiObject& object, int refusal, Put put, Get get) {
     for (const Read& row : reads) {
@@ -310,8 +310,8 @@ TEST(BoundProperties, AreFieldsOfTheRecords) {
         for (const Row& row : rows) {
             std::vector<unsigned char> expected(size), bytes(size);
             std::memset(record, 0, size);
-            std::fill_n(expected.begin() + long(row.offset), row.width, 0xFE);
-            EXPECT_EQ(qpiPropertySetInteger(&object, row.id, 0, int(0xFEFEFEFE)), 0);
+            std::fill_n(expected.begin() + static_cast<long>(row.offset), row.width, 0xFE);
+            EXPECT_EQ(qpiPropertySetInteger(&object, row.id, 0, static_cast<int>(0xFEFEFEFE)), 0);
             std::memcpy(bytes.data(), record, size);
             EXPECT_EQ(bytes, expected) << object.LookupPropertyName(row.id);
         }

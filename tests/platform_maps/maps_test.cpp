@@ -150,7 +150,7 @@ TEST_F(Maps, ComeFromMemoryToo) {
     const std::string name = folder / "Image.qmc";
     EXPECT_EQ(qpiMapLoadMemory(&map, "", "x", image.data(), 1), QPI_INVALID_ARGUMENT);
     EXPECT_EQ(qpiMapLoadMemory(&map, "orders", "x", "no map", 6), QPI_MAP_LOAD_FAILED);
-    ASSERT_EQ(qpiMapLoadMemory(&map, "orders", name.c_str(), image.data(), unsigned(image.size())), 0);
+    ASSERT_EQ(qpiMapLoadMemory(&map, "orders", name.c_str(), image.data(), static_cast<unsigned>(image.size())), 0);
     EXPECT_EQ(Text(map, QPI_MAP_MAP_NAME), "orders");
     int goesOn = 0;
     EXPECT_EQ(qpiMapReportStatus(map, "working", &goesOn), 0);
@@ -248,7 +248,8 @@ TEST_F(Maps, RunOnManyThreads) {
                 EXPECT_EQ(qpiMapUnload(map), 0);
 
                 EXPECT_EQ(qpiStreamCreate(&stream, 10, nullptr, nullptr, 0), 0);
-                for (int i = 0; i < 20; ++i) EXPECT_EQ(qpiStreamWrite(stream, id.data(), int(id.size())), 0);
+                for (int i = 0; i < 20; ++i)
+                    EXPECT_EQ(qpiStreamWrite(stream, id.data(), static_cast<int>(id.size())), 0);
                 EXPECT_EQ(qpiStreamDestroy(stream), 0);
             }
         });
@@ -267,7 +268,9 @@ struct Steps {
         auto& object = static_cast<CQpiMap&>(*map);
         const std::string place = std::string(name ? name : "") + "." + std::to_string(level);
         const std::string stop = item == -1 ? "" : " stop " + std::to_string(item);
-        const auto opcode = [&] { return std::string(FindOpcode(uint8_t(text[0]) | uint8_t(text[1]) << 8)->name); };
+        const auto opcode = [&] {
+            return std::string(FindOpcode(static_cast<uint8_t>(text[0]) | static_cast<uint8_t>(text[1]) << 8)->name);
+        };
         static const char* whole;
         switch (kind) {
             case QPI_DEBUG_BEGINS:
@@ -368,7 +371,7 @@ value Bill.1 stop 1 1:4
 TEST(RuleCode, HasPlacesToStop) {
     for (const auto& [code, expected] :
          {std::pair(297, -1), {296, 296}, {453, 453}, {454, -1}, {259, -1}, {260, 260}}) {
-        const unsigned char entry[] = {uint8_t(code), uint8_t(code >> 8), 0, 0};
+        const unsigned char entry[] = {static_cast<uint8_t>(code), static_cast<uint8_t>(code >> 8), 0, 0};
         EXPECT_EQ(CQpiMap::ObjectIsBreakable(entry), expected);
     }
     const unsigned char code[] = {4, 1, 2, 0, 9, 9, 2, 1, 0, 0, 5, 1, 200, 0};

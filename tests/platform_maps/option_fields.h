@@ -44,7 +44,7 @@ inline constexpr Field kCardFields[] = {FIELD(CARDINFO, wCard),
 #undef FIELD
 
 /// The record with these fields: "bTraceIn=1 dwTraceFlags=0x20002".
-template <typename Record, size_t kCount>
+template <class Record, size_t kCount>
 Record RecordWith(const Field (&fields)[kCount], const std::string& text) {
     Record record{};
     std::istringstream words(text);
@@ -63,7 +63,7 @@ Record RecordWith(const Field (&fields)[kCount], const std::string& text) {
 }
 
 /// Equal records have equal texts, in whatever order the fields were named.
-template <typename Record, size_t kCount>
+template <class Record, size_t kCount>
 std::string TextOf(const Field (&fields)[kCount], const Record& record) {
     std::ostringstream text;
     for (const Field& field : fields) {

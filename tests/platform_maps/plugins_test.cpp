@@ -173,7 +173,7 @@ TEST_F(Plugins, EncodeData) {
     void* result = nullptr;
     int length = 0;
     EXPECT_EQ(qpiEncoderExecute("reverse", "abc", 3, "x", &result, &length), 5);
-    EXPECT_EQ(std::string(static_cast<char*>(result), size_t(length)), "cba");
+    EXPECT_EQ(std::string(static_cast<char*>(result), static_cast<size_t>(length)), "cba");
     EXPECT_EQ(qpiEncoderFreeData("reverse", result), 6);
     EXPECT_EQ(qpiEncoderExecute("family", "abc", 3, "x", &result, &length), 1);
     EXPECT_STREQ(static_cast<char*>(result), "family");
@@ -220,7 +220,7 @@ TEST_F(Plugins, EndWithWhatTheyArePartOf) {
     EXPECT_EQ(qpiObjectDestroy(cardAlone), 0);
 }
 
-// --- Messages -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Messages
 
 int freed = 0;
 void CountFreed(const void* user) {

@@ -11,9 +11,9 @@ namespace {
 
 std::string All(CQpiStream& stream) {
     std::string all(stream.GetSize(), '?');
-    const int position = int(stream.Tell());
+    const int position = static_cast<int>(stream.Tell());
     stream.Seek(0, QPI_SEEK_START);
-    EXPECT_EQ(stream.Read(all.data(), uint32_t(all.size())), all.size());
+    EXPECT_EQ(stream.Read(all.data(), static_cast<uint32_t>(all.size())), all.size());
     stream.Seek(position, QPI_SEEK_START);
     return all;
 }
@@ -46,11 +46,11 @@ TEST(Streams, AreOneTextWhereverItsPartsLie) {
         size_t position = 0;
         for (int step = 0; step < 4000; ++step) {
             const uint32_t length = below(9);
-            const auto size = uint32_t(model.size());
+            const auto size = static_cast<uint32_t>(model.size());
             switch (below(6)) {
                 case 0:
                 case 1: {
-                    const std::string data(length, char('a' + step % 26));
+                    const std::string data(length, static_cast<char>('a' + step % 26));
                     EXPECT_EQ(stream.Write(data.data(), length), length);
                     model.replace(position, length, data);
                     position += length;
@@ -65,12 +65,12 @@ TEST(Streams, AreOneTextWhereverItsPartsLie) {
                 }
                 case 3:
                     position = below(size + 3);
-                    stream.Seek(int(position), QPI_SEEK_START);
+                    stream.Seek(static_cast<int>(position), QPI_SEEK_START);
                     model.resize(std::max(model.size(), position));
                     break;
                 case 4: {
                     CQpiStreamPage* page = stream.NewPage("0123456789", 10, 1);
-                    stream.WritePage(page, int(length));
+                    stream.WritePage(page, static_cast<int>(length));
                     model.replace(position, length, "0123456789", length);
                     position += length;
                     break;
@@ -81,7 +81,7 @@ TEST(Streams, AreOneTextWhereverItsPartsLie) {
                 case 6:
                     if (below(5) != 0) break;
                     model.resize(below(size + 5));
-                    stream.SetSize(uint32_t(model.size()));
+                    stream.SetSize(static_cast<uint32_t>(model.size()));
                     position = std::min(position, model.size());
                     break;
             }
@@ -202,13 +202,13 @@ TEST(Streams, FindTheNearestDelimiter) {
         CQpiStream stream(c.threshold, nullptr, nullptr, 0);
         // In pieces, so that delimiters lie across pages.
         for (size_t at = 0; at < c.text.size(); at += 3)
-            stream.Write(c.text.data() + at, uint32_t(std::min<size_t>(3, c.text.size() - at)));
+            stream.Write(c.text.data() + at, static_cast<uint32_t>(std::min<size_t>(3, c.text.size() - at)));
         stream.Seek(0, QPI_SEEK_START);
         std::vector<const char*> delimiters;
         std::vector<int> lengths;
         for (const std::string& delimiter : c.delimiters) {
             delimiters.push_back(delimiter.data());
-            lengths.push_back(int(delimiter.size()));
+            lengths.push_back(static_cast<int>(delimiter.size()));
         }
         delimiters.push_back(nullptr);
         int index = 99;

@@ -91,7 +91,8 @@ class Answer {
 
     const QueryBlock& Head() const { return *static_cast<const QueryBlock*>(block); }
     std::string Text(const char* at, const char* length) const {
-        return {static_cast<const char*>(block) + sizeof(QueryBlock) + (at ? atoi(at) : 0), size_t(atoi(length))};
+        return {static_cast<const char*>(block) + sizeof(QueryBlock) + (at ? atoi(at) : 0),
+                static_cast<size_t>(atoi(length))};
     }
 };
 

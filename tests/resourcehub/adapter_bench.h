@@ -49,7 +49,7 @@ class AdapterBench : public testing::Test {
         std::vector<CARDINFO> records;
         for (const Card& card : cards) {
             CARDINFO& record = records.emplace_back();
-            record.wCard = uint16_t(records.size());
+            record.wCard = static_cast<uint16_t>(records.size());
             record.wIOType = card.adapter;
             record.byFlag = card.isInput ? CARD_INPUT : 0;
             record.wScope = card.scope;
@@ -58,8 +58,8 @@ class AdapterBench : public testing::Test {
             CopyText(record.szFileName, sizeof record.szFileName, card.command);
         }
         const EXEOPTS options{};
-        auto map =
-            std::make_unique<CQpiMap>("map", &options, records.data(), uint16_t(records.size()), nullptr, nullptr);
+        auto map = std::make_unique<CQpiMap>("map", &options, records.data(), static_cast<uint16_t>(records.size()),
+                                             nullptr, nullptr);
         qpiPropertySetInteger(map.get(), QPI_MAP_INSTANCE, 0, instance);
         std::vector<QPIOBJ*> adapters;
         int inputs = 0, outputs = 0;
@@ -95,16 +95,16 @@ class AdapterBench : public testing::Test {
         QPIOBJ* stream = nullptr;
         qpiAdaptGetInputStreamObject(adapter, &stream);
         qpiStreamSetSize(stream, 0);
-        qpiStreamWrite(stream, data.data(), int(data.size()));
+        qpiStreamWrite(stream, data.data(), static_cast<int>(data.size()));
     }
     static std::string Received(QPIOBJ* adapter) {
         QPIOBJ* stream = nullptr;
         int size = 0, count = 0;
         qpiAdaptGetOutputStreamObject(adapter, &stream);
         qpiStreamGetSize(stream, &size);
-        std::string data(size_t(size), '\0');
+        std::string data(static_cast<size_t>(size), '\0');
         qpiStreamRead(stream, data.data(), size, &count);
-        data.resize(size_t(count));
+        data.resize(static_cast<size_t>(count));
         return data;
     }
 

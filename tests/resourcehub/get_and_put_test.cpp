@@ -116,7 +116,7 @@ TEST_F(GetAndPut, ReuseConnectionsToSeveralServers) {
     for (const auto& c : cases) {
         Open(c.settings);
         for (int i = 0; i < 3 * c.servers; ++i) {
-            const std::string server(1, char('A' + i % c.servers));
+            const std::string server(1, static_cast<char>('A' + i % c.servers));
             QPIOBJ* card =
                 MakeMap({{kObjectAdapter, true, "-server " + server + " -read " + (folder / "in")}}, i).at(0);
             for (uint8_t flags : {RM_CALL_DATA, RM_CALL_END}) EXPECT_GE(Get(card, flags), 0);
@@ -203,7 +203,7 @@ TEST_F(GetAndPut, AreShownWhileTheyAreOpen) {
     const auto look = [&] {
         int32_t length = 0;
         const Block block = Block::Adopt(RMGetDetails(table, RM_DETAILS_ADAPTERS, 5, &length));
-        return std::string(block.As<char>(), size_t(length));
+        return std::string(block.As<char>(), static_cast<size_t>(length));
     };
     uint8_t flags = RM_CALL_DATA;
     Send(cards.at(0), "data");

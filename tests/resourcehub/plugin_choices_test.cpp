@@ -26,7 +26,8 @@ TEST(Plugins, OfferWhatTheTableOfAdaptersSays) {
             {AdapterChoice::TargetOnSuccess, config->TargetOnSuccess},
             {AdapterChoice::TargetOnFailure, config->TargetOnFailure},
         };
-        for (const auto& [choice, bits] : choices) EXPECT_EQ(AdptGetFlags(id, choice), bits) << name << int(choice);
+        for (const auto& [choice, bits] : choices)
+            EXPECT_EQ(AdptGetFlags(id, choice), bits) << name << static_cast<int>(choice);
         EXPECT_EQ(AdptTestCondition(id, AdapterAbility::SourceWarnings), config->SourceWarnings != 0) << name;
         EXPECT_EQ(AdptTestCondition(id, AdapterAbility::TargetWarnings), config->TargetWarnings != 0) << name;
         ++compared;

@@ -15,11 +15,11 @@ struct Visits {
     static int32_t See(void* data, void* user) {
         auto& visits = *static_cast<Visits*>(user);
         const int number = *static_cast<int*>(data);
-        visits.seen += char('0' + number);
+        visits.seen += static_cast<char>('0' + number);
         return visits.answers[number];
     }
     static int32_t SeePass(void* data, void* user, int32_t pass) {
-        static_cast<Visits*>(user)->seen += char('a' + pass);
+        static_cast<Visits*>(user)->seen += static_cast<char>('a' + pass);
         return See(data, user);
     }
 };
@@ -79,7 +79,7 @@ TEST(RunTimeThreads, HaveValuesOfTheirOwn) {
 
     rm_thread* thread = nullptr;
     int32_t counter = 0;
-    const auto count = [](void* word) { return uint32_t(inc_atomic_ctr(static_cast<int32_t*>(word))); };
+    const auto count = [](void* word) { return static_cast<uint32_t>(inc_atomic_ctr(static_cast<int32_t*>(word))); };
     ASSERT_EQ(new_thread(&thread, count, &counter), 1);
     while (active_thread(thread)) std::this_thread::yield();
     EXPECT_EQ(get_atomic_ctr(&counter), 1);

@@ -33,8 +33,8 @@ class RunEntries : public testing::Test {
     uint32_t Add(int32_t instance, const std::vector<std::string>& texts, uint8_t priority = 0,
                  const uint32_t* pending = nullptr) {
         std::vector<CARDINFO> cards = Cards(texts);
-        return AddRunEntry(table, priority, cards.data(), uint32_t(cards.size()), nullptr, nullptr, instance, pending,
-                           nullptr);
+        return AddRunEntry(table, priority, cards.data(), static_cast<uint32_t>(cards.size()), nullptr, nullptr,
+                           instance, pending, nullptr);
     }
     static std::vector<CARDINFO> Cards(const std::vector<std::string>& texts) {
         std::vector<CARDINFO> cards(texts.size());
@@ -64,7 +64,7 @@ TEST_F(RunEntries, WaitForEachOtherByPriority) {
     const auto write = [&](int32_t instance, uint8_t priority) {
         return std::jthread([&, instance, priority] {
             const uint32_t task = Add(instance, {"w a"}, priority);
-            order += char('0' + instance);  // they write one after the other
+            order += static_cast<char>('0' + instance);  // they write one after the other
             RemoveRunEntry(table, task);
         });
     };

@@ -56,7 +56,7 @@ TEST_F(Triggers, TellWhatArrives) {
 
     // The runs that follow find their messages by the commands.
     const std::vector<QPIOBJ*> cards = MakeMap({{kQueueAdapter, true, pairs + " -event 2"}}, 5);
-    for (const int32_t expected : {int32_t(QPI_SUCCESS), int32_t(QPI_INVALID_ARGUMENT)}) {
+    for (const int32_t expected : {static_cast<int32_t>(QPI_SUCCESS), static_cast<int32_t>(QPI_INVALID_ARGUMENT)}) {
         uint8_t flags = RM_CALL_DATA;
         EXPECT_EQ(Get(cards.at(0), flags), expected) << RMGetLastError();
         EXPECT_EQ(Received(cards[0]), expected == QPI_SUCCESS ? "twothree" : "");

@@ -99,7 +99,7 @@ TEST(RuleErrors, ReachTheLimitsOfCode) {
 }
 
 TEST(RuleErrors, ArgumentsMustBeThere) {
-    SilenceNotices();
+    SetNoticeHook([](std::string_view, std::string_view) {});
     ParsedRule* parsed = nullptr;
     EXPECT_EQ(ParseMapRule(nullptr, &parsed), kRuleNoText);
     EXPECT_EQ(ParseMapRule(u"= 1", nullptr), kRuleNoOutput);

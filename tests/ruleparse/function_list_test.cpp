@@ -25,7 +25,7 @@ std::string FunctionList() {
     std::vector<std::string> rows;
     for (const OpcodeInfo& info : kOpcodes) {
         FunctionSignature function;
-        if (!GetFTypeNA(int32_t(info.code), &function) || info.Keyword().empty()) continue;
+        if (!GetFTypeNA(static_cast<int32_t>(info.code), &function) || info.Keyword().empty()) continue;
         if (info.code == Opcode::SizeNextComponent) continue;  // gives nothing anywhere
         std::string row = "| `" + ToUtf8(function.name) + "(";
         for (size_t i = 0; i < static_cast<size_t>(function.parameterCount); ++i) {

@@ -18,15 +18,15 @@ std::string Describe(const FunctionSignature& signature) {
     std::string text = ToUtf8(signature.name) + ":" + std::to_string(signature.returnKind);
     for (int i = 0; i < signature.parameterCount; ++i) {
         text += " " + std::to_string(signature.parameterKinds[i]);
-        EXPECT_GT(TextLength(signature.parameterTexts[i]), 0u) << text;
+        EXPECT_GT(TextView(signature.parameterTexts[i]).size(), 0u) << text;
     }
-    EXPECT_GT(TextLength(signature.returnText), 0u) << text;
+    EXPECT_GT(TextView(signature.returnText).size(), 0u) << text;
     return text;
 }
 
 std::string Signature(Opcode function) {
     FunctionSignature* signature = nullptr;
-    if (!GetFType(int32_t(function), &signature)) return signature ? "?" : "none";
+    if (!GetFType(static_cast<int32_t>(function), &signature)) return signature ? "?" : "none";
     std::string text = Describe(*signature);
     BlockFree(signature);
     return text;
@@ -48,8 +48,9 @@ TEST(RuleFunctions, HaveSignatures) {
     EXPECT_EQ(Signature(Opcode::None), "none");
     EXPECT_EQ(Signature(Opcode::ExternalFunc), "none");
     for (const OpcodeInfo& info : kOpcodes) {
-        const bool isFunction = info.isKeyword && !IsReserved(int32_t(info.code)) && info.code != Opcode::Last &&
-                                info.code != Opcode::ExternalFunc && info.code != Opcode::BindAbs;
+        const bool isFunction = info.isKeyword && !IsReserved(static_cast<int32_t>(info.code)) &&
+                                info.code != Opcode::Last && info.code != Opcode::ExternalFunc &&
+                                info.code != Opcode::BindAbs;
         EXPECT_EQ(Signature(info.code) != "none", isFunction) << info.name;
     }
 }

@@ -68,7 +68,7 @@ TEST(Names, AreMadeValid) {
     EXPECT_EQ(text, u"a#b#c\u00E9#d\u00E9");
     text.assign(300, u'x');
     MakeTypeName(text.data(), u'_');
-    EXPECT_EQ(TextLength(text.c_str()), 256u);
+    EXPECT_EQ(TextView(text.c_str()).size(), 256u);
     std::string narrow = "a b\xC3\xA9";
     MakeTypeNameForDB(narrow.data(), '_');
     EXPECT_EQ(narrow, "a_b\xC3\xA9");

@@ -307,8 +307,8 @@ TEST(Rules, ConditionsBecomeCode) {
 TEST(Rules, EveryFunctionIsInTheTables) {
     const std::string tables = std::string(kValues) + kConditions;
     for (const OpcodeInfo& info : kOpcodes) {
-        const bool isFunction = info.isKeyword && !IsReserved(int32_t(info.code)) && info.code != Opcode::Last &&
-                                info.code != Opcode::ExternalFunc;
+        const bool isFunction = info.isKeyword && !IsReserved(static_cast<int32_t>(info.code)) &&
+                                info.code != Opcode::Last && info.code != Opcode::ExternalFunc;
         EXPECT_TRUE(!isFunction || tables.find(std::string(info.Keyword()) + "(") != tables.npos) << info.name;
     }
 }

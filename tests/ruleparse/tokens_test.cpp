@@ -76,7 +76,7 @@ TEST(RuleTokens, FillTheCallersRecords) {
 TEST(RuleTokens, FillRecordsByLine) {
     Scan(u"= A +\r\nBC /*\r\n*/");
     const int32_t needed = 8 * (GetLineCount() + GetTokenCount());
-    std::vector<uint8_t> buffer(size_t(needed), 0);
+    std::vector<uint8_t> buffer(static_cast<size_t>(needed), 0);
     buffer[0] = 8;
     EXPECT_EQ(GetAllTokenLines(buffer.data(), needed - 1), -1);
     ASSERT_EQ(GetAllTokenLines(buffer.data(), needed), 3);

@@ -67,8 +67,9 @@ struct Program {
             }
             const std::string_view value = word.substr(equals + 1);
             const size_t half = value.size() / 2;
-            note(self.telling.docCharacters(parameters, &about, value.data(), int32_t(half)));
-            note(self.telling.docCharacters(parameters, &about, value.data() + half, int32_t(value.size() - half)));
+            note(self.telling.docCharacters(parameters, &about, value.data(), static_cast<int32_t>(half)));
+            note(self.telling.docCharacters(parameters, &about, value.data() + half,
+                                            static_cast<int32_t>(value.size() - half)));
             note(self.telling.endElement(parameters, &about));
         }
         note(self.telling.endDocument(parameters, nullptr));
@@ -106,7 +107,7 @@ struct Program {
         };
         handler.docCharacters = [](DataHandler* call, ItemInformationRecord* about, const void* bytes, int32_t length,
                                    int32_t) {
-            const std::string_view text(static_cast<const char*>(bytes), size_t(length));
+            const std::string_view text(static_cast<const char*>(bytes), static_cast<size_t>(length));
             constexpr int32_t kDeclaration = 2;  // whose text is UTF-16
             const auto* wide = static_cast<const char16_t*>(bytes);
             Of(call->handler).heard += about->isAttribute == kDeclaration

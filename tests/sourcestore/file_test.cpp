@@ -22,7 +22,9 @@ Bytes ReadAll(const std::string& path) {
 }
 
 Bytes Slice(const Bytes& bytes, size_t at, size_t size) {
-    return at + size <= bytes.size() ? Bytes(bytes.begin() + long(at), bytes.begin() + long(at + size)) : Bytes();
+    return at + size <= bytes.size()
+               ? Bytes(bytes.begin() + static_cast<long>(at), bytes.begin() + static_cast<long>(at + size))
+               : Bytes();
 }
 
 /// Its name is made whole once, as the process may go to another folder.
@@ -93,7 +95,7 @@ TEST(SourceFile, SmallSourceByItsBytes) {
     const size_t time = expected.size() - 12 - 64 - 60 - 12;
     EXPECT_NE(GetMapTimeStamp(source, map), 0u);
     ASSERT_GT(file.size(), time);
-    std::fill_n(file.begin() + long(time), 4, uint8_t{0});
+    std::fill_n(file.begin() + static_cast<long>(time), 4, uint8_t{0});
     EXPECT_EQ(file, expected);
 }
 
@@ -136,13 +138,13 @@ TEST(SourceFile, SeventyThousandRecords) {
         return "Object" + std::to_string(i * 7919 % kRules) + ":Out" + std::to_string(map);
     };
     const auto rule = [](int map, int i) {
-        return "=" + std::string(size_t(80 + (map * 31 + i) % 50), 'r') + std::to_string(i);
+        return "=" + std::string(static_cast<size_t>(80 + (map * 31 + i) % 50), 'r') + std::to_string(i);
     };
     const auto check = [&](const OpenSource& read) {
         for (int map = 0; map < kMaps; ++map) {
             const uint16_t number = GetMapNumber(read, ("Map" + std::to_string(map)).c_str());
             for (int i = 0; i < kRules; ++i) {
-                ASSERT_EQ(read.RuleAt(number, uint16_t(i + 1)), object(map, i) + " " + rule(map, i));
+                ASSERT_EQ(read.RuleAt(number, static_cast<uint16_t>(i + 1)), object(map, i) + " " + rule(map, i));
             }
         }
     };

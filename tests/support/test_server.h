@@ -18,6 +18,7 @@
 
 #include "host/child_process.h"
 #include "host/sockets.h"
+#include "tests/support/client_socket.h"
 
 namespace weft::test {
 
@@ -26,7 +27,7 @@ inline uint16_t FreePort() {
     static std::mt19937 numbers{std::random_device()()};
     constexpr int kFirst = 10'000, kLast = 32'000;
     for (;;) {
-        const uint16_t port = uint16_t(std::uniform_int_distribution(kFirst, kLast)(numbers));
+        const uint16_t port = static_cast<uint16_t>(std::uniform_int_distribution(kFirst, kLast)(numbers));
         if (Listener("127.0.0.1", port)) return port;
     }
 }
@@ -60,7 +61,7 @@ class TestServer {
         using namespace std::chrono_literals;
         process_.emplace(command_(port_), ChildOptions{.folder = folder_, .ownSession = true});
         while (*process_ && !process_->Wait({.time = 10ms}) && process_->Error() == std::errc::timed_out)
-            if (Socket::Connect("127.0.0.1", port_, 1s)) return;
+            if (ConnectTo(port_)) return;
         process_.reset();
     }
 

@@ -6,7 +6,7 @@
 namespace weft {
 
 /// Other tests may share the table at the same time: only the entries of some processes.
-template <typename Condition>
+template <class Condition>
 int CountEntries(const TallyDump& dump, Condition condition) {
     const auto& head = *static_cast<const tally::Header*>(dump.header);
     const auto* entries = static_cast<const tally::Entry*>(dump.entries);

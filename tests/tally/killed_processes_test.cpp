@@ -27,8 +27,8 @@ int32_t Add(TallyTable* table, int32_t instance, const std::vector<std::string>&
         CopyText(cards[i].szFileName, sizeof cards[i].szFileName, "/tmp/weft-" + files[i]);
         cards[i].byFlag = flags;
     }
-    return RMAddRunEntry(table, 1, cards.data(), uint32_t(cards.size()), nullptr, nullptr, instance, ProcessId(), 0, 0,
-                         nullptr, nullptr);
+    return RMAddRunEntry(table, 1, cards.data(), static_cast<uint32_t>(cards.size()), nullptr, nullptr, instance,
+                         ProcessId(), 0, 0, nullptr, nullptr);
 }
 
 /// Does a victim's work so often, each time in a new process that is killed in the end, while this process goes on
@@ -80,7 +80,7 @@ void KillWhileOthersGoOn(int times, const std::function<void(int)>& work, const 
          Sleep(10ms)) {
         TallyDump dump = {.copy = &dump};
         ASSERT_EQ(RMDumpTable(table, &dump, 1), 1);
-        entries = CountEntries(dump, [](uint32_t process) { return !ProcessExists(process); });
+        entries = CountEntries(dump, [](uint32_t process) { return !ProcessStart(process); });
         RMFreeTableDump(&dump);
     }
     EXPECT_EQ(entries, 0) << "nothing is left of the dead";
@@ -108,10 +108,10 @@ TEST(KilledProcesses, AtAnyMoment) {
         300,
         [](int i) {
             TallyTable* table = RMInit(nullptr, nullptr, 0, 1, 0);
-            for (uint32_t seed = uint32_t(i);; seed = seed * 1103515245 + 12345) {
-                const int32_t entry = Add(table, int32_t(seed >> 8 & 0xFFFF),
+            for (uint32_t seed = static_cast<uint32_t>(i);; seed = seed * 1103515245 + 12345) {
+                const int32_t entry = Add(table, static_cast<int32_t>(seed >> 8 & 0xFFFF),
                                           {"common", std::to_string(seed >> 16 & 63), "own" + std::to_string(seed)},
-                                          uint8_t(seed >> 20 & 1));
+                                          static_cast<uint8_t>(seed >> 20 & 1));
                 RMRemoveRunEntry(table, entry, ProcessId());
             }
         },

@@ -28,7 +28,9 @@ std::vector<CARDINFO> Cards(const std::string& folder, const std::vector<std::st
     std::vector<CARDINFO> cards(texts.size());
     for (size_t i = 0; i < texts.size(); ++i) {
         const char kind = texts[i][0];
-        cards[i].byFlag = uint8_t(kind == 'w' ? 0 : kind == 'u' ? CARD_INPUT | CARD_ALSO_WRITTEN : CARD_INPUT);
+        cards[i].byFlag = static_cast<uint8_t>(kind == 'w'   ? 0
+                                               : kind == 'u' ? CARD_INPUT | CARD_ALSO_WRITTEN
+                                                             : CARD_INPUT);
         cards[i].wMapSuccessAction = kind == 'x' ? 2 : 1;
         CopyText(cards[i].szFileName, sizeof cards[i].szFileName, JoinPath(folder, texts[i].substr(2)));
     }
@@ -42,8 +44,8 @@ class Tally : public testing::TestWithParam<bool> {
 
     int32_t Add(int32_t instance, const std::vector<std::string>& texts, const int32_t* pending = nullptr) {
         const std::vector<CARDINFO> cards = Cards(folder.Path(), texts);
-        return RMAddRunEntry(table, 1, cards.data(), uint32_t(cards.size()), nullptr, nullptr, instance, ProcessId(), 0,
-                             0, pending, nullptr);
+        return RMAddRunEntry(table, 1, cards.data(), static_cast<uint32_t>(cards.size()), nullptr, nullptr, instance,
+                             ProcessId(), 0, 0, pending, nullptr);
     }
     int32_t Remove(int32_t entry) { return RMRemoveRunEntry(table, entry, ProcessId()); }
     uint32_t Stat(size_t at) {
@@ -142,7 +144,7 @@ TEST_P(Tally, EachFileIsFoundAmongMany) {
         std::thread next(
             [&, i] { Remove(Add(kFiles + i, {"r " + std::string(i % 2 ? "f" : "F") + std::to_string(i)})); });
         AwaitWaiting(1);
-        Remove(runs[size_t(i * 43 % kFiles)]);  // 43 * 7 is 1 more than a multiple of 60
+        Remove(runs[static_cast<size_t>(i * 43 % kFiles)]);  // 43 * 7 is 1 more than a multiple of 60
         next.join();
     }
 }

@@ -78,12 +78,12 @@ struct Conversion {
     string bytes;  // written to the target, before its terminator
 };
 
-template <typename From, typename To, typename... More>
+template <class From, class To, class... More>
 Conversion Convert(int32_t (*convert)(const From*, To*, int32_t, More...), const std::basic_string<From>& source,
                    More... more) {
     std::basic_string<To> target(source.size() * 3 + 1, To('#'));
-    const int32_t length = convert(source.data(), target.data(), int32_t(source.size()), more...);
-    return {length, string(reinterpret_cast<const char*>(target.data()), size_t(length))};
+    const int32_t length = convert(source.data(), target.data(), static_cast<int32_t>(source.size()), more...);
+    return {length, string(reinterpret_cast<const char*>(target.data()), static_cast<size_t>(length))};
 }
 
 string Bytes(const u16string& text) {
@@ -92,7 +92,7 @@ string Bytes(const u16string& text) {
 
 TEST(Conversions, BetweenTheEncodings) {
     const auto check = [](const Conversion& result, const string& expected) {
-        EXPECT_EQ(result.length, int32_t(expected.size()));
+        EXPECT_EQ(result.length, static_cast<int32_t>(expected.size()));
         EXPECT_EQ(result.bytes, expected);
     };
     check(Convert(textcodec_convertUtf8, string("abc€")), Bytes(u"abc€"));

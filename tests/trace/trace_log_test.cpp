@@ -60,7 +60,7 @@ TEST(TraceLog, HasATextForEachEvent) {
     for (const TraceComponent component : {TraceComponent::Launcher, TraceComponent::Resources}) {
         for (int level = 0; level < kLevels; ++level) {
             for (int message = kAnnouncements + 1; message < 100; ++message) {
-                const int number = level * 1000 + int(component) * 100 + message;
+                const int number = level * 1000 + static_cast<int>(component) * 100 + message;
                 const bool isWritten = std::ranges::find(kRows, number, &Row::number) != std::end(kRows);
                 const std::string shown = std::to_string(number) + " ";
                 if (!isWritten && !text(number).empty() && kOfRunLibrary.find(shown) == kOfRunLibrary.npos)

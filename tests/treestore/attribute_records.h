@@ -70,7 +70,7 @@ class Texts {
             CopyText(buffers_.back().data(), kSize, utf8);
         }
         text = buffers_.back().data();
-        length = static_cast<Length>(TextLength(text) * sizeof(Char));
+        length = static_cast<Length>(TextView(text).size() * sizeof(Char));
     }
 
     /// An empty buffer for a getter; the length tells its size.
@@ -142,7 +142,7 @@ std::string Show(const Values&... values) {
     std::ostringstream out;
     const auto show = [&out](const auto& value) {
         if constexpr (std::is_integral_v<std::decay_t<decltype(value)>>) {
-            out << int64_t(value) << ' ';
+            out << static_cast<int64_t>(value) << ' ';
         } else {
             out << Utf8(value) << ' ';
         }

@@ -89,7 +89,8 @@ TEST(TreeEdit, SortsWhenTheOrderChanges) {
         for (const char* name : {"C", "a", "B"}) tree.Add("", name, kClassItem);
         info.byTypeOrder = c.to;
         SetTypeInfo(tree, 1, &info);
-        EXPECT_EQ(tree.Describe(), "R(" + std::string(c.result) + ")") << int(c.from) << int(c.to);
+        EXPECT_EQ(tree.Describe(), "R(" + std::string(c.result) + ")")
+            << static_cast<int>(c.from) << static_cast<int>(c.to);
     }
 }
 

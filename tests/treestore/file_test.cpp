@@ -26,7 +26,9 @@ Bytes ReadAll(const std::string& path) {
 }
 
 Bytes Slice(const Bytes& bytes, size_t at, size_t size) {
-    return at + size <= bytes.size() ? Bytes(bytes.begin() + long(at), bytes.begin() + long(at + size)) : Bytes();
+    return at + size <= bytes.size()
+               ? Bytes(bytes.begin() + static_cast<long>(at), bytes.begin() + static_cast<long>(at + size))
+               : Bytes();
 }
 
 /// Its name is made whole once, as the process may go to another folder.
@@ -138,7 +140,7 @@ TEST(TreeFile, CompactingMovesRecordsAndKeepsWhatTheyMean) {
 
     uint8_t* code = nullptr;
     const uint16_t size = GetParsedRule(tree, tree.At("Group"), 2, &code);
-    const auto low = [&](const char* name) { return uint8_t(tree.At(name) - 1); };
+    const auto low = [&](const char* name) { return static_cast<uint8_t>(tree.At(name) - 1); };
     const Bytes expected = {0x02,
                             0x01,
                             44,
@@ -256,7 +258,9 @@ TEST(TreeFile, SeventyThousandRecords) {
     const std::string path = folder / "large.qtt";
     OpenTree tree = OpenTree::Create("Large");
     const auto name = [](int i) { return "Type_" + std::to_string(i * 7919 % 5000); };
-    const auto description = [&](int i) { return name(i) + std::string(size_t(200 + i % 50), 'd') + name(i + 1); };
+    const auto description = [&](int i) {
+        return name(i) + std::string(static_cast<size_t>(200 + i % 50), 'd') + name(i + 1);
+    };
     for (int i = 0; i < 5000; ++i) {
         const uint16_t type = tree.Add("", name(i), kClassItem);
         ASSERT_EQ(SetTypeString(tree, type, kStringDescription, description(i).c_str()), 1);
@@ -329,7 +333,7 @@ TEST(TreeFile, RefusesDamagedFiles) {
         return error;
     };
     EXPECT_EQ(open(good), kTreeErrorNone);
-    for (size_t size : {11u, 100u, 171u, 200u, 5000u, unsigned(good.size() - 1)}) {
+    for (size_t size : {11u, 100u, 171u, 200u, 5000u, static_cast<unsigned>(good.size() - 1)}) {
         EXPECT_EQ(open(Slice(good, 0, size)), kTreeErrorNotATree) << size;
     }
     Bytes longer = good;
@@ -366,7 +370,7 @@ TEST(TreeFile, SharesWhatIsOpen) {
     const std::string other = folder / "other.qtt";
     ASSERT_EQ(SaveTypeDB(TradeTree(), other.c_str(), 0, 0), 1);
     for (int access : {0, int{kTreeWrite}, int{kTreeExclusive}, kTreeRead | kTreeExclusive}) {
-        EXPECT_EQ(CloseTypeDB(OpenTypeDB(other.c_str(), uint32_t(access))), 1) << "opened with " << access;
+        EXPECT_EQ(CloseTypeDB(OpenTypeDB(other.c_str(), static_cast<uint32_t>(access))), 1) << "opened with " << access;
     }
 
     const std::string schema = folder / "order.xsd";

@@ -19,9 +19,9 @@ class OldFile {
         at_ = kHeader + Word(80) + Word(82) * 0x10000u + Word(84) + Word(86) * 0x10000u;
         for (size_t i = 0; i < 6; ++i) at_ += PoolSize(56 + 4 * i, 26 + 4 * i);
         for (size_t i = 0; i < 4; ++i) at_ += PoolSize(152 + 4 * i, 134 + 4 * i);
-        texts_ = {bytes_.begin() + kHeader, bytes_.begin() + long(at_)};
+        texts_ = {bytes_.begin() + kHeader, bytes_.begin() + static_cast<long>(at_)};
         for (const auto& [capacity, size] : {std::pair(16, 40), {98, 16}, {104, 32}, {110, 48}, {116, 38}, {22, 20}})
-            tables_.push_back(Take(Word(size_t(capacity)), size_t(size)));
+            tables_.push_back(Take(Word(static_cast<size_t>(capacity)), static_cast<size_t>(size)));
     }
 
     void Replace(const std::string& from, const std::string& to) {
@@ -78,7 +78,8 @@ class OldFile {
     std::vector<Bytes> Take(size_t count, size_t size) {
         std::vector<Bytes> records;
         for (; count > 0; --count, at_ += size)
-            records.emplace_back(bytes_.begin() + long(at_), bytes_.begin() + long(at_ + size));
+            records.emplace_back(bytes_.begin() + static_cast<long>(at_),
+                                 bytes_.begin() + static_cast<long>(at_ + size));
         return records;
     }
 

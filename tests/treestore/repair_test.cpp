@@ -58,7 +58,7 @@ TEST(TreeRepair, MendsWhatIsDamaged) {
     const ScratchFolder folder;
     ASSERT_EQ(SaveTypeDB(whole, (folder / "whole.qtt").c_str(), 0, 1), 1);
     const std::vector<uint8_t> file = ReadBinaryFile(folder / "whole.qtt").value();
-    const auto record = [&](const char* type) { return size_t(whole.At(type) - 1); };
+    const auto record = [&](const char* type) { return static_cast<size_t>(whole.At(type) - 1); };
     struct Damage {
         const char* messages;
         Table table;

@@ -39,8 +39,8 @@ std::string Describe(TypeTreeHandle tree, uint16_t item) {
         EXPECT_EQ(ToUtf8(wide->member), narrow->member);
         EXPECT_EQ(ToUtf8(wide->member2), narrow->member2);
         EXPECT_EQ(ToUtf8(wide->desc), narrow->desc);
-        EXPECT_EQ(size_t(wide->memberLen), TextLength(wide->member));
-        EXPECT_EQ(size_t(narrow->memberLen), TextLength(narrow->member));
+        EXPECT_EQ(static_cast<size_t>(wide->memberLen), TextView(wide->member).size());
+        EXPECT_EQ(static_cast<size_t>(narrow->memberLen), TextView(narrow->member).size());
         text += std::string(i ? "|" : "") + (wide->excludeLowLimit ? "!" : "") + narrow->member;
         if (narrow->member2Len) text += std::string("..") + narrow->member2 + (wide->excludeHighLimit ? "!" : "");
         if (narrow->descLen) text += std::string("(") + narrow->desc + ")";

@@ -52,7 +52,7 @@ class TreeSyntax : public testing::Test {
         return Get(tree, type, kind, control) ? ShowControl(control) : "none";
     }
     static std::string ShowControl(const Control& c) {
-        EXPECT_EQ(size_t(c.nInputLen), TextLength(c.byInput) * sizeof(Char));
+        EXPECT_EQ(static_cast<size_t>(c.nInputLen), TextView(c.byInput).size() * sizeof(Char));
         return Show(c.byInput, c.byOutput, c.hType, c.byLanguage, c.byCharSet, c.bTypeName, c.bFind, c.bIgnorecase,
                     c.byEmptyFlags);
     }

@@ -73,8 +73,8 @@ const char* NameOfClass(uint16_t number) {
     constexpr size_t kNamed = 30;
     // The log has names of its own for what these hold.
     if (number == 1) return "XML_DOCUMENT";
-    if (number == uint16_t(XmlClass::CharacterData)) return "XML_PCDATA";
-    if (number == uint16_t(XmlClass::ComplexContent)) return "XML_CONTENT";
+    if (number == static_cast<uint16_t>(XmlClass::CharacterData)) return "XML_PCDATA";
+    if (number == static_cast<uint16_t>(XmlClass::ComplexContent)) return "XML_CONTENT";
     return number < kNamed ? kXmlClassNames[number].data() : "";
 }
 

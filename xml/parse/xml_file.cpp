@@ -14,10 +14,10 @@ constexpr ResultTexts kNoTexts = {};
 struct FileCard : ServiceTable {
     explicit FileCard(const std::string& path) : ServiceTable{}, file(path, FileMode::Read) {
         read = [](ServiceTable* table, void* target, int32_t size) {
-            return int32_t(static_cast<FileCard*>(table)->file.Read(target, size_t(size)));
+            return static_cast<int32_t>(static_cast<FileCard*>(table)->file.Read(target, static_cast<size_t>(size)));
         };
         seek = [](ServiceTable* table, int64_t offset, int32_t) {
-            return static_cast<FileCard*>(table)->file.Seek(uint64_t(offset)) ? offset : -1;
+            return static_cast<FileCard*>(table)->file.Seek(static_cast<uint64_t>(offset)) ? offset : -1;
         };
     }
     File file;

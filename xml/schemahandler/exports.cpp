@@ -131,13 +131,14 @@ WEFT_EXPORT void TerminateMap(EXITPARAM* parameters) {
 
 int32_t InitiateInputTraversal(EXITPARAM* parameters, const DataHandler* handler) {
     return Guarded([&] {
-        return parameters && handler ? TheDocuments().SetHandler(*parameters, *handler) : int32_t(QPI_NULL_ARGUMENT);
+        return parameters && handler ? TheDocuments().SetHandler(*parameters, *handler)
+                                     : static_cast<int32_t>(QPI_NULL_ARGUMENT);
     });
 }
 int32_t InitiateOutputTraversal(EXITPARAM* parameters, const DataHandler* handler) {
     return Guarded([&] {
         return parameters && handler ? TellOutput(*parameters, *handler, HandlerKind::Native)
-                                     : int32_t(QPI_NULL_ARGUMENT);
+                                     : static_cast<int32_t>(QPI_NULL_ARGUMENT);
     });
 }
 

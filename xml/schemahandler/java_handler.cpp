@@ -73,7 +73,7 @@ JavaHandler::~JavaHandler() {
     entry.env->DeleteGlobalRef(about_);
 }
 
-template <typename Body>
+template <class Body>
 int32_t JavaHandler::Guarded(Body body) {
     if (failure_ < 0) return -1;
     try {
@@ -130,7 +130,7 @@ int32_t JavaHandler::TellText(DataHandler* call, ItemInformationRecord* about, c
     if (!self.events_[DocCharacters]) return 0;
     return self.Guarded([&](JavaFrame& java) {
         self.Fill(java, *about);
-        const jbyteArray text = java.BytesToJava({static_cast<const char*>(bytes), size_t(length)});
+        const jbyteArray text = java.BytesToJava({static_cast<const char*>(bytes), static_cast<size_t>(length)});
         return java.Call<jint>(self.handler_, self.events_[DocCharacters], self.about_, text, jint(length), jint(flag));
     });
 }

@@ -39,7 +39,7 @@ class JavaHandler {
     static void Traverse(InputTraversal* call);
 
     /// Calls Java unless it has failed before.
-    template <typename Body>
+    template <class Body>
     int32_t Guarded(Body body);
     void Fill(JavaFrame& java, const ItemInformationRecord& about);
 

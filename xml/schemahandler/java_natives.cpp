@@ -34,7 +34,7 @@ const Binding& TheBinding() {
 }
 
 /// The adapter must be at work on this thread and know the handle itself: nothing else proves that it is one.
-template <typename Initiate>
+template <class Initiate>
 int32_t InitiateFor(JNIEnv* env, jstring handle, jobject handler, Initiate initiate) {
     constexpr int32_t kRefused = -1;
     const Binding& binding = TheBinding();
@@ -91,5 +91,5 @@ NATIVE(jint, endElement, jstring handle, jstring name, jstring nameSpace) {
 NATIVE(jint, docCharacters, jstring handle, jstring text, jint) {
     const Piece piece(env, handle, nullptr, nullptr);
     const std::string bytes = FromJavaText(env, text);
-    return DocCharacters(piece.parameters, &piece.about, bytes.data(), int32_t(bytes.size()));
+    return DocCharacters(piece.parameters, &piece.about, bytes.data(), static_cast<int32_t>(bytes.size()));
 }

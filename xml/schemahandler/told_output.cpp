@@ -39,7 +39,8 @@ class Teller {
                              ItemInformationRecord* about) { return Of(record).EndElement(*record, *about); },
             .docCharacters =
                 [](DataHandler* record, ItemInformationRecord* about, const void* bytes, int32_t length, int32_t flag) {
-                    return Of(record).AddText(*record, *about, {static_cast<const char*>(bytes), size_t(length)}, flag);
+                    return Of(record).AddText(*record, *about,
+                                              {static_cast<const char*>(bytes), static_cast<size_t>(length)}, flag);
                 },
         };
     }
@@ -83,7 +84,8 @@ class Teller {
         return std::ranges::find(kShown, kind) != std::end(kShown);
     }
     static bool IsElement(const ItemInformationRecord& about) {
-        return about.kind == int32_t(XmlClass::Element) || about.kind == int32_t(SchemaKind::Element);
+        return about.kind == static_cast<int32_t>(XmlClass::Element) ||
+               about.kind == static_cast<int32_t>(SchemaKind::Element);
     }
 
     void AddPrefix(ItemInformationRecord& about) {
@@ -163,7 +165,8 @@ int32_t TellOutput(EXITPARAM& parameters, const DataHandler& handler, HandlerKin
     constexpr int kWantsUtf16 = 0x10;
     const std::lock_guard lock(alone);
     Teller teller(services, parameters, handler, kind, (options & kWantsUtf16) != 0);
-    return services.walkOutput(&services, &teller.Record()) ? int32_t(QPI_SUCCESS) : int32_t(QPI_FUNCTION_FAILED);
+    return services.walkOutput(&services, &teller.Record()) ? static_cast<int32_t>(QPI_SUCCESS)
+                                                            : static_cast<int32_t>(QPI_FUNCTION_FAILED);
 }
 
 }  // namespace weft::xml

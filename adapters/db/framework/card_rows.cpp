@@ -17,7 +17,7 @@ constexpr std::string_view kGroupBegins = "[", kGroupEnds = "]";
 size_t BeginOfCharacter(std::string_view text) {
     constexpr size_t kLongest = 4;
     for (size_t back = 1; back < std::min(kLongest, text.size()); ++back) {
-        const auto byte = uint8_t(text[text.size() - back]);
+        const auto byte = static_cast<uint8_t>(text[text.size() - back]);
         if ((byte & 0xC0) == 0x80) continue;
         const size_t length = byte >= 0xF0 ? 4 : byte >= 0xE0 ? 3 : byte >= 0xC0 ? 2 : 1;
         return length > back ? back : 0;
@@ -32,9 +32,9 @@ struct CutOff {};  ///< the data end inside a row
 CardRows::CardRows(QPIOBJ* stream, const RowFormat& format, std::span<const Field> fields, Connection* connection)
     : stream_(stream), format_(format), fields_(fields), connection_(connection) {
     for (const std::string& text : {format.delimiter, format.terminator, std::string(kGroupEnds)}) {
-        if (!text.empty()) mayEnd_[uint8_t(text[0])] = true;
+        if (!text.empty()) mayEnd_[static_cast<uint8_t>(text[0])] = true;
     }
-    if (format.release != '\0') mayEnd_[uint8_t(format.release)] = true;
+    if (format.release != '\0') mayEnd_[static_cast<uint8_t>(format.release)] = true;
 }
 
 void CardRows::Fill() {
@@ -45,8 +45,8 @@ void CardRows::Fill() {
     const size_t had = window_.size(), wanted = std::max(kBlock, had);  // long rows: twice as much each time
     window_.resize(had + wanted);
     int count = 0;
-    qpiStreamRead(stream_, window_.data() + had, int(wanted), &count);
-    window_.resize(had + size_t(std::max(count, 0)));
+    qpiStreamRead(stream_, window_.data() + had, static_cast<int>(wanted), &count);
+    window_.resize(had + static_cast<size_t>(std::max(count, 0)));
     isAll_ = count <= 0;
 }
 
@@ -153,7 +153,7 @@ void CardRows::PassPiece(std::string& text) {
     }
     kept_ = text.size();
     start_ = at_;
-    resumeAt_ = size_t(openField_ - fields_.data());
+    resumeAt_ = static_cast<size_t>(openField_ - fields_.data());
     isInside_ = true;
 }
 
@@ -171,9 +171,9 @@ std::string CardRows::Bytes() {
     if (rowAt_ >= windowAt_) return window_.substr(rowAt_ - windowAt_, end - rowAt_);
     std::string bytes(end - rowAt_, '\0');
     int count = 0;
-    qpiStreamSeek(stream_, int(rowAt_), QPI_SEEK_START);
-    qpiStreamRead(stream_, bytes.data(), int(bytes.size()), &count);
-    qpiStreamSeek(stream_, int(windowAt_ + window_.size()), QPI_SEEK_START);
+    qpiStreamSeek(stream_, static_cast<int>(rowAt_), QPI_SEEK_START);
+    qpiStreamRead(stream_, bytes.data(), static_cast<int>(bytes.size()), &count);
+    qpiStreamSeek(stream_, static_cast<int>(windowAt_ + window_.size()), QPI_SEEK_START);
     return bytes;
 }
 
@@ -262,10 +262,11 @@ int CardRows::ReadGroup(const Field& field, Value& value) {
 bool CardRows::ReadDelimited(const CardColumn& card, std::string& out, bool isInGroup) {
     while (true) {
         if (!card.hasPairs) {
-            const auto begin = window_.begin() + long(at_);
-            const auto stop = std::find_if(begin, window_.end(), [&](char c) { return mayEnd_[uint8_t(c)]; });
+            const auto begin = window_.begin() + static_cast<long>(at_);
+            const auto stop =
+                std::find_if(begin, window_.end(), [&](char c) { return mayEnd_[static_cast<uint8_t>(c)]; });
             out.append(begin, stop);
-            at_ += size_t(stop - begin);
+            at_ += static_cast<size_t>(stop - begin);
             if (open_ && !isInGroup && out.size() >= kLarge) PassPiece(out);
         }
         if (at_ == window_.size() && isAll_) return false;  // the terminator is looked for behind the last value
@@ -278,7 +279,7 @@ bool CardRows::ReadDelimited(const CardColumn& card, std::string& out, bool isIn
             Take(1, out);
             continue;
         }
-        Take(card.hasPairs && IsLeadByte(uint8_t(c), card.charset) ? 2 : 1, out);
+        Take(card.hasPairs && IsLeadByte(static_cast<uint8_t>(c), card.charset) ? 2 : 1, out);
     }
 }
 

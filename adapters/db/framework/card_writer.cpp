@@ -12,7 +12,7 @@ constexpr size_t kBlock = 64 * 1024;
 CardWriter::CardWriter(QPIOBJ* stream, const RowFormat& format) : stream_(stream), format_(format) {
     for (const std::string& text :
          {format.delimiter, format.terminator, std::string(1, format.release), std::string("]")}) {
-        if (!text.empty()) needsLook_[uint8_t(text[0])] = true;
+        if (!text.empty()) needsLook_[static_cast<uint8_t>(text[0])] = true;
     }
 }
 
@@ -21,7 +21,7 @@ void CardWriter::Add(std::string_view bytes) {
     if (buffer_.size() < kBlock) return;
     // The last row's end may still be taken back.
     const size_t whole = buffer_.size() - std::min(buffer_.size(), format_.terminator.size());
-    if (result_ == 0) result_ = qpiStreamWrite(stream_, buffer_.data(), int(whole));
+    if (result_ == 0) result_ = qpiStreamWrite(stream_, buffer_.data(), static_cast<int>(whole));
     buffer_.erase(0, whole);
 }
 
@@ -29,7 +29,7 @@ void CardWriter::Add(std::string_view bytes) {
 size_t CardWriter::AddReleased(std::string_view text, size_t count, const Field& field, bool isInGroup) {
     const bool hasPairs = field.card.hasPairs;
     const std::string_view wanted = text.substr(0, count);
-    const auto needsLook = [&](char c) { return needsLook_[uint8_t(c)]; };
+    const auto needsLook = [&](char c) { return needsLook_[static_cast<uint8_t>(c)]; };
     if (!hasPairs && (format_.release == '\0' || std::ranges::none_of(wanted, needsLook))) {
         Add(wanted);
         return wanted.size();
@@ -42,7 +42,7 @@ size_t CardWriter::AddReleased(std::string_view text, size_t count, const Field&
                           (!format_.terminator.empty() && rest.starts_with(format_.terminator)) ||
                           (isInGroup && text[i] == ']');
         if (format_.release != '\0' && (ends || text[i] == format_.release)) out += format_.release;
-        const size_t size = hasPairs && IsLeadByte(uint8_t(text[i]), field.card.charset) ? 2 : 1;
+        const size_t size = hasPairs && IsLeadByte(static_cast<uint8_t>(text[i]), field.card.charset) ? 2 : 1;
         out += rest.substr(0, size);
         i += size;
     }
@@ -112,7 +112,7 @@ void CardWriter::WritePiece(std::string_view piece, const Field& field, bool isL
     cutCharacter_ += piece;
     size_t whole = cutCharacter_.size();
     while (!isLast && whole > 0 && (cutCharacter_[whole - 1] & 0xC0) == 0x80) --whole;
-    if (!isLast && whole > 0 && uint8_t(cutCharacter_[whole - 1]) >= 0xC0) --whole;
+    if (!isLast && whole > 0 && static_cast<uint8_t>(cutCharacter_[whole - 1]) >= 0xC0) --whole;
     std::string text = cutCharacter_.substr(0, whole);
     cutCharacter_.erase(0, whole);
     field.ToCard(text);
@@ -134,7 +134,8 @@ void CardWriter::TakeBackEnd() {
 }
 
 int CardWriter::Finish() {
-    if (result_ == 0 && !buffer_.empty()) result_ = qpiStreamWrite(stream_, buffer_.data(), int(buffer_.size()));
+    if (result_ == 0 && !buffer_.empty())
+        result_ = qpiStreamWrite(stream_, buffer_.data(), static_cast<int>(buffer_.size()));
     buffer_.clear();
     return result_;
 }

@@ -15,7 +15,7 @@ using namespace weft::db;
 namespace {
 
 /// One block with a record and the texts that it points to.
-template <typename Record>
+template <class Record>
 Record* NewEntry(const std::string& name, const std::string& typeName, const char* Record::*second) {
     auto* entry = static_cast<Record*>(BlockAlloc(sizeof(Record) + name.size() + typeName.size() + 2));
     if (!entry) throw std::bad_alloc();
@@ -25,7 +25,7 @@ Record* NewEntry(const std::string& name, const std::string& typeName, const cha
     return entry;
 }
 
-template <typename Record>
+template <class Record>
 class Chain {
   public:
     ~Chain() {
@@ -85,13 +85,13 @@ DatabaseKind KindOf(const Column& column, uint32_t options) {
 
 uint32_t FlagOf(Passing passing) {
     constexpr uint32_t kFlags[] = {DB_COLUMN_IN, DB_COLUMN_OUT, DB_COLUMN_IN_OUT, DB_COLUMN_RETURN};
-    return kFlags[size_t(passing)];
+    return kFlags[static_cast<size_t>(passing)];
 }
 
 DBCOLUMN* Describe(Chain<DBCOLUMN>& chain, const Column& column, uint32_t options) {
     DBCOLUMN* out = chain.Add(NewEntry(column.name, column.typeName, &DBCOLUMN::lpszTypeName));
-    out->dwWidth = uint32_t(column.width);
-    out->dwLongest = uint32_t(column.longest);
+    out->dwWidth = static_cast<uint32_t>(column.width);
+    out->dwLongest = static_cast<uint32_t>(column.longest);
     out->nKind = KindOf(column, options);
     out->nType = column.type;
     out->nPrecision = column.precision;
@@ -102,7 +102,7 @@ DBCOLUMN* Describe(Chain<DBCOLUMN>& chain, const Column& column, uint32_t option
     out->bBinary = column.kind == ValueKind::Binary;
     if (column.kind == ValueKind::Decimal && (options & DB_DESCRIBE_PACKED) != 0) {
         out->bPacked = out->bBinary = true;
-        out->dwWidth = uint32_t(column.precision / 2 + 1);  // two digits a byte, and the sign
+        out->dwWidth = static_cast<uint32_t>(column.precision / 2 + 1);  // two digits a byte, and the sign
     }
     if (!IsGroup(column.kind)) return out;
     out->dwFlags |= DB_COLUMN_GROUP_START | (column.kind == ValueKind::List ? DB_COLUMN_LIST : 0);
@@ -147,7 +147,7 @@ int32_t DBS_BuildDSourceList(DBNAME** names, int32_t* count) {
     std::vector<std::string> sources;
     const int code = ListSources(sources);
     *names = ListOf(sources);
-    *count = int32_t(sources.size());
+    *count = static_cast<int32_t>(sources.size());
     return code;
 }
 

@@ -51,7 +51,7 @@ std::optional<Day> ReadNamedMonth(std::string_view text) {
     if (month == kMonths.npos || month % kMonthLetters != 0 || !day || !year) return std::nullopt;
     constexpr int kOfLastCentury = 50, kLastCentury = 1900, kThisCentury = 2000;
     const int century = text.size() - last > 3 ? 0 : *year >= kOfLastCentury ? kLastCentury : kThisCentury;
-    return Day{century + *year, int(month / kMonthLetters) + 1, *day};
+    return Day{century + *year, static_cast<int>(month / kMonthLetters) + 1, *day};
 }
 
 std::optional<Day> ReadDay(std::string_view text, bool hasTime) {
@@ -98,7 +98,9 @@ bool IsWhole(std::string_view day, std::string_view time, ValueKind kind) {
 bool Exists(const Day& day) {
     using namespace std::chrono;
     return day.year >= 1 && day.month >= 1 && day.day >= 1 &&
-           year_month_day{year(day.year), month(unsigned(day.month)), std::chrono::day(unsigned(day.day))}.ok();
+           year_month_day{year(day.year), month(static_cast<unsigned>(day.month)),
+                          std::chrono::day(static_cast<unsigned>(day.day))}
+               .ok();
 }
 bool Exists(const TimeOfDay& time) {
     return time.hour < 24 && time.minute < 60 && time.second < 60;
@@ -155,7 +157,7 @@ std::string TakeZone(std::string& text) {
 void FitDate(std::string& text, size_t size) {
     constexpr size_t kNamedMonth = 9, kMonthAt = 5, kDayAt = 8, kDay = 10;
     if (size == kNamedMonth && text.size() >= kDay && text[kMonthAt - 1] == '-') {
-        const size_t month = size_t(Number(std::string_view(text).substr(kMonthAt, 2)).value_or(1) - 1);
+        const size_t month = static_cast<size_t>(Number(std::string_view(text).substr(kMonthAt, 2)).value_or(1) - 1);
         text = text.substr(kDayAt, 2) + "-" + std::string(kMonths.substr(month * kMonthLetters, kMonthLetters)) + "-" +
                text.substr(2, 2);
     } else if (size != 0 && text.size() > size) {

@@ -52,7 +52,7 @@ std::optional<DateTime> ReadDatabaseDate(std::string_view text) {
     uint8_t* const time[] = {&date.hour, &date.minute, &date.second};
     const auto take = [&](auto& value, std::string_view end) {
         const auto [behind, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-        text.remove_prefix(size_t(behind - text.data()));
+        text.remove_prefix(static_cast<size_t>(behind - text.data()));
         const bool isRight = error == std::errc() && (text.empty() || end.empty() || text.starts_with(end));
         if (!text.empty() && !end.empty()) text.remove_prefix(1);
         return isRight;
@@ -92,7 +92,8 @@ class DateSpelling : public ItemSpelling {
         value.clear();
         if (reading.kind == DateReading::Kind::None) return true;
         if (date.HasAnyDate()) {
-            value = FormatTemplate("%04d-%02d-%02d", date.Has(DatePart::Year) ? int(date.year) : rules_.currentYear,
+            value = FormatTemplate("%04d-%02d-%02d",
+                                   date.Has(DatePart::Year) ? static_cast<int>(date.year) : rules_.currentYear,
                                    std::max<int>(date.month, 1), std::max<int>(date.day, 1));
         }
         if (!date.HasAnyTime()) return true;
@@ -100,7 +101,7 @@ class DateSpelling : public ItemSpelling {
         value += FormatTemplate("%02d:%02d:%02d", date.hour, date.minute, date.second);
         if (date.nanoseconds != 0) value += FormatTemplate(".%09d", date.nanoseconds);
         if (date.Has(DatePart::Zone)) {
-            const int offset = std::abs(int(date.zone));
+            const int offset = std::abs(static_cast<int>(date.zone));
             value += FormatTemplate("%s%02d:%02d", date.zone < 0 ? "-" : "+", offset / 100, offset % 100);
         }
         return true;
@@ -135,8 +136,8 @@ DateRules DateRulesOf(QPIOBJ* adapter) {
     if (qpiAdaptGetCardObject(adapter, &card) != 0 || qpiCardGetMapObject(card, &map) != 0 || !map) return rules;
     const int first = IntegerOf(map, QPI_MAP_SLIDING_CENTURY_CC_LOOKUP);
     rules.slidingCentury = IntegerOf(map, QPI_MAP_SLIDING_CENTURY) != 0 && first != 0;
-    rules.baseCentury = uint8_t(first / kCentury);
-    rules.pivot = uint8_t(first % kCentury);
+    rules.baseCentury = static_cast<uint8_t>(first / kCentury);
+    rules.pivot = static_cast<uint8_t>(first % kCentury);
     return rules;
 }
 

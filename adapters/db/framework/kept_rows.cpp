@@ -24,11 +24,11 @@ bool KeptRows::Write(const void* data, size_t size) {
             parts_.push_back(part);
         }
         Part& part = parts_.back();
-        const int count = int(std::min<size_t>(size, size_t(kLongestPart - part.size)));
+        const int count = static_cast<int>(std::min<size_t>(size, static_cast<size_t>(kLongestPart - part.size)));
         if (qpiStreamWrite(part.stream, bytes, count) != 0) return false;
         part.size += count;
         bytes += count;
-        size -= size_t(count);
+        size -= static_cast<size_t>(count);
     }
     return true;
 }
@@ -43,12 +43,12 @@ bool KeptRows::Read(void* data, size_t size) {
         }
         if (parts_.empty()) return false;
         if (read_ == 0) qpiStreamSeek(parts_.front().stream, 0, QPI_SEEK_START);
-        const int wanted = int(std::min<size_t>(size, size_t(parts_.front().size - read_)));
+        const int wanted = static_cast<int>(std::min<size_t>(size, static_cast<size_t>(parts_.front().size - read_)));
         int count = 0;
         if (qpiStreamRead(parts_.front().stream, bytes, wanted, &count) != 0 || count <= 0) return false;
         read_ += count;
         bytes += count;
-        size -= size_t(count);
+        size -= static_cast<size_t>(count);
     }
     return true;
 }

@@ -101,7 +101,7 @@ class Load {
             if (connection_.stops.IsDue() && !connection_.stops.Tell(Progress())) return DB_CANCELLED;
         }
         if (const int code = StoreSome({pending.data(), count})) return code;
-        return connection_.stops.Tell(Progress()) ? 0 : int(DB_CANCELLED);
+        return connection_.stops.Tell(Progress()) ? 0 : static_cast<int>(DB_CANCELLED);
     }
 
     /// Statements are what -CSTMT counts.
@@ -117,7 +117,7 @@ class Load {
 
     int Finish(int code) {
         if (rejected_ > 0) trace_.Line("%d rows were rejected.", rejected_);
-        qpiPropertySetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, 0, code < 0 ? 0 : int(seen_ - rejected_));
+        qpiPropertySetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, 0, code < 0 ? 0 : static_cast<int>(seen_ - rejected_));
         trace_.Line("Database load complete.");
         ReportStatus(adapter_, "Database load complete.");  // whoever wants to stop now comes too late
         if (code != 0 || rejected_ == 0) return code;
@@ -177,7 +177,7 @@ class Load {
         if (value.isNull) return 0;
         if (column.kind == ValueKind::FixedText && padsFixedTexts_) {
             const auto isCharacter = [](char c) { return (c & 0xC0) != 0x80; };
-            const auto characters = size_t(std::ranges::count_if(value.text, isCharacter));
+            const auto characters = static_cast<size_t>(std::ranges::count_if(value.text, isCharacter));
             if (characters < column.longest) value.text.append(column.longest - characters, ' ');
         }
         if (!IsDate(column.kind)) return 0;
@@ -255,7 +255,7 @@ class TableLoad : public Load {
             trace_.Line("Deleting all rows from %s.", name);
             const auto statement = connection_.NewStatement();
             if (const int code = statement->Query("DELETE FROM " + table_, {})) return code;
-            settings_.dwFlags &= ~uint32_t(DB_DELETE_FIRST);  // the card's next burst adds to these rows
+            settings_.dwFlags &= ~static_cast<uint32_t>(DB_DELETE_FIRST);  // the card's next burst adds to these rows
         }
         if (IsEmpty()) return DB_NO_INPUT;
         if (const int code = connection_.DescribeTable(table_, described_)) return code;

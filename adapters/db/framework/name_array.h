@@ -19,7 +19,7 @@ inline int HandOut(const std::vector<std::string>& found, char*** names, int32_t
         list[i] = static_cast<char*>(Block::CopyOf(found[i].c_str(), found[i].size() + 1).Release());
     }
     *names = list;
-    *count = int32_t(found.size());
+    *count = static_cast<int32_t>(found.size());
     return 0;
 }
 

@@ -21,7 +21,7 @@ inline std::string TextOf(QPIOBJ* object, int property) {
     const char* text = nullptr;
     int length = 0;
     if (qpiPropertyGetText(object, property, 0, &text, &length) != 0 || !text) return {};
-    return {text, size_t(length)};
+    return {text, static_cast<size_t>(length)};
 }
 
 inline DBSETTINGS* SettingsOf(QPIOBJ* adapter) {

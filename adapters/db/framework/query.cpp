@@ -37,7 +37,7 @@ class OpenQuery {
         trace.Line("Starting a database unload...");
         trace.Line("Query      : %s", sql);
         statement_ = connection_.NewStatement();
-        statement_->SetRowsAtOnce(size_t(std::max(IntegerOf(adapter, DB_ROW_COUNT), isCard_ ? 1 : 0)));
+        statement_->SetRowsAtOnce(static_cast<size_t>(std::max(IntegerOf(adapter, DB_ROW_COUNT), isCard_ ? 1 : 0)));
         constexpr std::string_view kCall = "CALL";
         isCall_ = sql.size() > kCall.size() && EqualFolded(sql.substr(0, kCall.size()), kCall);
         if (!connection_.stops.Tell(isCall_ ? "Calling stored procedure..." : "Executing SQL statement..."))
@@ -84,7 +84,7 @@ class OpenQuery {
         std::string text(kShown, '\0');
         qpiStreamSeek(stream, 0, QPI_SEEK_START);
         qpiStreamRead(stream, text.data(), kShown, &count);
-        text.resize(size_t(std::max(count, 0)));
+        text.resize(static_cast<size_t>(std::max(count, 0)));
         connection_.trace.Line(
             "%s%s:\r\n%s",
             size > kShown ? "The first 256 characters returned from " : "The following data was returned from ",
@@ -170,7 +170,7 @@ class OpenQuery {
             }
         }
         if (isWhole) return writer.Write(value, field);
-        return left == 0 ? 0 : int(DB_LONG_VALUE_FAILED);  // it is not as long as it was said to be
+        return left == 0 ? 0 : static_cast<int>(DB_LONG_VALUE_FAILED);  // it is not as long as it was said to be
     }
 
     Connection& connection_;
@@ -198,8 +198,9 @@ int RunQuery(QPIOBJ* adapter, Connection& connection) {
     qpiStreamGetSize(stream, &before);
     const int code = query->Write(adapter, IntegerOf(adapter, QPI_ADAPT_FETCH_UNIT), rows);
     if (code < 0) return code;
-    qpiPropertySetInteger(adapter, QPI_ADAPT_NUM_MESSAGES, 0, int(rows));
-    if (qpiAdaptGetCardObject(adapter, &card) == 0) qpiPropertySetInteger(card, QPI_CARD_OBJECT_COUNT, 0, int(rows));
+    qpiPropertySetInteger(adapter, QPI_ADAPT_NUM_MESSAGES, 0, static_cast<int>(rows));
+    if (qpiAdaptGetCardObject(adapter, &card) == 0)
+        qpiPropertySetInteger(card, QPI_CARD_OBJECT_COUNT, 0, static_cast<int>(rows));
     qpiStreamGetSize(stream, &after);
     connection.trace.Line("Retrieved %d records (%d bytes).", rows, after - before);
     if (code == DB_NO_MORE_ROWS) return DB_ALL_DATA;

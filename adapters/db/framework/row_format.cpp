@@ -21,7 +21,8 @@ namespace {
 
 template <size_t kSize>
 size_t DigitsIn(const char (&field)[kSize]) {
-    return size_t(std::find_if_not(field, field + kSize, [](char c) { return c >= '0' && c <= '9'; }) - field);
+    return static_cast<size_t>(std::find_if_not(field, field + kSize, [](char c) { return c >= '0' && c <= '9'; }) -
+                               field);
 }
 
 template <size_t kSize>
@@ -65,7 +66,7 @@ class OtherCharset : public TextConverter {
     static void Substitute(const void* lost, UConverterFromUnicodeArgs* arguments, const UChar* units, int32_t length,
                            UChar32 character, UConverterCallbackReason reason, UErrorCode* status) {
         char32_t& first = *static_cast<char32_t*>(const_cast<void*>(lost));
-        if (reason == UCNV_UNASSIGNED && first == 0) first = char32_t(character);
+        if (reason == UCNV_UNASSIGNED && first == 0) first = static_cast<char32_t>(character);
         UCNV_FROM_U_CALLBACK_SUBSTITUTE(nullptr, arguments, units, length, character, reason, status);
     }
     static void Convert(UConverter& to, UConverter& from, std::string& text) {
@@ -76,7 +77,7 @@ class OtherCharset : public TextConverter {
         UErrorCode status = U_ZERO_ERROR;
         ucnv_convertEx(&to, &from, &end, out.data() + out.size(), &source, source + text.size(), nullptr, nullptr,
                        nullptr, nullptr, true, true, &status);
-        out.resize(size_t(end - out.data()));
+        out.resize(static_cast<size_t>(end - out.data()));
         text = std::move(out);
     }
 
@@ -121,14 +122,15 @@ std::string DigitsOf(std::string bytes, const CardColumn& column) {
     std::memcpy(&bits, bytes.data(), std::min(bytes.size(), sizeof bits));
     if (column.form == CardColumn::Form::Float) {
         char digits[64];
-        const auto end = bytes.size() == sizeof(float)
-                             ? std::to_chars(digits, std::end(digits), std::bit_cast<float>(uint32_t(bits))).ptr
-                             : std::to_chars(digits, std::end(digits), std::bit_cast<double>(bits)).ptr;
+        const auto end =
+            bytes.size() == sizeof(float)
+                ? std::to_chars(digits, std::end(digits), std::bit_cast<float>(static_cast<uint32_t>(bits))).ptr
+                : std::to_chars(digits, std::end(digits), std::bit_cast<double>(bits)).ptr;
         return {digits, end};
     }
     if (!column.isSigned) return std::to_string(bits);
-    const unsigned unused = 64 - 8 * unsigned(std::clamp<size_t>(bytes.size(), 1, 8));
-    return std::to_string(int64_t(bits << unused) >> unused);
+    const unsigned unused = 64 - 8 * static_cast<unsigned>(std::clamp<size_t>(bytes.size(), 1, 8));
+    return std::to_string(static_cast<int64_t>(bits << unused) >> unused);
 }
 
 std::string RawNumberOf(const std::string& digits, const CardColumn& column, size_t size) {
@@ -136,7 +138,7 @@ std::string RawNumberOf(const std::string& digits, const CardColumn& column, siz
     if (column.form == CardColumn::Form::Float) {
         double value = 0;
         std::from_chars(digits.data(), digits.data() + digits.size(), value);
-        const float narrow = float(value);
+        const float narrow = static_cast<float>(value);
         std::memcpy(out.data(), size == sizeof narrow ? static_cast<const void*>(&narrow) : &value,
                     std::min(size, sizeof value));
         return out;
@@ -193,7 +195,8 @@ Field MakeField(const Column& column, const CardColumn*& item, CharsetCode chars
     const bool isFitted = IsDate(column.kind) && field.card.size != 0;
     field.isPlain = field.card.form <= CardColumn::Form::Number && IsPlainCharset(field.card.charset) && !isFitted &&
                     !field.isSpelled;
-    for (int byte = 0; byte < 256; ++byte) field.card.hasPairs |= IsLeadByte(uint8_t(byte), field.card.charset);
+    for (int byte = 0; byte < 256; ++byte)
+        field.card.hasPairs |= IsLeadByte(static_cast<uint8_t>(byte), field.card.charset);
     return field;
 }
 
@@ -260,7 +263,7 @@ int RowFormat::Match(std::span<const Column* const> wanted, WithoutItem rest, Co
     const CardColumn *item = columns.empty() ? nullptr : columns.data(), *end = columns.data() + columns.size();
     const CharsetCode charset = columns.empty() ? LocaleCharset() : columns.back().charset;
     for (const Column* column : wanted) {
-        const bool lacksItem = item && size_t(end - item) < CountItems(*column);
+        const bool lacksItem = item && static_cast<size_t>(end - item) < CountItems(*column);
         if (lacksItem && rest == WithoutItem::Refused) {
             return refuse(DB_COLUMNS_CHANGED,
                           "No type definition could be found matching column name %s.  The type tree needs to be "
@@ -293,10 +296,10 @@ void WriteOut(std::string& number) {
     std::string digits = number.substr(sign, mark - sign);
     const size_t point = std::min(digits.find('.'), digits.size());
     digits.erase(point, 1);
-    int whole = int(point) + exponent;  // digits in front of the point
-    if (whole <= 0) digits.insert(0, size_t(1 - std::exchange(whole, 1)), '0');
-    if (digits.size() < size_t(whole)) digits.resize(size_t(whole), '0');
-    if (digits.size() > size_t(whole)) digits.insert(size_t(whole), ".");
+    int whole = static_cast<int>(point) + exponent;  // digits in front of the point
+    if (whole <= 0) digits.insert(0, static_cast<size_t>(1 - std::exchange(whole, 1)), '0');
+    if (digits.size() < static_cast<size_t>(whole)) digits.resize(static_cast<size_t>(whole), '0');
+    if (digits.size() > static_cast<size_t>(whole)) digits.insert(static_cast<size_t>(whole), ".");
     number = number.substr(0, sign) + digits;
 }
 

@@ -14,12 +14,12 @@ class RunTrace {
     RunTrace() = default;
     explicit RunTrace(const DBSETTINGS& settings) : trace_(settings.hTrace), mode_(settings.dwTraceMode) {}
 
-    template <typename... Values>
+    template <class... Values>
     void Line(std::string_view text, const Values&... values) const {
         if ((mode_ & kEverything) != 0) Write(FormatTemplate(text, values...));
     }
     /// Also when only errors are traced.
-    template <typename... Values>
+    template <class... Values>
     void Error(std::string_view text, const Values&... values) const {
         if (mode_ != 0) Write(FormatTemplate(text, values...));
     }

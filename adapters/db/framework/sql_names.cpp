@@ -98,7 +98,7 @@ bool NamesTable(std::string_view sql, std::string_view table) {
 std::string ResultName(std::string_view name, int& expressions) {
     const auto isPart = [](char c) {
         return (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '$' ||
-               c == '#' || uint8_t(c) >= 0x80;
+               c == '#' || static_cast<uint8_t>(c) >= 0x80;
     };
     const bool isName = !name.empty() && !(name[0] >= '0' && name[0] <= '9') && std::ranges::all_of(name, isPart);
     return isName ? std::string(name) : "Expr" + std::to_string(expressions++);

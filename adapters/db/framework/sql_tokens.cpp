@@ -18,9 +18,9 @@ size_t TokenLength(std::string_view sql) {
     if (sql.starts_with("/*")) return until("*/", 2);
     const auto isWord = [](char c) {
         return (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '#' ||
-               c == '$' || c == '@' || uint8_t(c) >= 0x80;
+               c == '$' || c == '@' || static_cast<uint8_t>(c) >= 0x80;
     };
-    const size_t length = size_t(std::ranges::find_if_not(sql, isWord) - sql.begin());
+    const size_t length = static_cast<size_t>(std::ranges::find_if_not(sql, isWord) - sql.begin());
     return std::max<size_t>(length, 1);
 }
 

@@ -191,7 +191,7 @@ class DatabaseAdapter : public CQpiAdapter {
         CQpiStream& stream = GetInputStream();
         rule_.resize(stream.GetSize());
         stream.Seek(0, QPI_SEEK_START);
-        rule_.resize(stream.Read(rule_.data(), uint32_t(rule_.size())));
+        rule_.resize(stream.Read(rule_.data(), static_cast<uint32_t>(rule_.size())));
         return rule_;
     }
 
@@ -217,7 +217,7 @@ class DatabaseAdapter : public CQpiAdapter {
             {DB_BAD_DATA_FILE, &badDataFile},    {DB_TRACE_FILE, &traceFile},
             {DB_TRIGGER, &settings.trigger},     {DB_AUDIT_FILE, &audit_.file}};
         for (const auto& [property, text] : texts)
-            qpiPropertySetText(this, property, 0, text->c_str(), int(text->size()));
+            qpiPropertySetText(this, property, 0, text->c_str(), static_cast<int>(text->size()));
         qpiPropertySetInteger(this, DB_TYPE, 0, type);
         qpiPropertySetInteger(this, DB_ROW_COUNT, 0, settings.rowsAtOnce);
         qpiPropertySetInteger(this, DB_COMMIT_AFTER, 0, settings.commitAfter);

@@ -18,8 +18,8 @@ int TableChanges::Wait(const Library& library, const std::string& text) {
         trigger_.lpszTrigger = text_.c_str();
         QPIOBJ *card = nullptr, *map = nullptr;
         if (qpiAdaptGetCardObject(trigger_.hAdapter, &card) == 0 && qpiCardGetMapObject(card, &map) == 0) {
-            trigger_.wWatch = uint16_t(IntegerOf(map, QPI_MAP_WATCH_NUMBER));
-            trigger_.wCard = uint16_t(IntegerOf(card, QPI_CARD_NUMBER));
+            trigger_.wWatch = static_cast<uint16_t>(IntegerOf(map, QPI_MAP_WATCH_NUMBER));
+            trigger_.wCard = static_cast<uint16_t>(IntegerOf(card, QPI_CARD_NUMBER));
         }
         if (const int code = build_(&trigger_, 1)) return code;
     }

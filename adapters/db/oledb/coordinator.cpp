@@ -29,7 +29,7 @@ Context& TheContext() {
 thread_local bool isConnected = false;
 thread_local std::string reason;  ///< why the thread's last call failed
 
-template <typename... Values>
+template <class... Values>
 void Trace(const char* text, const Values&... values) {
     if (QPIOBJ* trace = TheContext().trace) qpiTracePrintf(trace, "%s", FormatTemplate(text, values...).c_str());
 }
@@ -39,7 +39,7 @@ template <class Work>
 int Traced(const char* name, const void* context, Work&& work) {
     QPIOBJ* trace = TheContext().trace;
     if (trace) qpiTraceEntry(trace, name);
-    const int code = context == &TheContext() ? work() : int(kWrongCall);
+    const int code = context == &TheContext() ? work() : static_cast<int>(kWrongCall);
     if (trace) qpiTraceExit(trace, name, code);
     return code;
 }
@@ -82,7 +82,8 @@ int32_t oledbadapterStartGlobalTX(QPIOBJ* map, void* context) {
         if (!map || !isConnected) return kWrongCall;
         auto transaction = std::make_shared<GlobalTransaction>();
         Trace("Global transaction started");
-        Trace("Transaction ID [&ITransaction] 0x%08X", uint32_t(reinterpret_cast<uintptr_t>(transaction.get())));
+        Trace("Transaction ID [&ITransaction] 0x%08X",
+              static_cast<uint32_t>(reinterpret_cast<uintptr_t>(transaction.get())));
         SetTransactionOf(map, std::move(transaction));
         return qpiPropertySetPtr(map, QPI_MAP_GTX_CONTEXT, 0, context);
     });
@@ -109,7 +110,7 @@ int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action) {
         }
         if (action == kAbort) Trace("Transaction aborted successfully");
         SetTransactionOf(map, nullptr);
-        return action == kCommit || action == kAbort ? 0 : int(kWrongCall);
+        return action == kCommit || action == kAbort ? 0 : static_cast<int>(kWrongCall);
     });
 }
 

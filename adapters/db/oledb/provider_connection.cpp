@@ -79,7 +79,7 @@ int ProviderConnection::Connect(QPIOBJ* adapter) {
         QPIOBJ* map = MapOf(adapter);
         const std::shared_ptr<GlobalTransaction> transaction =
             IntegerOf(map, QPI_MAP_GTX_MANAGER) == kOurs ? TransactionOf(map) : nullptr;
-        const int code = transaction ? JoinGlobal(transaction) : int(DB_NO_GLOBAL_TRANSACTION);
+        const int code = transaction ? JoinGlobal(transaction) : static_cast<int>(DB_NO_GLOBAL_TRANSACTION);
         if (code != 0) return code;
         hasTransactions_ = true;
     }
@@ -182,7 +182,7 @@ int ProviderConnection::TablesOf(const std::string& sql, const std::string& owne
     if (code == 0 && names.empty() && isSqlServer_) {  // its client does not tell them
         for (const std::string& table : TablesIn(sql)) names.push_back(NameParts(table).back());
     }
-    return code == 0 ? int(DB_NO_MORE_ROWS) : code;
+    return code == 0 ? static_cast<int>(DB_NO_MORE_ROWS) : code;
 }
 
 std::string ProviderConnection::CallText(const std::string& name, size_t markers, bool returnsValue) {

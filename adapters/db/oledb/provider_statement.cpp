@@ -66,7 +66,7 @@ void ProviderStatement::Refine(size_t, Column& column) {
     constexpr int kMinutes = 16, kSeconds = 19, kMilliseconds = 23;
     if (column.kind == ValueKind::Timestamp && column.precision == kMinutes) column.precision = kSeconds;
     if (column.kind == ValueKind::Timestamp && column.precision == 0) column.precision = kMilliseconds;
-    if (IsDate(column.kind)) column.width = size_t(column.precision);
+    if (IsDate(column.kind)) column.width = static_cast<size_t>(column.precision);
 }
 
 int ProviderStatement::Describe(std::vector<Column>& columns) {

@@ -82,7 +82,8 @@ void MakeWidthsOfProvider(Column& column) {
     } else if (column.kind == ValueKind::Whole || column.kind == ValueKind::Decimal) {
         const auto whole = std::ranges::find(kWholeNumbers, column.type, &std::pair<int, size_t>::first);
         const bool isWhole = whole != std::end(kWholeNumbers);
-        column.width = column.longest = isWhole ? whole->second : size_t(column.precision) + (column.scale > 0 ? 2 : 1);
+        column.width = column.longest =
+            isWhole ? whole->second : static_cast<size_t>(column.precision) + (column.scale > 0 ? 2 : 1);
     } else if (!IsDate(column.kind) && !IsGroup(column.kind)) {
         constexpr int kLongTypes[] = {SQL_LONGVARCHAR, SQL_WLONGVARCHAR, SQL_LONGVARBINARY};
         const bool isLong = std::ranges::find(kLongTypes, column.type) != std::end(kLongTypes);
@@ -97,7 +98,7 @@ int CharsetOfProvider(const Column& column, uint32_t options) {
                                           "KYX_HANDLE_NVARCHAR_AS_DBCS"};
     const bool isAsked =
         std::ranges::any_of(kVariables, [](const char* name) { return GetVariable(name).has_value(); });
-    return isAsked && (options & DB_DESCRIBE_NO_UNICODE) == 0 ? int(kCharsetUtf16Le) : 0;
+    return isAsked && (options & DB_DESCRIBE_NO_UNICODE) == 0 ? static_cast<int>(kCharsetUtf16Le) : 0;
 }
 
 bool IsIdentifier(const Column& column) {
@@ -110,7 +111,9 @@ bool IsTruth(const Column& column) {
 std::string IdentifierText(std::string_view bytes) {
     std::string text;
     for (const int place : kOrder) {
-        const uint8_t byte = place >= 0 && size_t(place) < bytes.size() ? uint8_t(bytes[size_t(place)]) : 0;
+        const uint8_t byte = place >= 0 && static_cast<size_t>(place) < bytes.size()
+                                 ? static_cast<uint8_t>(bytes[static_cast<size_t>(place)])
+                                 : 0;
         if (place < 0) text += '-';
         if (place >= 0) text.append({kDigits[byte >> 4], kDigits[byte & 0xF]});
     }
@@ -124,7 +127,7 @@ std::string IdentifierBytes(std::string_view text) {
     for (const int place : kOrder) {
         if (place >= 0) {
             const size_t high = kDigits.find(UpperAscii(text[0])), low = kDigits.find(UpperAscii(text[1]));
-            bytes[size_t(place)] = char(high << 4 | low);
+            bytes[static_cast<size_t>(place)] = static_cast<char>(high << 4 | low);
         }
         text.remove_prefix(place < 0 ? 1 : 2);
     }

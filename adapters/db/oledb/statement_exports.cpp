@@ -52,7 +52,7 @@ int32_t DBS_DescribeQueryStmt(DBCONN* handle, DBCOLUMN** columns, uint16_t* coun
     std::vector<Column> found;
     const int code = handle->statement->Describe(found);
     *columns = code == 0 ? ListColumns(*handle->connection, found, options) : nullptr;
-    *count = uint16_t(found.size());
+    *count = static_cast<uint16_t>(found.size());
     handle->row.resize(found.size());
     return Explained(*handle, code, message);
 }
@@ -74,7 +74,7 @@ int32_t DBS_FetchRow(DBCONN* handle, void*, DBCOLUMN* column) {
         if (statement.IsLong(i)) code = ReadLong(statement, i, value);
         column->bNull = value.isNull;
         column->lpValue = value.text.c_str();
-        column->dwLength = uint32_t(value.text.size());
+        column->dwLength = static_cast<uint32_t>(value.text.size());
     }
     handle->row.resize(bound);
     return code;

@@ -16,7 +16,7 @@ constexpr std::string_view kDigits = "0123456789abcdef", kBytes = "\\x";
 std::string BytesOfHex(std::string_view text) {
     std::string out;
     for (text.remove_prefix(kBytes.size()); text.size() >= 2; text.remove_prefix(2))
-        out += char(kDigits.find(text[0]) << 4 | kDigits.find(text[1]));
+        out += static_cast<char>(kDigits.find(text[0]) << 4 | kDigits.find(text[1]));
     return out;
 }
 
@@ -90,7 +90,8 @@ Value TakePart(std::string_view& text, bool isList) {
 
 std::string BinaryText(std::string_view bytes) {
     std::string out(kBytes);
-    for (const char c : bytes) out.append({kDigits[uint8_t(c) >> 4], kDigits[uint8_t(c) & 0xF]});
+    for (const char c : bytes)
+        out.append({kDigits[static_cast<uint8_t>(c) >> 4], kDigits[static_cast<uint8_t>(c) & 0xF]});
     return out;
 }
 

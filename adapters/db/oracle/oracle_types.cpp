@@ -74,7 +74,7 @@ void SetNumber(Column& column) {
     }
     column.kind = column.scale == 0 ? ValueKind::Whole : ValueKind::Decimal;
     const int digits = column.scale == 0 ? column.precision + 1 : std::max(column.precision, column.scale) + 2;
-    column.width = size_t(digits);
+    column.width = static_cast<size_t>(digits);
 }
 
 }  // namespace
@@ -105,7 +105,7 @@ bool SetDeclaredType(Column& column, std::string_view declared) {
         case Family::Timestamp: {
             constexpr size_t kPoint = 1;
             column.kind = ValueKind::Timestamp;
-            column.width = kDateWidth + (column.scale > 0 ? kPoint + size_t(column.scale) : 0);
+            column.width = kDateWidth + (column.scale > 0 ? kPoint + static_cast<size_t>(column.scale) : 0);
             break;
         }
         case Family::Long:

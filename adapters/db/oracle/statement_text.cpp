@@ -64,7 +64,7 @@ std::string WithPlainMarkers(std::string_view text, bool isPostgres) {
 
 std::string MarkerText(size_t place) {
     const std::string digits = std::to_string(place % 100);
-    return std::string(":") + char('a' + place / 100) + (digits.size() < 2 ? "0" : "") + digits;
+    return std::string(":") + static_cast<char>('a' + place / 100) + (digits.size() < 2 ? "0" : "") + digits;
 }
 
 bool IsOneStatement(std::string_view text) {

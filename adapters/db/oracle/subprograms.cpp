@@ -13,7 +13,7 @@ std::string Subprogram::Signature() const {
             continue;
         }
         text += text.empty() ? "(" : ",";
-        text += parameter.name + kPassings[size_t(parameter.passing)] + parameter.typeName;
+        text += parameter.name + kPassings[static_cast<size_t>(parameter.passing)] + parameter.typeName;
     }
     return text + (text.empty() ? "" : ")") + result;
 }

@@ -16,7 +16,7 @@ constexpr int kNoContext = -1102, kNoConnection = -1004;
 
 std::string Words(const char* text, CS_INT length) {
     constexpr CS_INT kLongest = 1024;
-    return length > 0 ? std::string(text, size_t(std::min(length, kLongest))) : std::string();
+    return length > 0 ? std::string(text, static_cast<size_t>(std::min(length, kLongest))) : std::string();
 }
 
 SybaseClient::Session* SessionOf(CS_CONNECTION* connection);

@@ -22,7 +22,8 @@ bool IsNumber(std::string_view text) {
 std::string Hexadecimal(std::string_view bytes) {
     constexpr std::string_view kDigits = "0123456789abcdef";
     std::string out = "0x";
-    for (const char c : bytes) out.append({kDigits[uint8_t(c) >> 4], kDigits[uint8_t(c) & 0xF]});
+    for (const char c : bytes)
+        out.append({kDigits[static_cast<uint8_t>(c) >> 4], kDigits[static_cast<uint8_t>(c) & 0xF]});
     return out;
 }
 
@@ -76,7 +77,8 @@ int LiteralOf(const Column& column, const Value& value, bool isPattern, std::str
         literal = Hexadecimal(text);
     } else if (column.kind <= ValueKind::FixedText) {
         const auto isCharacter = [](char c) { return (c & 0xC0) != 0x80; };
-        if (longest != 0 && size_t(std::ranges::count_if(text, isCharacter)) > longest) return DB_VALUE_TOO_LONG;
+        if (longest != 0 && static_cast<size_t>(std::ranges::count_if(text, isCharacter)) > longest)
+            return DB_VALUE_TOO_LONG;
         literal = QuotedText(isPattern ? Pattern(text) : text);
     } else {
         const size_t begin = std::min(text.find_first_not_of(" +"), text.size());

@@ -33,7 +33,7 @@ int SybaseClient::Send(int kind, const std::string& text, std::span<const Sybase
     const CS_INT option = kind == CS_RPC_CMD ? CS_NO_RECOMPILE : CS_UNUSED;
     if (ct_command(session_->command, kind, const_cast<char*>(text.c_str()), CS_NULLTERM, option) != CS_SUCCEED) {
         trace_->Error(kind == CS_RPC_CMD ? "rpc initialization failed." : "ct_command execution failed");
-        return kind == CS_RPC_CMD ? kCallNotBegun : int(DB_EXECUTE_FAILED);
+        return kind == CS_RPC_CMD ? kCallNotBegun : static_cast<int>(DB_EXECUTE_FAILED);
     }
     for (const SybaseParameter& parameter : parameters) {
         if (const int code = AddParameter(parameter)) {
@@ -45,7 +45,7 @@ int SybaseClient::Send(int kind, const std::string& text, std::span<const Sybase
     if (sent == CS_SUCCEED) return 0;
     trace_->Error("ct_send() failure: Failed to execute statement rc=%d", sent);
     ct_cancel(nullptr, session_->command, CS_CANCEL_ALL);
-    return kind == CS_RPC_CMD ? kNotSent : int(DB_EXECUTE_FAILED);
+    return kind == CS_RPC_CMD ? kNotSent : static_cast<int>(DB_EXECUTE_FAILED);
 }
 
 int SybaseClient::AddParameter(const SybaseParameter& parameter) {
@@ -87,7 +87,7 @@ void SybaseClient::ReadItems() {
             return;
         }
         SybaseItem item;
-        item.name.assign(format.name, size_t(std::clamp<CS_INT>(format.namelen, 0, sizeof format.name)));
+        item.name.assign(format.name, static_cast<size_t>(std::clamp<CS_INT>(format.namelen, 0, sizeof format.name)));
         item.type = WireType(format.datatype);
         item.userType = format.usertype;
         item.longest = format.maxlength;
@@ -114,7 +114,7 @@ int SybaseClient::Bind() {
         trace_->Error("ct_bind() failure: when binding column or parameter %d", i + 1);
         return kColumnNotBound;
     }
-    return items_.empty() ? int(DB_DESCRIBE_FAILED) : 0;
+    return items_.empty() ? static_cast<int>(DB_DESCRIBE_FAILED) : 0;
 }
 
 int SybaseClient::Next(Row& row) {
@@ -125,7 +125,7 @@ int SybaseClient::Next(Row& row) {
         hasRows_ = false;
         SybaseReply rest;  // what follows the rows may be a failure
         Finish(rest, {});
-        return rest.code != 0 ? rest.code : int(DB_NO_MORE_ROWS);
+        return rest.code != 0 ? rest.code : static_cast<int>(DB_NO_MORE_ROWS);
     }
     if (code != CS_SUCCEED) {
         trace_->Error("ct_fetch() failure: rc=%d", code);
@@ -154,7 +154,7 @@ int SybaseClient::ReadPiece(size_t item, std::string& piece, bool& isNull, bool&
             return DB_FETCH_FAILED;
         }
         piecesRead_ = 0;
-        piecesWhole_ = uint64_t(std::max<CS_INT>(about.total_txtlen, 0));
+        piecesWhole_ = static_cast<uint64_t>(std::max<CS_INT>(about.total_txtlen, 0));
         isNull = about.total_txtlen < 0;
         if (isNull) trace_->Line("Null TEXT/IMAGE : %s (rc2=0x%x=%d)", name, code, code);
         if (piecesWhole_ == 0) return 0;
@@ -162,7 +162,7 @@ int SybaseClient::ReadPiece(size_t item, std::string& piece, bool& isNull, bool&
     const size_t before = piece.size();
     piece.resize(before + kPiece);
     const CS_RETCODE code = ct_get_data(session_->command, place, piece.data() + before, kPiece, &length);
-    piece.resize(before + size_t(std::clamp<CS_INT>(length, 0, kPiece)));
+    piece.resize(before + static_cast<size_t>(std::clamp<CS_INT>(length, 0, kPiece)));
     piecesRead_ += piece.size() - before;
     goesOn = code == CS_SUCCEED;
     const bool isEnd = code == CS_END_ITEM || code == CS_END_DATA;
@@ -188,7 +188,7 @@ int SybaseClient::ReadRows(std::vector<Row>& rows) {
             if (!items_[i].IsLong()) row[i] = cells_->cells[i].Take(session_->context->Handle(), items_[i]);
         }
     }
-    return code == CS_END_DATA ? 0 : int(DB_FETCH_FAILED);
+    return code == CS_END_DATA ? 0 : static_cast<int>(DB_FETCH_FAILED);
 }
 
 // ---- Results

@@ -141,7 +141,7 @@ bool SybaseConnection::IsInTransaction() {
 
 int SybaseConnection::End(bool rollBack) {
     if (!line_->client.IsAlive()) return rollBack ? 0 : DB_COMMIT_FAILED;
-    if (hasLostTransaction_) return rollBack ? Begin() : int(DB_COMMIT_FAILED);
+    if (hasLostTransaction_) return rollBack ? Begin() : static_cast<int>(DB_COMMIT_FAILED);
     const SybaseReply reply = Run(rollBack ? "rollback transaction" : "commit work");
     // A server that gave the transaction up has rolled it back.
     const bool isDone = reply.code == 0 || (rollBack && !IsInTransaction());
@@ -202,8 +202,9 @@ int SybaseConnection::ProcedureFor(const std::string& parameters, const std::str
             if (const int code = OpenSecond()) return code;
         }
         const CalendarTime now = LocalNow();
-        const std::string made = FormatTemplate("M_%s%02d%02d%02d%08X%02d", std::string(1, kind), now.hour, now.minute,
-                                                now.second, uint32_t(uintptr_t(this)), procedures_.size());
+        const std::string made =
+            FormatTemplate("M_%s%02d%02d%02d%08X%02d", std::string(1, kind), now.hour, now.minute, now.second,
+                           static_cast<uint32_t>(reinterpret_cast<uintptr_t>(this)), procedures_.size());
         trace.Line("The statement to be executed is: create proc %s %s", made, text);
         if (second_->Run("create proc " + made + " " + text).code != 0) {
             trace.Error("Failed to create stored procedure.");

@@ -19,8 +19,8 @@ bool IsLongColumn(const Column* column) {
 }
 
 SybaseParameter ParameterOf(const Column& column, const std::string& name, const Value& value) {
-    SybaseParameter parameter{name, WireTypeOf(column), int(column.longest), column.precision, column.scale, false,
-                              value};
+    SybaseParameter parameter{
+        name, WireTypeOf(column), static_cast<int>(column.longest), column.precision, column.scale, false, value};
     if (IsDate(column.kind) && !value.isNull) parameter.value.text = ServerDate(value.text);
     return parameter;
 }
@@ -80,7 +80,7 @@ int SybaseStatement::RunProcedure(std::span<const Column* const> columns, std::s
     connection_.trace.Error(isInsert ? "Failure: insert proc generates a return status=%d"
                                      : "Failure: update proc generates a return status=%d",
                             status);
-    return connection_.Report(reply.code != 0 ? reply.code : int(DB_EXECUTE_FAILED));
+    return connection_.Report(reply.code != 0 ? reply.code : static_cast<int>(DB_EXECUTE_FAILED));
 }
 
 int SybaseStatement::RunText(std::span<const Column* const> columns, std::span<const Value* const> values,
@@ -92,7 +92,7 @@ int SybaseStatement::RunText(std::span<const Column* const> columns, std::span<c
     }
     const SybaseReply reply = connection_.Run(text + " select @@rowcount");
     if (reply.code != 0 || reply.rows.empty())
-        return connection_.Report(reply.code != 0 ? reply.code : int(DB_EXECUTE_FAILED));
+        return connection_.Report(reply.code != 0 ? reply.code : static_cast<int>(DB_EXECUTE_FAILED));
     rows = atoi(reply.rows[0][0].text.c_str());
     return 0;
 }
@@ -233,7 +233,7 @@ int SybaseStatement::Call(const std::string& sql, std::span<const Column* const>
     const int status = reply.status.value_or(0);
     if (reply.code != 0 || (!wantsReturn && status < 0)) {
         connection_.trace.Error("Failure: user proc generates a return status=%d", status);
-        return connection_.Report(reply.code != 0 ? reply.code : int(DB_EXECUTE_FAILED));
+        return connection_.Report(reply.code != 0 ? reply.code : static_cast<int>(DB_EXECUTE_FAILED));
     }
     for (size_t i = 0; i < sent.size(); ++i) {
         if (sent[i].isOutput) values[i + (wantsReturn ? 1 : 0)] = std::move(sent[i].value);

@@ -96,7 +96,8 @@ int UserTypeOfWire(WireType type, int length) {
 void SetSybaseType(Column& column, int userType, int length, int precision, int scale, std::string_view serverName) {
     const SybaseType* known = Find(userType);
     const bool hasPairs = known && known->behind == Behind::Pairs;
-    const size_t size = size_t(std::max(length, 0)) / (hasPairs ? 2 : 1), digits = size_t(std::max(precision, 0));
+    const size_t size = static_cast<size_t>(std::max(length, 0)) / (hasPairs ? 2 : 1),
+                 digits = static_cast<size_t>(std::max(precision, 0));
     column.type = userType;
     column.precision = precision;
     column.scale = scale;

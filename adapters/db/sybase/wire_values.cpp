@@ -18,7 +18,7 @@ std::string_view Trimmed(std::string_view text) {
     return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
-template <typename Number>
+template <class Number>
 std::string BytesOf(const Number& number) {
     return {reinterpret_cast<const char*>(&number), sizeof number};
 }
@@ -42,7 +42,7 @@ std::optional<DecimalText> ReadDecimal(std::string_view text) {
 }
 
 /// Whole numbers may come with places that say nothing.
-template <typename Number>
+template <class Number>
 bool PutWhole(std::string_view text, std::string& bytes) {
     const std::optional<DecimalText> parts = ReadDecimal(text);
     if (!parts || parts->places.find_first_not_of('0') != std::string::npos) return false;
@@ -54,7 +54,7 @@ bool PutWhole(std::string_view text, std::string& bytes) {
     return true;
 }
 
-template <typename Number>
+template <class Number>
 bool PutFloat(std::string_view text, std::string& bytes) {
     if (text.starts_with('+')) text.remove_prefix(1);
     Number number = 0;
@@ -76,8 +76,9 @@ bool PutMoney(std::string_view text, bool isSmall, std::string& bytes) {
     if (std::from_chars(digits.data(), digits.data() + digits.size(), units).ec != std::errc()) return false;
     if (roundsUp && (units == INT64_MAX || units == INT64_MIN)) return false;
     if (roundsUp) units += parts->isNegative ? -1 : 1;
-    if (isSmall && units != int32_t(units)) return false;
-    bytes = isSmall ? BytesOf(CS_MONEY4{int32_t(units)}) : BytesOf(CS_MONEY{int32_t(units >> 32), uint32_t(units)});
+    if (isSmall && units != static_cast<int32_t>(units)) return false;
+    bytes = isSmall ? BytesOf(CS_MONEY4{static_cast<int32_t>(units)})
+                    : BytesOf(CS_MONEY{static_cast<int32_t>(units >> 32), static_cast<uint32_t>(units)});
     return true;
 }
 
@@ -98,7 +99,7 @@ std::string Rounded(const DecimalText& number, size_t places) {
 bool PutNumeric(CS_CONTEXT* context, std::string_view text, const SybaseParameter& parameter, WireValue& wire) {
     const std::optional<DecimalText> parts = ReadDecimal(text);
     if (!parts) return false;
-    std::string digits = Rounded(*parts, size_t(std::max(parameter.scale, 0)));
+    std::string digits = Rounded(*parts, static_cast<size_t>(std::max(parameter.scale, 0)));
     CS_DATAFMT from{};
     from.datatype = CS_CHAR_TYPE;
     from.maxlength = CS_INT(digits.size());
@@ -114,11 +115,11 @@ bool PutNumeric(CS_CONTEXT* context, std::string_view text, const SybaseParamete
 }
 
 size_t Characters(std::string_view text) {
-    return size_t(std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; }));
+    return static_cast<size_t>(std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; }));
 }
 
 std::string MoneyText(int64_t units) {
-    std::string digits = std::to_string(units < 0 ? 0 - uint64_t(units) : uint64_t(units));
+    std::string digits = std::to_string(units < 0 ? 0 - static_cast<uint64_t>(units) : static_cast<uint64_t>(units));
     if (digits.size() <= kPlacesOfMoney) digits.insert(0, kPlacesOfMoney + 1 - digits.size(), '0');
     digits.insert(digits.size() - kPlacesOfMoney, ".");
     for (int most = 2; most > 0 && digits.ends_with('0'); --most) digits.pop_back();  // cents are always told
@@ -128,15 +129,17 @@ std::string MoneyText(int64_t units) {
 std::string DateText(CS_CONTEXT* context, CS_INT type, const char* bytes) {
     CS_DATEREC date{};
     if (cs_dt_crack(context, type, const_cast<char*>(bytes), &date) != CS_SUCCEED) return {};
-    const std::string day =
-        FormatTemplate("%04d-%02d-%02d", int(date.dateyear), int(date.datemonth) + 1, int(date.datedmonth));
+    const std::string day = FormatTemplate("%04d-%02d-%02d", static_cast<int>(date.dateyear),
+                                           static_cast<int>(date.datemonth) + 1, static_cast<int>(date.datedmonth));
     if (type == CS_DATE_TYPE) return day;
-    const std::string time = FormatTemplate(" %02d:%02d", int(date.datehour), int(date.dateminute));
+    const std::string time =
+        FormatTemplate(" %02d:%02d", static_cast<int>(date.datehour), static_cast<int>(date.dateminute));
     if (type == CS_DATETIME4_TYPE) return day + time;
-    return day + time + FormatTemplate(":%02d.%03d", int(date.datesecond), int(date.datemsecond));
+    return day + time +
+           FormatTemplate(":%02d.%03d", static_cast<int>(date.datesecond), static_cast<int>(date.datemsecond));
 }
 
-template <typename Number>
+template <class Number>
 std::string FloatText(const char* bytes) {
     Number number;
     std::memcpy(&number, bytes, sizeof number);
@@ -203,12 +206,13 @@ int ToWire(CS_CONTEXT* context, const SybaseParameter& parameter, WireValue& wir
         case WireType::VarBinary:
         case WireType::LongBinary:
         case WireType::Image:
-            if (parameter.longest > 0 && text.size() > size_t(parameter.longest)) return DB_VALUE_TOO_LONG;
+            if (parameter.longest > 0 && text.size() > static_cast<size_t>(parameter.longest)) return DB_VALUE_TOO_LONG;
             format.datatype = text.size() > kLongestShort ? CS_LONGBINARY_TYPE : CS_BINARY_TYPE;
             wire.bytes = text;
             break;
         default:  // dates, too: the server reads them
-            if (parameter.longest > 0 && Characters(text) > size_t(parameter.longest)) return DB_VALUE_TOO_LONG;
+            if (parameter.longest > 0 && Characters(text) > static_cast<size_t>(parameter.longest))
+                return DB_VALUE_TOO_LONG;
             format.datatype = text.size() > kLongestShort ? CS_LONGCHAR_TYPE : CS_CHAR_TYPE;
             wire.bytes = text.empty() ? " " : text;  // what the server makes of an empty text; without bytes it is NULL
     }
@@ -217,13 +221,13 @@ int ToWire(CS_CONTEXT* context, const SybaseParameter& parameter, WireValue& wir
     if (wire.isNull && parameter.type == WireType::BigInt) format.datatype = CS_INT_TYPE;
     constexpr int kLeastRoom = 16;
     if (format.maxlength == 0) format.maxlength = std::max({CS_INT(wire.bytes.size()), parameter.longest, kLeastRoom});
-    return isRight ? 0 : int(DB_NOT_CONVERTED);
+    return isRight ? 0 : static_cast<int>(DB_NOT_CONVERTED);
 }
 
 Cell::Cell(const SybaseItem& item) {
     constexpr size_t kShortest = 64, kLongest = 1 << 20, kBytesOfCharacter = 4;
     size_t room = kShortest;
-    const size_t longest = std::min(size_t(std::max(item.longest, 0)), kLongest);
+    const size_t longest = std::min(static_cast<size_t>(std::max(item.longest, 0)), kLongest);
     if (item.IsLong()) return;  // read by pieces
     switch (item.type) {
         case WireType::Real:
@@ -270,7 +274,8 @@ Value Cell::Take(CS_CONTEXT* context, const SybaseItem& item) const {
         case CS_MONEY_TYPE: {
             CS_MONEY money;
             std::memcpy(&money, data, sizeof money);
-            value.text = MoneyText(int64_t(uint64_t(uint32_t(money.mnyhigh)) << 32 | money.mnylow));
+            value.text = MoneyText(
+                static_cast<int64_t>(static_cast<uint64_t>(static_cast<uint32_t>(money.mnyhigh)) << 32 | money.mnylow));
             break;
         }
         case CS_MONEY4_TYPE: {
@@ -285,13 +290,14 @@ Value Cell::Take(CS_CONTEXT* context, const SybaseItem& item) const {
             value.text = DateText(context, type, data);
             break;
         default:
-            value.text.assign(data, size_t(std::clamp<CS_INT>(length, 0, CS_INT(bytes.size()))));
+            value.text.assign(data, static_cast<size_t>(std::clamp<CS_INT>(length, 0, CS_INT(bytes.size()))));
     }
     // Columns of a fixed length that may be NULL come without the blanks at their end.
     constexpr int kChar = 1, kNChar = 24;
     if (item.userType == kChar || item.userType == kNChar) {
         const size_t characters = Characters(value.text);
-        if (characters < size_t(item.longest)) value.text.append(size_t(item.longest) - characters, ' ');
+        if (characters < static_cast<size_t>(item.longest))
+            value.text.append(static_cast<size_t>(item.longest) - characters, ' ');
     }
     return value;
 }

@@ -78,7 +78,8 @@ class Grammar {
 
     void WriteBison(std::ostream& out) const {
         for (const OpcodeInfo& info : kOpcodes)
-            if (used_.contains(std::string(info.name))) out << "%token " << info.name << " " << int(info.code) << "\n";
+            if (used_.contains(std::string(info.name)))
+                out << "%token " << info.name << " " << static_cast<int>(info.code) << "\n";
         for (std::string_view level : kPrecedence) {
             Words words = Split(level);
             out << "%" << words[0];
@@ -92,7 +93,7 @@ class Grammar {
 
     void WriteProductions(std::ostream& out) const {
         for (const Line& line : lines_) {
-            out << "{Action(" << int(line.production.action) << "), " << line.production.argument << ", {";
+            out << "{Action(" << static_cast<int>(line.production.action) << "), " << line.production.argument << ", {";
             for (int operand : line.production.operands) out << operand << ",";
             out << "}},  // " << line.left << ": " << line.right << "\n";
         }
@@ -151,13 +152,13 @@ class Grammar {
             production.action = found->second;
         } else if (found = numbered.find(words[0]); found != numbered.end()) {
             production.action = found->second;
-            production.argument = uint16_t(std::stoi(words.at(next++)));
+            production.argument = static_cast<uint16_t>(std::stoi(words.at(next++)));
         } else if (found = missing.find(words[0]); found != missing.end()) {
             production.action = found->second;
-            if (words.size() > 2) production.argument = uint16_t(FindByName(words.at(next++))->code);
+            if (words.size() > 2) production.argument = static_cast<uint16_t>(FindByName(words.at(next++))->code);
         } else if (const OpcodeInfo* info = FindByName(words[0]); info && words.size() > 1) {
             production.action = Action::Node;
-            production.argument = uint16_t(info->code);
+            production.argument = static_cast<uint16_t>(info->code);
         } else {
             next = 0;
         }
@@ -172,7 +173,7 @@ class Grammar {
         static const std::map<std::string, uint8_t> leaves = {
             {"none", kLeafNone}, {"zero", kLeafZero}, {"one", kLeafOne}, {"dollar", kLeafDollar}};
         if (auto leaf = leaves.find(word); leaf != leaves.end()) return leaf->second;
-        return uint8_t(std::stoi(word));
+        return static_cast<uint8_t>(std::stoi(word));
     }
 
     void AddCalls(const Calls& calls) {

@@ -22,7 +22,7 @@ char16_t ClassOf(char16_t unit) {
     return IsLetter(narrow) ? kOtherLetter : narrow;
 }
 
-template <typename Predicate>
+template <class Predicate>
 size_t RunLength(std::u16string_view text, size_t at, Predicate isPart) {
     const size_t start = at;
     while (at < text.size() && isPart(text[at])) ++at;
@@ -65,7 +65,8 @@ const std::vector<Keyword>& Keywords() {
         std::vector<Keyword> all;
         for (const OpcodeInfo& info : kOpcodes) {
             const std::string_view word = info.Keyword();
-            if (!word.empty()) all.push_back({std::u16string(word.begin(), word.end()), uint16_t(info.code)});
+            if (!word.empty())
+                all.push_back({std::u16string(word.begin(), word.end()), static_cast<uint16_t>(info.code)});
         }
         std::sort(all.begin(), all.end(),
                   [](const Keyword& a, const Keyword& b) { return CompareFolded(a.word, b.word) < 0; });
@@ -86,9 +87,9 @@ std::u16string PlainNumber(std::u16string_view number) {
     std::u16string plain(number);
     for (char16_t& unit : plain) {
         if (u_isdigit(unit)) {
-            unit = char16_t('0' + u_charDigitValue(unit));
+            unit = static_cast<char16_t>('0' + u_charDigitValue(unit));
         } else if (unit >= kFullWidthFirst) {
-            unit = char16_t(unit - kFullWidthFirst + '!');
+            unit = static_cast<char16_t>(unit - kFullWidthFirst + '!');
         }
     }
     return plain;

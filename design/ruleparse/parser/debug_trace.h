@@ -16,12 +16,12 @@ class DebugTrace {
     void SwitchSteps(bool on) { hasSteps_ = on; }
 
     /// A template of FormatTemplate. Line feeds become CR LF.
-    template <typename... Values>
+    template <class... Values>
     void Print(std::string_view text, const Values&... values) {
         if (isOn_) Write(ToUtf16(FormatTemplate(text, values...)));
     }
     /// The same for the single steps of the grammar.
-    template <typename... Values>
+    template <class... Values>
     void Step(std::string_view text, const Values&... values) {
         if (HasSteps()) Print(text, values...);
     }

@@ -76,7 +76,7 @@ GrammarRun::Outcome GrammarRun::FinishOperand() {
     Outcome outcome = Outcome::Continue;
     while (outcome == Outcome::Continue && !TakesError(stack_.back().state)) {
         int action = 0;
-        for (int closing : {int(')'), int(','), 0}) {
+        for (int closing : {static_cast<int>(')'), static_cast<int>(','), 0}) {
             action = tables::ActionFor(stack_.back().state, tables::SymbolOf(closing));
             if (action < 0) break;
         }
@@ -101,7 +101,7 @@ GrammarRun::Outcome GrammarRun::Push(int state, const Value& value) {
 }
 
 GrammarRun::Outcome GrammarRun::Reduce(int rule) {
-    const size_t length = size_t(tables::kRuleLength[rule]);
+    const size_t length = static_cast<size_t>(tables::kRuleLength[rule]);
     const std::span<Entry> symbols = std::span(stack_).last(length);
     Value result = length > 0 ? symbols.front().value : Value{};
     const int32_t position = result.position;

@@ -107,18 +107,18 @@ Token Lexer::Next() {
             case WordKind::Name:
                 return TakeName(word.length);
             case WordKind::Integer:
-                return Take(int(Opcode::Constant), kClassNumber, word.length);
+                return Take(static_cast<int>(Opcode::Constant), kClassNumber, word.length);
             case WordKind::Float:
-                return Take(int(Opcode::FloatConstant), kClassNumber, word.length);
+                return Take(static_cast<int>(Opcode::FloatConstant), kClassNumber, word.length);
             case WordKind::Hexadecimal:
-                return Take(int(Opcode::Unknown), kClassUnknown, word.length);
+                return Take(static_cast<int>(Opcode::Unknown), kClassUnknown, word.length);
             case WordKind::None:
                 break;
         }
         const size_t literalEnd = classes_[at_] == '"' ? LiteralEnd(at_) : at_;
         return literalEnd == at_ ? TakeSymbol() : TakeLiteral(literalEnd);
     }
-    const int32_t end = int32_t(text_.size()) + 1;
+    const int32_t end = static_cast<int32_t>(text_.size()) + 1;
     if (!isClosed_) log_.Close(end);
     isClosed_ = true;
     return {0, end, {}};
@@ -130,7 +130,7 @@ void Lexer::Drain() {
 
 Token Lexer::Take(int number, int32_t tokenClass, size_t length) {
     Note(tokenClass, at_);
-    Token token{number, int32_t(at_) + 1, std::u16string(text_.substr(at_, length))};
+    Token token{number, static_cast<int32_t>(at_) + 1, std::u16string(text_.substr(at_, length))};
     at_ += length;
     return token;
 }
@@ -151,26 +151,26 @@ Token Lexer::TakeName(size_t length) {
         const size_t behind = end + 2 + function.length;
         const size_t gapEnd = GapEnd(behind);
         if (function.kind == WordKind::Name && ClassAt(gapEnd) == '(')
-            return TakeCall(int(Opcode::ExternalFunc), kClassExternalFunction, behind - at_, gapEnd);
+            return TakeCall(static_cast<int>(Opcode::ExternalFunc), kClassExternalFunction, behind - at_, gapEnd);
     }
 
     const int keyword = FindKeyword(text_.substr(at_, length));
-    const bool isLast = keyword == int(Opcode::Last);
+    const bool isLast = keyword == static_cast<int>(Opcode::Last);
     if (const size_t gapEnd = GapEnd(end); ClassAt(gapEnd) == '(') {
         const bool isFunction = keyword != 0 && !isLast;
-        return TakeCall(isFunction ? keyword : int(Opcode::MapName), isFunction ? kClassKeyword : kClassMapName, length,
-                        gapEnd);
+        return TakeCall(isFunction ? keyword : static_cast<int>(Opcode::MapName),
+                        isFunction ? kClassKeyword : kClassMapName, length, gapEnd);
     }
-    if (keyword == int(Opcode::WhereTok)) {  // no class of its own
+    if (keyword == static_cast<int>(Opcode::WhereTok)) {  // no class of its own
         at_ += length;
-        return {keyword, int32_t(end - length) + 1, {}};
+        return {keyword, static_cast<int32_t>(end - length) + 1, {}};
     }
     if (IsReservedToken(keyword)) return Take(keyword, kClassKeyword, length);
-    return Take(isLast ? keyword : int(Opcode::TypeName), kClassName, length);
+    return Take(isLast ? keyword : static_cast<int>(Opcode::TypeName), kClassName, length);
 }
 
 Token Lexer::TakeLiteral(size_t end) {
-    Token token = Take(int(Opcode::StringLiteral), kClassText, end - at_);
+    Token token = Take(static_cast<int>(Opcode::StringLiteral), kClassText, end - at_);
     std::u16string unquoted;
     for (size_t at = 1; at + 1 < token.text.size(); ++at) {
         unquoted += token.text[at];
@@ -189,16 +189,17 @@ Token Lexer::TakeSymbol() {
         {u"<>", Opcode::Partition}, {u"<=", Opcode::LeOp}, {u">=", Opcode::GeOp}, {u"!=", Opcode::NeOp}};
     const std::u16string_view rest = std::u16string_view(classes_).substr(at_);
     for (const Symbol& symbol : kSymbols)
-        if (rest.starts_with(symbol.text)) return Take(int(symbol.token), kClassOperator, symbol.text.size());
+        if (rest.starts_with(symbol.text))
+            return Take(static_cast<int>(symbol.token), kClassOperator, symbol.text.size());
 
     if (rest.starts_with(u":.")) {
         const size_t end = rest.find_first_not_of(u'.', 1);
         if (end != rest.npos && rest[end] == ':')
-            return Take(int(Opcode::AbrevStructureComponent), kClassOperator, end + 1);
+            return Take(static_cast<int>(Opcode::AbrevStructureComponent), kClassOperator, end + 1);
     }
-    if (rest[0] == '$') return Take(int(Opcode::DollarName), kClassName, 1);
+    if (rest[0] == '$') return Take(static_cast<int>(Opcode::DollarName), kClassName, 1);
     if (Contains(kOperators, rest[0])) return Take(rest[0], kClassOperator, 1);
-    return Take(int(Opcode::Unknown), kClassUnknown, 1);
+    return Take(static_cast<int>(Opcode::Unknown), kClassUnknown, 1);
 }
 
 }  // namespace weft::ruleparse

@@ -16,7 +16,7 @@ struct Token {
     int32_t position = 0;  ///< 1-based
     std::u16string text;   ///< of names, numbers and literals
 
-    bool Is(Opcode opcode) const { return number == int(opcode); }
+    bool Is(Opcode opcode) const { return number == static_cast<int>(opcode); }
 };
 
 class Lexer {
@@ -37,7 +37,7 @@ class Lexer {
     size_t LiteralEnd(size_t at) const;
     bool SkipGap();
     void NoteGap(size_t from, size_t to);
-    void Note(int32_t tokenClass, size_t at) { log_.Add(tokenClass, int32_t(at) + 1); }
+    void Note(int32_t tokenClass, size_t at) { log_.Add(tokenClass, static_cast<int32_t>(at) + 1); }
 
     Token Take(int number, int32_t tokenClass, size_t length);
     Token TakeCall(int number, int32_t tokenClass, size_t length, size_t gapEnd);

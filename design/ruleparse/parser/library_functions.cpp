@@ -83,7 +83,7 @@ bool AcceptsCall(std::u16string_view text, size_t parameters) {
     if (!count || !kind) return true;
 
     const int32_t expected = count(call.function.c_str());
-    if (expected < 0 || size_t(expected) != parameters) return false;
+    if (expected < 0 || static_cast<size_t>(expected) != parameters) return false;
     for (int32_t i = 0; i < expected; ++i)
         if (kind(call.function.c_str(), i) == 0) return false;
     return true;
@@ -103,9 +103,9 @@ bool FillLibrarySignature(std::u16string_view text, FunctionSignature& signature
     const int32_t taken = count(function);
     if (taken < 0) return false;
     signature.parameterCount = std::max(taken, 1);  // where none is taken, a call passes the number 1
-    const auto described = std::min(signature.parameterCount, int32_t(FunctionSignature::kMaxParameters));
+    const auto described = std::min(signature.parameterCount, static_cast<int32_t>(FunctionSignature::kMaxParameters));
     for (int32_t i = 0; i < described; ++i) {
-        signature.parameterKinds[i] = taken == 0 ? int32_t(ValueKind::Number) : kind(function, i);
+        signature.parameterKinds[i] = taken == 0 ? static_cast<int32_t>(ValueKind::Number) : kind(function, i);
         signature.parameterTexts[i] = DescriptionOf(signature.parameterKinds[i]);
     }
     signature.returnKind = result(function);

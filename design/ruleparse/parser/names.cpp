@@ -28,21 +28,23 @@ constexpr State kNext[][kPartKinds] = {
 int32_t NumberOf(std::u16string_view digits) {
     int64_t number = 0;
     for (char16_t digit : digits) number = std::min<int64_t>(number * 10 + u_charDigitValue(digit), INT32_MAX);
-    return int32_t(number);
+    return static_cast<int32_t>(number);
 }
 
 bool IsComponentWord(std::u16string_view word) {
     const int keyword = FindKeyword(word);
-    return !IsReservedToken(keyword) || keyword == int(Opcode::Any) || keyword == int(Opcode::WhereTok);
+    return !IsReservedToken(keyword) || keyword == static_cast<int>(Opcode::Any) ||
+           keyword == static_cast<int>(Opcode::WhereTok);
 }
 
-template <typename Char>
+template <class Char>
 void Clean(Char* text, Char replacement) {
     constexpr size_t kMaxUnits = 256;
     const size_t length = CutText(std::basic_string_view<Char>(text), kMaxUnits).size();
     for (size_t i = 0; i < length; ++i) {
         const auto unit = std::make_unsigned_t<Char>(text[i]);
-        if (unit < kOtherLetter && !IsNameCharacter(char16_t(unit))) text[i] = replacement ? replacement : Char('#');
+        if (unit < kOtherLetter && !IsNameCharacter(static_cast<char16_t>(unit)))
+            text[i] = replacement ? replacement : Char('#');
     }
     text[length] = 0;
 }

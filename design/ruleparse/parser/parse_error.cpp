@@ -34,7 +34,7 @@ constexpr ErrorRow kErrors[] = {
 
 const ErrorRow& RowOf(ErrorCode code) {
     for (const ErrorRow& row : kErrors)
-        if (row.code == int(code)) return row;
+        if (row.code == static_cast<int>(code)) return row;
     return kErrors[0];
 }
 

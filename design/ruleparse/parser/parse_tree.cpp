@@ -83,7 +83,7 @@ std::optional<std::vector<uint8_t>> ParseTree::Write(Node root, PathForm form) c
         }
         const size_t before = waiting.size();
         for (Node child = item.firstChild; child != 0; child = items_[child].next) waiting.push_back(child);
-        std::reverse(waiting.begin() + ptrdiff_t(before), waiting.end());
+        std::reverse(waiting.begin() + static_cast<ptrdiff_t>(before), waiting.end());
     }
     writer.End(start);
     return writer.Take();

@@ -14,7 +14,7 @@ std::u16string_view RuleMessage(int number) {
         u"%1 or %2 is missing.",
         u"Internal error: %1",
     };
-    return number > 0 && size_t(number) < std::size(kMessages) ? kMessages[number] : kMessages[0];
+    return number > 0 && static_cast<size_t>(number) < std::size(kMessages) ? kMessages[number] : kMessages[0];
 }
 
 }  // namespace weft

@@ -105,9 +105,9 @@ void RuleParser::TraceCode(ByteView code) {
         }
         trace_.Print("%s%-25s%4u", pathEnd != 0 ? " " : "", GetPrintabletoken(opcode), length);
         at += RuleReader::kHeadSize;
-        const bool isPath = opcode == uint16_t(Opcode::Type);
+        const bool isPath = opcode == static_cast<uint16_t>(Opcode::Type);
         if (isPath) pathEnd = at + length;
-        if (isPath || opcode == uint16_t(Opcode::StartOfRule) || length == 0) {
+        if (isPath || opcode == static_cast<uint16_t>(Opcode::StartOfRule) || length == 0) {
             trace_.Print(isPath ? "\n{\n" : "\n");
             continue;
         }

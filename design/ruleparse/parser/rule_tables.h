@@ -20,7 +20,7 @@ inline constexpr int kErrorSymbol = 1, kUnknownSymbol = 2;
 
 /// The terminal of a token.
 constexpr int SymbolOf(int token) {
-    return token >= 0 && token < int(std::size(kTokenSymbol)) ? kTokenSymbol[token] : kUnknownSymbol;
+    return token >= 0 && token < static_cast<int>(std::size(kTokenSymbol)) ? kTokenSymbol[token] : kUnknownSymbol;
 }
 
 /// Whether what comes next depends on the next token.
@@ -32,7 +32,7 @@ constexpr bool NeedsToken(int state) {
 constexpr int ActionFor(int state, int symbol) {
     if (NeedsToken(state)) {
         const int at = kActionBase[state] + symbol;
-        if (at >= 0 && at < int(std::size(kActions)) && kActionCheck[at] == symbol)
+        if (at >= 0 && at < static_cast<int>(std::size(kActions)) && kActionCheck[at] == symbol)
             return kActions[at] == kErrorAction ? 0 : kActions[at];
     }
     return -kDefaultRule[state];
@@ -41,7 +41,8 @@ constexpr int ActionFor(int state, int symbol) {
 constexpr int StateAfter(int state, int rule) {
     const int left = kRuleLeft[rule] - kTerminals;
     const int at = kGotoBase[left] + state;
-    return at >= 0 && at < int(std::size(kActions)) && kActionCheck[at] == state ? kActions[at] : kDefaultGoto[left];
+    return at >= 0 && at < static_cast<int>(std::size(kActions)) && kActionCheck[at] == state ? kActions[at]
+                                                                                              : kDefaultGoto[left];
 }
 
 /// Rules count from 1, and the first one is bison's own.

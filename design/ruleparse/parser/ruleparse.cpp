@@ -26,7 +26,7 @@ RuleParser& Parser() {
 }
 
 /// No exception leaves the library.
-template <typename Result, typename Work>
+template <class Result, class Work>
 Result Guarded(Result failure, Work work) {
     try {
         return work();
@@ -36,7 +36,7 @@ Result Guarded(Result failure, Work work) {
     }
 }
 
-template <typename Char>
+template <class Char>
 int32_t Parse(const Char* text, ParsedRule** output, int32_t kind, PathForm form = PathForm::Records) {
     return Guarded(int32_t{kRuleTooLong}, [&]() -> int32_t {
         const int missing = (text ? 0 : 1) + (output ? 0 : 2);
@@ -53,7 +53,7 @@ int32_t Parse(const Char* text, ParsedRule** output, int32_t kind, PathForm form
     });
 }
 
-template <typename Record>
+template <class Record>
 bool IsRecordBuffer(const Record* buffer) {
     if (buffer && *reinterpret_cast<const uint8_t*>(buffer) == sizeof(TokenRecord)) return true;
     Notify("Rule parser", "A buffer for tokens does not tell the size of its records.");
@@ -61,7 +61,7 @@ bool IsRecordBuffer(const Record* buffer) {
 }
 
 /// A check of UTF-8 text; one that is not valid is no name of any kind.
-template <typename Check>
+template <class Check>
 int32_t CheckNarrow(const char* text, Check check) {
     return Guarded(0, [&]() -> int32_t {
         if (!text) return 1;
@@ -124,8 +124,8 @@ int32_t ParseRuleDebug(int32_t on) {
 int32_t GetLastParseError(char16_t* buffer, int32_t size) {
     return Guarded(0, [&] {
         const std::u16string message = Parser().Error().Message();
-        if (!buffer || size <= 0 || message.size() >= size_t(size)) return 0;
-        return int32_t(CopyText(buffer, size_t(size), message));
+        if (!buffer || size <= 0 || message.size() >= static_cast<size_t>(size)) return 0;
+        return static_cast<int32_t>(CopyText(buffer, static_cast<size_t>(size), message));
     });
 }
 
@@ -133,8 +133,8 @@ int32_t GetLastParseErrorEx(char* buffer, int32_t size) {
     return Guarded(0, [&] {
         const std::u16string message = Parser().Error().Message();
         if (!buffer || size <= 0) return 0;
-        CopyText(buffer, size_t(size), ToUtf8(message));
-        return int32_t(message.size());
+        CopyText(buffer, static_cast<size_t>(size), ToUtf8(message));
+        return static_cast<int32_t>(message.size());
     });
 }
 
@@ -195,14 +195,14 @@ int32_t GetLastLanguage(uint16_t* code) {
 // ----------------------------------------------------------------------------------------------------------- functions
 
 int32_t NameType(const char16_t* name) {
-    return Guarded(int32_t(Opcode::TypeName), [&]() -> int32_t {
+    return Guarded(static_cast<int32_t>(Opcode::TypeName), [&]() -> int32_t {
         const int32_t keyword = FindKeyword(TextView(name));
-        return keyword != 0 ? keyword : int32_t(Opcode::TypeName);
+        return keyword != 0 ? keyword : static_cast<int32_t>(Opcode::TypeName);
     });
 }
 
 int32_t NameTypeEx(const char* name) {
-    return Guarded(int32_t(Opcode::TypeName), [&] { return NameType(ToUtf16(TextView(name)).c_str()); });
+    return Guarded(static_cast<int32_t>(Opcode::TypeName), [&] { return NameType(ToUtf16(TextView(name)).c_str()); });
 }
 
 int32_t IsReserved(int32_t token) {
@@ -308,7 +308,7 @@ void ValidTypeName(EXITPARAM* call) {
         const std::string result = ToUtf8(name);
         Block block(std::max<size_t>(call->dwToLen, result.size()) + 1);
         std::copy(result.begin(), result.end(), block.As<char>());
-        call->dwFromLen = uint32_t(result.size());
+        call->dwFromLen = static_cast<uint32_t>(result.size());
         call->lpDataFromApp = block.Release();
         return true;
     });

@@ -183,9 +183,10 @@ constexpr SignatureRow kSignatures[] = {
 };
 
 const SignatureRow* FindSignature(int token) {
-    const auto row = std::lower_bound(std::begin(kSignatures), std::end(kSignatures), token,
-                                      [](const SignatureRow& r, int number) { return int(r.function) < number; });
-    return row != std::end(kSignatures) && int(row->function) == token ? row : nullptr;
+    const auto row =
+        std::lower_bound(std::begin(kSignatures), std::end(kSignatures), token,
+                         [](const SignatureRow& r, int number) { return static_cast<int>(r.function) < number; });
+    return row != std::end(kSignatures) && static_cast<int>(row->function) == token ? row : nullptr;
 }
 
 }  // namespace
@@ -194,14 +195,14 @@ bool FillSignature(int token, FunctionSignature& signature) {
     signature = {};
     const SignatureRow* row = FindSignature(token);
     if (!row) return false;
-    const OpcodeInfo& info = *FindOpcode(uint16_t(token));
+    const OpcodeInfo& info = *FindOpcode(static_cast<uint16_t>(token));
     const std::string_view name = info.Keyword();
     std::copy(name.begin(), name.end(), signature.name);
-    signature.returnKind = int32_t(info.result);
+    signature.returnKind = static_cast<int32_t>(info.result);
     signature.returnText = row->result;
     signature.parameterCount = info.operands;
     for (size_t i = 0; i < info.operands; ++i) {
-        signature.parameterKinds[i] = int32_t(row->parameters[i].kind);
+        signature.parameterKinds[i] = static_cast<int32_t>(row->parameters[i].kind);
         signature.parameterTexts[i] = row->parameters[i].text;
     }
     return true;
@@ -210,7 +211,8 @@ bool FillSignature(int token, FunctionSignature& signature) {
 std::u16string_view ParameterText(int function, int parameter) {
     constexpr int kDescribed = 3;
     const SignatureRow* row = FindSignature(function);
-    if (!row || parameter < 1 || parameter > kDescribed || parameter > int(OperandCount(uint16_t(function))))
+    if (!row || parameter < 1 || parameter > kDescribed ||
+        parameter > static_cast<int>(OperandCount(static_cast<uint16_t>(function))))
         return u"parameter";
     return row->parameters[parameter - 1].text;
 }

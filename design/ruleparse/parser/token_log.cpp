@@ -21,8 +21,9 @@ void TokenLog::CloseBracket(int32_t code, int32_t position) {
 }
 
 int32_t TokenLog::Lines() const {
-    return 1 + int32_t(std::count_if(entries_.begin(), entries_.end(),
-                                     [](const Entry& entry) { return entry.tokenClass == kClassLineFeed; }));
+    return 1 + static_cast<int32_t>(std::count_if(entries_.begin(), entries_.end(), [](const Entry& entry) {
+               return entry.tokenClass == kClassLineFeed;
+           }));
 }
 
 int32_t TokenLog::MatchingBracket(int32_t position) const {
@@ -40,8 +41,12 @@ bool TokenLog::IsShown(int32_t index) const {
 
 TokenRecord TokenLog::RecordOf(int32_t index, int32_t errorPosition) const {
     const Entry& entry = entries_[index];
-    return {sizeof(TokenRecord),     uint8_t(entry.tokenClass),      uint16_t(entry.position),
-            uint16_t(Length(index)), entry.position < errorPosition, 0};
+    return {sizeof(TokenRecord),
+            static_cast<uint8_t>(entry.tokenClass),
+            static_cast<uint16_t>(entry.position),
+            static_cast<uint16_t>(Length(index)),
+            entry.position < errorPosition,
+            0};
 }
 
 int32_t TokenLog::WriteTokens(TokenRecord* records, int32_t capacity, int32_t errorPosition) const {
@@ -55,9 +60,9 @@ int32_t TokenLog::WriteTokens(TokenRecord* records, int32_t capacity, int32_t er
 int32_t TokenLog::WriteLines(uint8_t* buffer, int32_t size, int32_t errorPosition) const {
     const int32_t lines = Lines();
     const int64_t needed = int64_t{sizeof(LineRecord)} * (int64_t{lines} + Count());
-    if (size < needed) return int32_t(std::max<int64_t>(size - needed, INT32_MIN));
+    if (size < needed) return static_cast<int32_t>(std::max<int64_t>(size - needed, INT32_MIN));
 
-    LineRecord line{sizeof(LineRecord), 0, 0, uint32_t(lines * sizeof(LineRecord))};
+    LineRecord line{sizeof(LineRecord), 0, 0, static_cast<uint32_t>(lines * sizeof(LineRecord))};
     size_t lineAt = 0, tokenAt = line.firstToken;
     int32_t lineBase = -1;
     for (int32_t i = 0; i < Count(); ++i) {
@@ -66,7 +71,7 @@ int32_t TokenLog::WriteLines(uint8_t* buffer, int32_t size, int32_t errorPositio
             std::memcpy(buffer + lineAt, &line, sizeof line);
             lineAt += sizeof line;
             line.tokenCount = 0;
-            line.firstToken = uint32_t(tokenAt);
+            line.firstToken = static_cast<uint32_t>(tokenAt);
             lineBase = -1;
             ++i;  // the line end at the same position
             continue;
@@ -74,7 +79,7 @@ int32_t TokenLog::WriteLines(uint8_t* buffer, int32_t size, int32_t errorPositio
         if (lineBase < 0) lineBase = entry.position - 1;
         if (!IsShown(i)) continue;
         TokenRecord token = RecordOf(i, errorPosition);
-        token.position = uint16_t(entry.position - lineBase);
+        token.position = static_cast<uint16_t>(entry.position - lineBase);
         std::memcpy(buffer + tokenAt, &token, sizeof token);
         tokenAt += sizeof token;
         ++line.tokenCount;

@@ -24,7 +24,7 @@ class TokenLog {
     void CloseBracket(int32_t code, int32_t position);
 
     /// Without the end.
-    int32_t Count() const { return entries_.empty() ? 0 : int32_t(entries_.size()) - 1; }
+    int32_t Count() const { return entries_.empty() ? 0 : static_cast<int32_t>(entries_.size()) - 1; }
     const Entry& At(int32_t index) const { return entries_[index]; }
     int32_t Length(int32_t index) const { return entries_[index + 1].position - entries_[index].position; }
     int32_t Lines() const;

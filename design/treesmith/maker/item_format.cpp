@@ -45,8 +45,8 @@ void PutSeparatorItem(ItemFormat::SeparatorItem& item, char*& text, int16_t& len
     standIn = text;
     standInLength = length;
     Put(item.name, text, length);
-    flags =
-        uint8_t((flags & kSeparatorRequired) | kSeparatorByText | kSeparatorByItem | (item.isAtCursor ? kAtCursor : 0));
+    flags = static_cast<uint8_t>((flags & kSeparatorRequired) | kSeparatorByText | kSeparatorByItem |
+                                 (item.isAtCursor ? kAtCursor : 0));
 }
 
 int WriteText(ItemFormat& format, TypeTreeHandle tree, uint16_t type) {

@@ -203,7 +203,7 @@ class Reader {
 
     template <class Find>
     bool Ask(Question question, uint16_t a, uint16_t b, Find&& find) {
-        const uint64_t key = uint64_t(question) << 32 | uint64_t(a) << 16 | b;
+        const uint64_t key = static_cast<uint64_t>(question) << 32 | static_cast<uint64_t>(a) << 16 | b;
         if (const auto known = answers_.find(key); known != answers_.end()) return known->second;
         if (depth_ == 0 && answers_.size() >= kManyAnswers) answers_.clear();
         if (depth_ == kMaxDepth || answers_.size() == kMaxAnswers) return false;

@@ -10,7 +10,7 @@ namespace weft::treestore {
 
 namespace {
 
-constexpr uint8_t kGroupFormatBits = uint8_t(Format::Fixed) | uint8_t(Format::Delimited);
+constexpr uint8_t kGroupFormatBits = static_cast<uint8_t>(Format::Fixed) | static_cast<uint8_t>(Format::Delimited);
 
 Flags<Format> Bits(unsigned bits) {
     return {static_cast<uint8_t>(bits)};
@@ -63,13 +63,15 @@ void TakeAfter(Tree& tree, uint16_t type, Flags<Format> format, const Tree& mode
 }
 
 Flags<Format> FormatOf(const TypeRecord& model) {
-    constexpr uint8_t kMarks = uint8_t(Format::Partitioned) | uint8_t(Format::Open) | uint8_t(Format::ReadOnly);
+    constexpr uint8_t kMarks = static_cast<uint8_t>(Format::Partitioned) | static_cast<uint8_t>(Format::Open) |
+                               static_cast<uint8_t>(Format::ReadOnly);
     const unsigned marks = model.format.bits & kMarks;
     const unsigned groupFormat = model.format.bits & kGroupFormatBits;
     const bool isBinary = model.format.Has(Format::Binary);
     if (model.IsCategory()) return Bits(marks | kCategoryBits | (isBinary ? 0 : groupFormat));
-    if (model.IsItem()) return Bits(marks | uint8_t(Format::Item) | (isBinary ? uint8_t(Format::Binary) : 0));
-    return Bits(marks | uint8_t(Format::Group) | groupFormat);
+    if (model.IsItem())
+        return Bits(marks | static_cast<uint8_t>(Format::Item) | (isBinary ? static_cast<uint8_t>(Format::Binary) : 0));
+    return Bits(marks | static_cast<uint8_t>(Format::Group) | groupFormat);
 }
 
 }  // namespace weft::treestore

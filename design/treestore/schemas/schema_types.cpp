@@ -11,7 +11,8 @@ namespace weft::treestore {
 namespace {
 
 uint8_t ClassBits(uint8_t typeClass) {
-    constexpr uint8_t kBits[] = {kCategoryBits, uint8_t(Format::Item), uint8_t(Format::Group)};
+    constexpr uint8_t kBits[] = {kCategoryBits, static_cast<uint8_t>(Format::Item),
+                                 static_cast<uint8_t>(Format::Group)};
     return typeClass < std::size(kBits) ? kBits[typeClass] : uint8_t{0};
 }
 

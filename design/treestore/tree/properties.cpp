@@ -267,7 +267,8 @@ void SetComment(Tree& tree, uint16_t type, std::string_view text) {
 
 void CopyItem(Tree& tree, uint16_t type, const Tree& sourceTree, uint16_t source) {
     const TypeRecord from = sourceTree.types[source];
-    const Flags<TypeMark> listMark{static_cast<uint8_t>(from.marks.bits & uint8_t(TypeMark::RestrictionList))};
+    const Flags<TypeMark> listMark{
+        static_cast<uint8_t>(from.marks.bits & static_cast<uint8_t>(TypeMark::RestrictionList))};
     if (const ItemRecord* item = sourceTree.ItemOf(source); item && (from.item.bits & kItemKindBits) != 0) {
         ItemRecord copy = *item;
         VisitTexts(from, copy, Copier(tree, sourceTree));

@@ -15,8 +15,8 @@ namespace {
 /// The adapter at a place of the list, which never changes while the process runs.
 uint16_t AdapterAt(jint index) {
     const std::vector<uint16_t> all = GetAdptValues();
-    if (index < 0 || size_t(index) >= all.size()) Refuse(QPI_INVALID_ARGUMENT);
-    return all[size_t(index)];
+    if (index < 0 || static_cast<size_t>(index) >= all.size()) Refuse(QPI_INVALID_ARGUMENT);
+    return all[static_cast<size_t>(index)];
 }
 
 }  // namespace

@@ -10,7 +10,7 @@
 using namespace weft;
 using namespace weft::binding;
 
-// --- Adapters -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Adapters
 
 NATIVE(jobject, MAdapter_getCard) {
     return OnObject<CQpiAdapter>(env, self, [&](CQpiAdapter& adapter) { return PeerOf(env, adapter.GetCard()); });
@@ -39,7 +39,7 @@ NATIVE(void, MXDSAdapter_setExtDataHandler, jobject handler) {
     });
 }
 
-// --- Collections of adapters ----------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------- Collections of adapters
 
 NATIVE(void, MAdapterCollection_addAdapter, jobject adapter) {
     OnObject<CQpiAdaptColl>(env, self,
@@ -69,7 +69,7 @@ NATIVE(jboolean, MAdapterCollection_isEnd) {
                                    [](CQpiAdaptColl& adapters) -> jboolean { return adapters.IsEnd() != 0; });
 }
 
-// --- Messages -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Messages
 
 namespace {
 
@@ -77,9 +77,9 @@ namespace {
 struct Content {
     Content(JNIEnv* env, jbyteArray bytes, jstring text)
         : data(FromJavaBytes(env, bytes)), wildcard(FromJavaText(env, text)) {}
-    template <typename Take>
+    template <class Take>
     void Give(Take take) const {
-        take(data.data(), unsigned(data.size()), wildcard.data(), unsigned(wildcard.size()));
+        take(data.data(), static_cast<unsigned>(data.size()), wildcard.data(), static_cast<unsigned>(wildcard.size()));
     }
     std::string data, wildcard;
 };

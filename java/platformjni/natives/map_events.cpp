@@ -15,7 +15,7 @@ namespace {
 thread_local ListenerFailure* waitingRun = nullptr;
 
 /// Calls the listener in the map's field, if there is one. A run does not end because its listener fails.
-template <typename Call>
+template <class Call>
 void TellListener(QPIOBJ* object, const char* field, const char* signature, Call call) {
     try {
         if (const int code = QpiCheckObjectValid(object, QPI_KIND_MAP)) Fail(code, "TellListener");
@@ -35,7 +35,7 @@ void TellListener(QPIOBJ* object, const char* field, const char* signature, Call
 
 }  // namespace
 
-// --- Failures -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Failures
 
 ListenerFailure::ListenerFailure(JNIEnv* env) : env_(env), outer_(std::exchange(waitingRun, this)) {}
 
@@ -56,7 +56,7 @@ bool ListenerFailure::Keep(JNIEnv* env, jthrowable thrown) {
     return true;
 }
 
-// --- Events ---------------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------------- Events
 
 void _qjpiJNIMapStatusProcedure(QPIOBJ* map, int event, int value1, int value2) {
     TellListener(map, "m_mapStatusCallback", VRXPI "MMapStatusCallback;",

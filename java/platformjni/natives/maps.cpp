@@ -23,7 +23,7 @@ void Adopt(JNIEnv* env, jobject self, std::unique_ptr<CQpiMap> map) {
 }
 
 /// `run` gives a result code.
-template <typename Run>
+template <class Run>
 void RunForJava(JNIEnv* env, jobject self, Run run, const char* name = __builtin_FUNCTION()) {
     ListenerFailure failure(env);
     int code = QPI_SUCCESS;
@@ -74,7 +74,7 @@ const unsigned char* BytesOf(const std::string& code) {
 
 }  // namespace
 
-// --- Maps -----------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------- Maps
 
 NATIVE(void, MMap__1init__Ljava_lang_String_2, jstring path) {
     InNative(env, [&] {
@@ -89,7 +89,7 @@ NATIVE(void, MMap__1init__Ljava_lang_String_2Ljava_lang_String_2_3B, jstring nam
         const std::string bytes = FromJavaBytes(env, image);
         Adopt(env, self,
               std::make_unique<CQpiMap>(JavaTextArgument(env, name), JavaTextArgument(env, fileName), bytes.data(),
-                                        unsigned(bytes.size())));
+                                        static_cast<unsigned>(bytes.size())));
     });
 }
 
@@ -112,7 +112,7 @@ NATIVE(void, MMap_debug) {
             CQpiMap& map;
         } const end{map};
         map.Debug();
-        return int(QPI_SUCCESS);
+        return static_cast<int>(QPI_SUCCESS);
     });
 }
 
@@ -141,7 +141,7 @@ STATIC_NATIVE(void, MMap_reloadMemory, jstring name, jstring fileName, jbyteArra
         if (!image) Refuse(QPI_NULL_ARGUMENT);
         const std::string bytes = FromJavaBytes(env, image);
         CQpiMap::Reload(JavaTextArgument(env, name), JavaTextArgument(env, fileName), bytes.data(),
-                        unsigned(bytes.size()));
+                        static_cast<unsigned>(bytes.size()));
     });
 }
 
@@ -190,7 +190,7 @@ STATIC_NATIVE(void, MMap_terminateAPI) {
     InNative(env, [] { Succeed(qpiTermAPI()); });
 }
 
-// --- Debugging ------------------------------------------------------------------------------------------------------
+// ----------------------------------------------------------------------------------------------------------- Debugging
 
 NATIVE(void, MMap__1registerDebugCallback) {
     OnObject<CQpiMap>(env, self, [](CQpiMap& map) { map.RegisterDebugMethod(_qjpiJNIMapDebugProcedure); });
@@ -213,20 +213,21 @@ NATIVE(void, MMap_addBreakPoint, jstring mapName, jint i1, jint i2, jint i3, jin
 
 NATIVE(jint, MMap_GetStackPos, jlong end, jlong start) {
     return OnObject<CQpiMap>(env, self, [&](CQpiMap& map) {
-        const std::optional<std::string> code =
-            ShownRules::CodeAt(uintptr_t(start), uintptr_t(end) - uintptr_t(start), &map);
+        const std::optional<std::string> code = ShownRules::CodeAt(
+            static_cast<uintptr_t>(start), static_cast<uintptr_t>(end) - static_cast<uintptr_t>(start), &map);
         return code ? CQpiMap::GetStackPos(BytesOf(*code) + code->size(), BytesOf(*code)) : -1;
     });
 }
 
 NATIVE(jint, MMap_ObjectIsBreakable, jlong place) {
     return OnObject<CQpiMap>(env, self, [&](CQpiMap& map) {
-        const std::optional<std::string> code = ShownRules::CodeAt(uintptr_t(place), sizeof(uint16_t), &map);
+        const std::optional<std::string> code =
+            ShownRules::CodeAt(static_cast<uintptr_t>(place), sizeof(uint16_t), &map);
         return code ? CQpiMap::ObjectIsBreakable(BytesOf(*code)) : -1;
     });
 }
 
-// --- Cards ----------------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------------- Cards
 
 NATIVE(jobject, MCard_getMap) {
     return OnObject<CQpiCard>(env, self, [&](CQpiCard& card) { return PeerOf(env, card.GetMap()); });

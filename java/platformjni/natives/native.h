@@ -38,11 +38,12 @@ struct Refusal {
 
 /// A part of an array or text that the caller names: what lies outside is neither read nor written.
 inline void RequireRange(size_t size, jint first, jint count) {
-    if (first < 0 || count < 0 || size_t(first) + size_t(count) > size) Refuse(QPI_INVALID_ARGUMENT);
+    if (first < 0 || count < 0 || static_cast<size_t>(first) + static_cast<size_t>(count) > size)
+        Refuse(QPI_INVALID_ARGUMENT);
 }
 
 /// `name` is that of the native method, as its caller knows it.
-template <typename Body>
+template <class Body>
 auto InNative(JNIEnv* env, Body&& body, const char* name = __builtin_FUNCTION()) -> std::invoke_result_t<Body> {
     const auto tell = [&](const CQpiException& exception) {
         QjpiTraceException(Trace(), exception);
@@ -63,7 +64,7 @@ auto InNative(JNIEnv* env, Body&& body, const char* name = __builtin_FUNCTION())
     return std::invoke_result_t<Body>();
 }
 
-template <typename Object>
+template <class Object>
 inline constexpr int kKindOf = 0;
 template <>
 inline constexpr int kKindOf<CQpiObject> = QPI_KIND_WITH_PROPERTIES;
@@ -85,14 +86,14 @@ template <>
 inline constexpr int kKindOf<CQpiTrace> = QPI_KIND_TRACE;
 
 /// Java objects can be given any number; what lies there must at least be of the right kind.
-template <typename Object>
+template <class Object>
 Object& ObjectOf(JNIEnv* env, jobject peer) {
     CQpiBase* object = QjpiGetObject(env, peer);
     if (const int code = QpiCheckObjectValid(object, kKindOf<Object>)) Fail(code, "QjpiGetObject");
     return static_cast<Object&>(*object);
 }
 
-template <typename Object, typename Body>
+template <class Object, class Body>
 auto OnObject(JNIEnv* env, jobject self, Body&& body, const char* name = __builtin_FUNCTION()) {
     return InNative(
         env, [&] { return body(ObjectOf<Object>(env, self)); }, name);

@@ -12,7 +12,7 @@ using namespace weft::binding;
 namespace {
 
 std::vector<int> ReadInts(JNIEnv* env, jintArray array) {
-    std::vector<int> values(array ? size_t(env->GetArrayLength(array)) : 0);
+    std::vector<int> values(array ? static_cast<size_t>(env->GetArrayLength(array)) : 0);
     if (array) env->GetIntArrayRegion(array, 0, jsize(values.size()), values.data());
     return values;
 }
@@ -38,7 +38,8 @@ NATIVE(jstring, MObject_getTextProperty, jint id, jint index) {
 }
 
 NATIVE(void, MObject_setIntegerProperty, jint id, jint index, jint value) {
-    OnObject<CQpiObject>(env, self, [&](CQpiObject& object) { ValueOf(object, id, index).Set(int(value)); });
+    OnObject<CQpiObject>(env, self,
+                         [&](CQpiObject& object) { ValueOf(object, id, index).Set(static_cast<int>(value)); });
 }
 
 NATIVE(void, MObject_setQpiObjectProperty, jint id, jint index, jobject value) {

@@ -15,26 +15,26 @@ namespace {
 /// What is read goes straight to Java; a large array costs no more memory than there are data.
 jint ReadInto(JNIEnv* env, CQpiStream& stream, jbyteArray target, jint offset, jint length) {
     const uint32_t left = stream.IsEnd() ? 0 : stream.GetSize() - stream.Tell();
-    std::vector<jbyte> data(std::min(left, uint32_t(length)));
-    const auto count = jint(stream.Read(data.data(), uint32_t(data.size())));
+    std::vector<jbyte> data(std::min(left, static_cast<uint32_t>(length)));
+    const auto count = jint(stream.Read(data.data(), static_cast<uint32_t>(data.size())));
     env->SetByteArrayRegion(target, offset, count, data.data());
     return count;
 }
 
 jint Write(CQpiStream& stream, std::string_view bytes) {
-    return jint(stream.Write(bytes.data(), uint32_t(bytes.size())));
+    return jint(stream.Write(bytes.data(), static_cast<uint32_t>(bytes.size())));
 }
 
 /// From the first to the last byte; the position stays.
 std::string ReadAll(CQpiStream& stream) {
     struct Position {
         explicit Position(CQpiStream& s) : stream(s), before(s.Tell()) { stream.Seek(0, QPI_SEEK_START); }
-        ~Position() { stream.Seek(int(before), QPI_SEEK_START); }
+        ~Position() { stream.Seek(static_cast<int>(before), QPI_SEEK_START); }
         CQpiStream& stream;
         const uint32_t before;
     } const position(stream);
     std::string data(stream.GetSize(), '\0');
-    data.resize(stream.Read(data.data(), uint32_t(data.size())));
+    data.resize(stream.Read(data.data(), static_cast<uint32_t>(data.size())));
     return data;
 }
 
@@ -44,12 +44,12 @@ std::string_view NextPage(CQpiStream& stream) {
 
 size_t LengthOf(JNIEnv* env, jarray array) {
     if (!array) Refuse(QPI_NULL_ARGUMENT);
-    return size_t(env->GetArrayLength(array));
+    return static_cast<size_t>(env->GetArrayLength(array));
 }
 
 uint32_t Threshold(jint size) {
     if (size < 0) Refuse(QPI_INVALID_ARGUMENT);
-    return uint32_t(size);
+    return static_cast<uint32_t>(size);
 }
 
 }  // namespace
@@ -110,7 +110,7 @@ NATIVE(void, MStream_toFile, jstring path, jboolean append) {
     });
 }
 
-// --- Reading --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Reading
 
 NATIVE(jbyte, MStream_read__) {
     return OnObject<CQpiStream>(env, self, [](CQpiStream& stream) {
@@ -153,7 +153,7 @@ NATIVE(jstring, MStream_readPageString) {
     return OnObject<CQpiStream>(env, self, [&](CQpiStream& stream) { return GiveText(env, NextPage(stream)); });
 }
 
-// --- Writing --------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------- Writing
 
 NATIVE(jint, MStream_write__B, jbyte value) {
     return OnObject<CQpiStream>(env, self, [&](CQpiStream& stream) { return jint(stream.Write(&value, 1)); });
@@ -166,7 +166,7 @@ NATIVE(jint, MStream_write___3B, jbyteArray data) {
 NATIVE(jint, MStream_write___3BII, jbyteArray data, jint offset, jint length) {
     return OnObject<CQpiStream>(env, self, [&](CQpiStream& stream) {
         RequireRange(LengthOf(env, data), offset, length);
-        std::string part(size_t(length), '\0');
+        std::string part(static_cast<size_t>(length), '\0');
         env->GetByteArrayRegion(data, offset, length, reinterpret_cast<jbyte*>(part.data()));
         return Write(stream, part);
     });
@@ -180,6 +180,6 @@ NATIVE(jint, MStream_write__Ljava_lang_String_2II, jstring text, jint offset, ji
     return OnObject<CQpiStream>(env, self, [&](CQpiStream& stream) {
         const std::string bytes = FromJavaText(env, text);
         RequireRange(bytes.size(), offset, length);
-        return Write(stream, std::string_view(bytes).substr(size_t(offset), size_t(length)));
+        return Write(stream, std::string_view(bytes).substr(static_cast<size_t>(offset), static_cast<size_t>(length)));
     });
 }

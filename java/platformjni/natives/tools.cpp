@@ -20,7 +20,7 @@ void Adopt(JNIEnv* env, jobject self, std::unique_ptr<CQpiTrace> trace) {
 
 }  // namespace
 
-// --- Traces ---------------------------------------------------------------------------------------------------------
+// -------------------------------------------------------------------------------------------------------------- Traces
 
 NATIVE(void, MTrace__1init__) {
     InNative(env, [&] { Adopt(env, self, std::make_unique<CQpiTrace>()); });
@@ -60,8 +60,9 @@ NATIVE(void, MTrace_exit, jstring function, jint result) {
 }
 
 NATIVE(void, MTrace_println__ILjava_lang_String_2, jint level, jstring text) {
-    OnObject<CQpiTrace>(env, self,
-                        [&](CQpiTrace& trace) { trace.Printf(int(level), "%s", FromJavaText(env, text).c_str()); });
+    OnObject<CQpiTrace>(env, self, [&](CQpiTrace& trace) {
+        trace.Printf(static_cast<int>(level), "%s", FromJavaText(env, text).c_str());
+    });
 }
 
 NATIVE(void, MTrace_println__Ljava_lang_String_2, jstring text) {
@@ -71,18 +72,18 @@ NATIVE(void, MTrace_println__Ljava_lang_String_2, jstring text) {
 NATIVE(void, MTrace_writeBin__I_3B, jint level, jbyteArray data) {
     OnObject<CQpiTrace>(env, self, [&](CQpiTrace& trace) {
         const std::string bytes = FromJavaBytes(env, data);
-        trace.WriteBin(level, bytes.data(), unsigned(bytes.size()));
+        trace.WriteBin(level, bytes.data(), static_cast<unsigned>(bytes.size()));
     });
 }
 
 NATIVE(void, MTrace_writeBin___3B, jbyteArray data) {
     OnObject<CQpiTrace>(env, self, [&](CQpiTrace& trace) {
         const std::string bytes = FromJavaBytes(env, data);
-        trace.WriteBin(bytes.data(), unsigned(bytes.size()));
+        trace.WriteBin(bytes.data(), static_cast<unsigned>(bytes.size()));
     });
 }
 
-// --- Encoders -------------------------------------------------------------------------------------------------------
+// ------------------------------------------------------------------------------------------------------------ Encoders
 
 STATIC_NATIVE(jbyteArray, MEncoder_execute, jstring encoder, jbyteArray data, jint offset, jint length,
               jstring parameters) {
@@ -101,7 +102,7 @@ STATIC_NATIVE(jbyteArray, MEncoder_execute, jstring encoder, jbyteArray data, ji
         const int code = qpiEncoderExecute(name.c_str(), bytes.data() + offset, length,
                                            JavaTextArgument(env, parameters), &answer.data, &answer.length);
         if (code != QPI_SUCCESS) Refuse(code);
-        return GiveBytes(env, {static_cast<const char*>(answer.data), size_t(answer.length)});
+        return GiveBytes(env, {static_cast<const char*>(answer.data), static_cast<size_t>(answer.length)});
     });
 }
 
@@ -114,7 +115,7 @@ STATIC_NATIVE(jstring, MEncoder_errorLookup, jstring encoder, jint code) {
     });
 }
 
-// --- The system -----------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------- The system
 
 STATIC_NATIVE(jstring, tools_MJniUtils_getInstallDir) {
     return InNative(env, [&] { return GiveText(env, QjpiGetInstallDir()); });

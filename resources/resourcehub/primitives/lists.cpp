@@ -80,7 +80,7 @@ rm_node* Neighbour(rm_node* node, Link direction) {
 }
 
 /// Calls back for each node from this one on; `visit` answers as a callback does.
-template <typename Visit>
+template <class Visit>
 int32_t Iterate(rm_node* start, Link direction, bool includesStart, Visit visit) {
     if (!start) return kNoStart;
     rm_list* list = start->list;
@@ -129,12 +129,12 @@ rm_list* Create(int32_t flags, int32_t dataSize, const rm_list_hooks* hooks) {
     if (!list) return nullptr;
     list->ends.list = list;
     list->flags = flags;
-    list->dataSize = dataSize > 0 ? size_t(dataSize) : 0;
+    list->dataSize = dataSize > 0 ? static_cast<size_t>(dataSize) : 0;
     if (hooks) list->hooks = *hooks;
     return list;
 }
 
-template <typename Call>
+template <class Call>
 auto Locked(rm_list* list, Call call) {
     atomlist_lock(list);
     auto result = call();
@@ -268,7 +268,7 @@ int32_t iterate_linklist_before_mp(rm_node* node, rm_list_pass_callback callback
     return IteratePasses(node, &rm_node::previous, includesStart != 0, callback, user, passes);
 }
 
-// --- With a lock ----------------------------------------------------------------------------------------------------
+// --------------------------------------------------------------------------------------------------------- With a lock
 
 rm_list* create_atomlist(int32_t flags) {
     return create_atomlist_ex(flags, 0, 0, nullptr);

@@ -25,7 +25,8 @@ int32_t new_semaphore(rm_semaphore** semaphore, int32_t maximum, int32_t initial
     if (!semaphore) return 0;
     *semaphore = nullptr;
     if (maximum < 1 || initial < 0 || initial > maximum) return 0;
-    *semaphore = new (std::nothrow) rm_semaphore{Semaphore(uint32_t(maximum), uint32_t(initial))};
+    *semaphore =
+        new (std::nothrow) rm_semaphore{Semaphore(static_cast<uint32_t>(maximum), static_cast<uint32_t>(initial))};
     return *semaphore != nullptr;
 }
 int32_t acquire_semaphore(rm_semaphore* semaphore) {
@@ -43,7 +44,7 @@ int32_t del_semaphore(rm_semaphore* semaphore) {
     return semaphore != nullptr;
 }
 int32_t get_semaphore_wait_count(rm_semaphore* semaphore) {
-    return semaphore ? int32_t(semaphore->semaphore.Waiting()) : 0;
+    return semaphore ? static_cast<int32_t>(semaphore->semaphore.Waiting()) : 0;
 }
 
 int32_t new_thread(rm_thread** thread, uint32_t (*start)(void*), void* argument) {
@@ -102,10 +103,11 @@ namespace {
 std::mutex slotsLock;
 std::vector<std::unique_ptr<TlsSlot>> slots;
 
-template <typename Call>
+template <class Call>
 int32_t WithSlot(int32_t index, Call call) {
     const std::lock_guard guard(slotsLock);
-    return index >= 0 && size_t(index) < slots.size() && slots[size_t(index)] && call(slots[size_t(index)]);
+    return index >= 0 && static_cast<size_t>(index) < slots.size() && slots[static_cast<size_t>(index)] &&
+           call(slots[static_cast<size_t>(index)]);
 }
 
 }  // namespace
@@ -118,7 +120,7 @@ int32_t new_TLS(int32_t* index) {
     } catch (const std::bad_alloc&) {
         return 0;
     }
-    *index = int32_t(slots.size()) - 1;
+    *index = static_cast<int32_t>(slots.size()) - 1;
     return 1;
 }
 int32_t del_TLS(int32_t index) {

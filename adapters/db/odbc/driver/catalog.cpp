@@ -52,7 +52,7 @@ std::string WithoutQuotes(const std::string& name) {
 }  // namespace
 
 /// Catalogs know schemas in capitals, in small letters, or not at all; so each way is tried until one finds something.
-template <typename Ask>
+template <class Ask>
 int OdbcConnection::List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names) {
     std::vector<std::string> schemas;
     if (!filter.isEverybodys && filter.schema.empty()) schemas = OwnSchemas();

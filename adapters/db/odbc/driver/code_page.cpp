@@ -15,8 +15,10 @@ bool HasCharacters(int codePage, std::string_view text) {
     if (U_FAILURE(error)) return true;
     ucnv_setFromUCallBack(converter.get(), UCNV_FROM_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &error);
     const std::u16string wide = ToUtf16(text);
-    std::string bytes(size_t(UCNV_GET_MAX_BYTES_FOR_STRING(wide.size(), ucnv_getMaxCharSize(converter.get()))), '\0');
-    ucnv_fromUChars(converter.get(), bytes.data(), int32_t(bytes.size()), wide.data(), int32_t(wide.size()), &error);
+    std::string bytes(
+        static_cast<size_t>(UCNV_GET_MAX_BYTES_FOR_STRING(wide.size(), ucnv_getMaxCharSize(converter.get()))), '\0');
+    ucnv_fromUChars(converter.get(), bytes.data(), static_cast<int32_t>(bytes.size()), wide.data(),
+                    static_cast<int32_t>(wide.size()), &error);
     return U_SUCCESS(error);
 }
 

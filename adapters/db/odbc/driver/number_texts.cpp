@@ -50,7 +50,7 @@ bool FitNumber(const Column& column, std::string& text) {
     if (!isNumber) return false;
     const bool isRounded = column.type == SQL_NUMERIC || column.type == SQL_DECIMAL;
     if (!isRounded && point != text.npos && text.find_first_not_of('0', point + 1) != text.npos) return false;
-    Round(text, point, isRounded ? size_t(std::max(column.scale, 0)) : 0);
+    Round(text, point, isRounded ? static_cast<size_t>(std::max(column.scale, 0)) : 0);
     if (text.ends_with('.')) text.pop_back();
     return true;
 }

@@ -145,7 +145,7 @@ int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
     void* context = nullptr;
     qpiPropertyGetPtr(map, QPI_MAP_GTX_CONTEXT, 0, &context);
     const bool isOpen = session_->Connect(source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD), why);
-    const bool isMember = isOpen && session_->SetAttribute(kEnlist, uintptr_t(context), why);
+    const bool isMember = isOpen && session_->SetAttribute(kEnlist, reinterpret_cast<uintptr_t>(context), why);
     return isMember ? 0 : DB_CONNECT_FAILED;
 }
 

@@ -58,7 +58,7 @@ class OdbcConnection : public Connection {
     int DescribeProcedure(const std::string& asked, const std::string& schema, const std::string& procedure,
                           std::vector<Column>& parameters);
     int ExplainTables(const std::string& sql, const std::string& owner, std::vector<std::string>& names);
-    template <typename Ask>
+    template <class Ask>
     int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);
 
   protected:

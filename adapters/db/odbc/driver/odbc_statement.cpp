@@ -53,7 +53,7 @@ int TakeTypeMark(std::string& value) {
 }
 
 /// Some clients write 0.1 as 0.10000000000000001: as few digits as tell the same number are enough.
-template <typename Number>
+template <class Number>
 void ShortenNumber(std::string& text) {
     constexpr size_t kSure = std::numeric_limits<Number>::digits10;
     Number number = 0;
@@ -63,7 +63,7 @@ void ShortenNumber(std::string& text) {
     char shorter[400];
     const auto written = std::to_chars(std::begin(shorter), std::end(shorter), number,
                                        hasExponent ? std::chars_format::scientific : std::chars_format::fixed);
-    if (size_t(written.ptr - shorter) < text.size()) text.assign(shorter, written.ptr);
+    if (static_cast<size_t>(written.ptr - shorter) < text.size()) text.assign(shorter, written.ptr);
 }
 
 /// What PostgreSQL's client makes of infinity; that of timestamps is the last second of 9999 already.
@@ -123,7 +123,7 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& given)
     if (!isInPlace) std::memcpy(parameter.buffer.data(), value.text.c_str(), size + 1);
     char* data = isInPlace ? const_cast<char*>(value.text.data()) : parameter.buffer.data();
     const size_t room = isInPlace ? size + 1 : parameter.buffer.size();
-    parameter.length = value.isNull ? SQL_NULL_DATA : long(size);
+    parameter.length = value.isNull ? SQL_NULL_DATA : static_cast<long>(size);
     if (!isNew) return 0;
 
     // Characters for everything that is no binary: databases turn them into their numbers and dates.
@@ -227,7 +227,7 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         Column column;
         column.ownName = reinterpret_cast<char*>(name);
         column.name = ResultName(column.ownName, expressions);
-        SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
+        SetType(column, type, static_cast<int>(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
         const auto isDeclared = [&](std::string_view name) {
             char declared[64] = {};
@@ -258,7 +258,7 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         result.isUuid = type == SQL_GUID && connection_.Product() == "PostgreSQL";
         result.isReal = type == SQL_REAL;
         result.isDouble = type == SQL_FLOAT || type == SQL_DOUBLE;
-        if (IsDate(column.kind)) result.longest = size_t(column.precision);
+        if (IsDate(column.kind)) result.longest = static_cast<size_t>(column.precision);
         result.mayBeInfinite = IsDate(column.kind) && connection_.Product() == "PostgreSQL";
         columns.push_back(std::move(column));
     }
@@ -398,8 +398,8 @@ int QueryStatement::Take(size_t column, Value& value) {
     const size_t room = result.room - (result.type == SQL_C_BINARY ? 0 : 1);
     if (IsInterval(result.type)) {
         value.text = IntervalText(data);
-    } else if (length != SQL_NO_TOTAL && size_t(length) <= room) {
-        value.text.assign(data, size_t(length));
+    } else if (length != SQL_NO_TOTAL && static_cast<size_t>(length) <= room) {
+        value.text.assign(data, static_cast<size_t>(length));
     } else {
         if (rowsAtOnce_ > 1) SQLSetPos(statement_.Handle(), SQLSETPOSIROW(row_ + 1), SQL_POSITION, SQL_LOCK_NO_CHANGE);
         return ReadAll(column, value);
@@ -457,9 +457,9 @@ int QueryStatement::PieceFromDatabase(size_t column, std::string& piece, bool& i
         return 0;
     }
     const size_t room = buffer.size() - (result.type == SQL_C_BINARY ? 0 : 1);
-    goesOn = length == SQL_NO_TOTAL || size_t(length) > room;
-    left_ = length == SQL_NO_TOTAL ? 0 : uint64_t(length);
-    piece.append(buffer.data(), goesOn ? room : size_t(length));
+    goesOn = length == SQL_NO_TOTAL || static_cast<size_t>(length) > room;
+    left_ = length == SQL_NO_TOTAL ? 0 : static_cast<uint64_t>(length);
+    piece.append(buffer.data(), goesOn ? room : static_cast<size_t>(length));
     bytesRead_ += piece.size();
     return 0;
 }
@@ -512,16 +512,16 @@ int QueryStatement::BindCall(std::span<const Column* const> parameters, const Ro
         const bool isNew = cell.buffer.size() < needed;
         if (isNew) cell.buffer.resize(needed);
         std::memcpy(cell.buffer.data(), value.text.c_str(), value.text.size() + 1);
-        cell.length = value.isNull ? SQL_NULL_DATA : long(value.text.size());
+        cell.length = value.isNull ? SQL_NULL_DATA : static_cast<long>(value.text.size());
         ++place;
         if (!isNew) continue;
         constexpr SQLSMALLINT kDirections[] = {SQL_PARAM_INPUT, SQL_PARAM_OUTPUT, SQL_PARAM_INPUT_OUTPUT,
                                                SQL_PARAM_OUTPUT};
-        const SQLRETURN code =
-            SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place - 1), kDirections[size_t(column.passing)],
-                             column.kind == ValueKind::Binary ? SQL_C_BINARY : SQL_C_CHAR, SQLSMALLINT(column.type),
-                             SQLULEN(std::max(column.precision, 1)), SQLSMALLINT(column.scale), cell.buffer.data(),
-                             SQLLEN(cell.buffer.size()), &cell.length);
+        const SQLRETURN code = SQLBindParameter(
+            statement_.Handle(), SQLUSMALLINT(place - 1), kDirections[static_cast<size_t>(column.passing)],
+            column.kind == ValueKind::Binary ? SQL_C_BINARY : SQL_C_CHAR, SQLSMALLINT(column.type),
+            SQLULEN(std::max(column.precision, 1)), SQLSMALLINT(column.scale), cell.buffer.data(),
+            SQLLEN(cell.buffer.size()), &cell.length);
         if (!Succeeded(code)) return connection_.Report(statement_.Why("SQLBindParameter"), DB_EXECUTE_FAILED);
     }
     return 0;
@@ -533,7 +533,7 @@ int QueryStatement::TakeResults(std::span<const Column* const> parameters, Row& 
         const Parameter& cell = parameters_[i];
         const size_t room = cell.buffer.size() - 1;
         values[i].isNull = cell.length == SQL_NULL_DATA;
-        const size_t length = values[i].isNull ? 0 : size_t(cell.length);  // "not known" is above any room
+        const size_t length = values[i].isNull ? 0 : static_cast<size_t>(cell.length);  // "not known" is above any room
         if (length > room) {
             connection_.lastError =
                 FormatTemplate("%s is longer than the %d bytes that a call can give back.", parameters[i]->name, room);
@@ -557,7 +557,7 @@ int QueryStatement::CallForRow(std::span<const Column* const> parameters, Row& v
     std::vector<Column> columns;
     if (const int code = Describe(columns)) return code;
     Row row;
-    int code = columns.empty() ? int(DB_NO_MORE_ROWS) : 0;
+    int code = columns.empty() ? static_cast<int>(DB_NO_MORE_ROWS) : 0;
     for (int count = 1; code == 0; ++count) {
         StopListener& stops = connection_.stops;
         if (stops.IsDue() && !stops.Tell(FormatTemplate("Called %d times.", count))) {

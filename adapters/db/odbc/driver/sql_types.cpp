@@ -103,7 +103,7 @@ void SetType(Column& column, int type, int precision, int scale) {
     static constexpr SqlType kOther{0, "<unknown>", ValueKind::Text};
     const SqlType* known = Find(type);
     const SqlType& row = known ? *known : kOther;
-    const auto digits = size_t(std::max(precision, 0));
+    const auto digits = static_cast<size_t>(std::max(precision, 0));
     column.type = type;
     column.precision = precision;
     column.scale = scale;

@@ -25,7 +25,7 @@ Diagnostics ReadDiagnostics(const char* call, SQLHDBC connection, SQLHSTMT state
     SQLSMALLINT length = 0;
     while (Succeeded(
         SQLError(nullptr, connection, statement, state, &number, text.data(), SQLSMALLINT(text.size()), &length))) {
-        if (size_t(length) >= text.size()) text.resize(length + size_t{1});  // the next one may be as long
+        if (static_cast<size_t>(length) >= text.size()) text.resize(length + size_t{1});  // the next one may be as long
         why.records.push_back({reinterpret_cast<char*>(state), reinterpret_cast<char*>(text.data()), number});
     }
     return why;
@@ -164,7 +164,7 @@ std::string OdbcStatement::ValueText(uint16_t column) const {
     while (Succeeded(SQLGetData(handle_, column, SQL_C_CHAR, buffer, sizeof buffer, &length))) {
         if (length == SQL_NULL_DATA) break;
         value += buffer;
-        if (length != SQL_NO_TOTAL && size_t(length) < sizeof buffer) break;
+        if (length != SQL_NO_TOTAL && static_cast<size_t>(length) < sizeof buffer) break;
     }
     return value;
 }

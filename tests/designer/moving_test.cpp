@@ -274,6 +274,7 @@ TEST_F(Navigating, OnlySiblingsAreSelectedTogether) {
     Click(View("output:InvoicesOut"), "Invoice (s)");
     Press(Qt::Key_G, Qt::ControlModifier);
     EXPECT_EQ(navigator.selectionModel()->selectedIndexes(), QModelIndexList{Row(navigator, "MakeInvoice")});
+    EXPECT_TRUE(View("output:InvoiceOut").hasFocus());
 }
 
 TEST_F(Navigating, ByKeysACardIsCutAndPastedElsewhere) {

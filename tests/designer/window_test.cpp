@@ -111,6 +111,9 @@ TEST(MainWindow, AsksBeforeASourceWithEditsCloses) {
     auto& focus = window.Focus();
     CMapEditDoc& source = *focus.Shown();
     ASSERT_TRUE(StoreRule(source, source.Source().Find("MakeInvoice"), "Customer:InvoiceOut", "=\"x\""));
+    EXPECT_TRUE(window.isWindowModified());
+    window.findChild<QAction*>("map.results")->trigger();
+    EXPECT_TRUE(window.isWindowModified());
     const auto closeWith = [&](QMessageBox::StandardButton answer) {
         QTimer::singleShot(0, [answer] {
             auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());

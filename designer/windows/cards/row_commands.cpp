@@ -68,7 +68,13 @@ void GoToMap(MapFocus& focus, QWidget* parent) {
         if (!action) return;
         chosen = action->text();
     }
-    focus.Ask({.source = source, .maps = {source->Source().Find(chosen)}});
+    // With a card, as the keys go there: the view that had them is gone with its map.
+    MapPlace there{.source = source, .maps = {source->Source().Find(chosen)}};
+    if (const QStringList cards = source->Source().CardNames(there.Map(), Side::Output); !cards.isEmpty()) {
+        there.side = Side::Output;
+        there.cards = {cards.front()};
+    }
+    focus.Ask(there);
 }
 
 /// Those that the rule calls and that are not in the source.

@@ -19,7 +19,7 @@
 namespace weft::designer {
 namespace {
 
-constexpr int kMostLetters = 255, kFieldsWidth = 480, kRuleColumn = 3;
+constexpr int kMostLetters = 255, kFieldsWidth = 560, kLeastHits = 240, kLeastChoice = 90, kRuleColumn = 3;
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::FindBar", text)
 struct Named {
@@ -63,6 +63,7 @@ FindBar::FindBar(MapFocus& focus)
     parts->addWidget(list_);
     parts->setStretchFactor(1, 1);
     parts->setChildrenCollapsible(false);
+    list_->setMinimumWidth(kLeastHits);
     parts->setSizes({kFieldsWidth, 2 * kFieldsWidth});
 
     connect(list_, &QTreeView::activated, this, &FindBar::GoTo);
@@ -88,6 +89,7 @@ QWidget* FindBar::MakeFields() {
     };
     const auto choice = [](const char* name) {
         auto* const made = new QComboBox;
+        made->setMinimumWidth(kLeastChoice);  // a small window needs the room for what was found
         made->setObjectName(QLatin1String(name));
         return made;
     };

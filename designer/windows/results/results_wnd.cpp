@@ -88,6 +88,7 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
         if (place_.source->CurrentMap() == place_.Map()) ShowPage(PageKind::Unresolved);
     });
     Refresh();
+    afterRuns->setFixedHeight(tabs_->tabBar()->sizeHint().height());  // on one line with the tabs
     // What the run has made comes first before the person, unless there are rules that it did not use.
     const auto output = std::ranges::find(made_, Side::Output, &ResultPageKey::side);
     if (output != made_.end() && UnresolvedRules(source.Source(), map).isEmpty())

@@ -66,14 +66,14 @@ void AskAndPrint(const CMapEditDoc& source, const QList<MapNumber>& maps, QWidge
     auto* const cards = new CardChoice(source, maps, CardChoice::Offered::All);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
     QPushButton* const print = buttons->addButton(Tr(T("&Print...")), QDialogButtonBox::AcceptRole);
-    QPushButton* const font = buttons->addButton(Tr(T("&Font...")), QDialogButtonBox::ActionRole);
+    QPushButton* const font = buttons->addButton(Tr(T("&Font...")), QDialogButtonBox::ResetRole);
     print->setObjectName("print");
 
     auto* const parts = new QGridLayout(&dialog);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     parts->addWidget(about, 0, 0, 1, 2);
-    parts->addWidget(new QLabel(Tr(T("Rules of output cards, type trees of input cards:"))), 1, 0);
-    parts->addWidget(new QLabel(Tr(T("Of each map also:"))), 1, 1);
+    parts->addWidget(new QLabel(Tr(T("Rules of output cards, type trees of input cards"))), 1, 0);
+    parts->addWidget(new QLabel(Tr(T("Of each map also"))), 1, 1);
     parts->addWidget(cards, 2, 0);
     auto* const boxes = new QVBoxLayout;
     parts->addLayout(boxes, 2, 1);
@@ -112,6 +112,8 @@ void AskAndPrint(const CMapEditDoc& source, const QList<MapNumber>& maps, QWidge
     });
     check();
     cards->setFocus();
+    constexpr QSize kFirstSize(560, 420);
+    dialog.resize(kFirstSize);
     KeepPlace(&dialog, "print maps");
     dialog.exec();
 }

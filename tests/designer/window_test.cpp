@@ -4,6 +4,8 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMenu>
+#include <QMenuBar>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTest>
@@ -176,6 +178,23 @@ TEST(MainWindow, AsksBeforeItBuildsOnDoubtfulTypes) {
     window.findChild<QAction*>("map.build")->trigger();
     EXPECT_TRUE(told.contains("trade.qtt")) << told.toStdString();
     EXPECT_FALSE(LastBuild(source, source.CurrentMap()));
+}
+
+/// Alt and a letter run the command at once only when it is the only one.
+TEST(MainWindow, EachEntryOfAMenuHasALetterOfItsOwn) {
+    MainWindow window;
+    QList<QAction*> menus = window.menuBar()->actions();
+    for (qsizetype at = 0; at < menus.size(); ++at) {
+        if (!menus[at]->menu()) continue;
+        QMap<QKeySequence, QString> taken;
+        for (QAction* const entry : menus[at]->menu()->actions()) {
+            menus.append(entry);
+            const QKeySequence letter = QKeySequence::mnemonic(entry->text());
+            if (letter.isEmpty()) continue;
+            EXPECT_FALSE(taken.contains(letter)) << entry->text().toStdString() << ", " << taken[letter].toStdString();
+            taken[letter] = entry->text();
+        }
+    }
 }
 
 }  // namespace

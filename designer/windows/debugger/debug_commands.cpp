@@ -78,7 +78,7 @@ void Choose(MapFocus& focus, QWidget* parent) {
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {.name = "debug.breakpoint", .text = T("&Breakpoint"), .keys = "F9", .whyNot = WhyNoBreakpoint, .run = Toggle},
+    {.name = "debug.breakpoint", .text = T("Brea&kpoint"), .keys = "F9", .whyNot = WhyNoBreakpoint, .run = Toggle},
     {.name = "debug.on",
      .text = T("&Debugger"),
      .keys = "Ctrl+F9",

@@ -33,7 +33,7 @@ void AddAudit(MapFocus& focus, QWidget* parent) {
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
     {"rule.remark", T("Add re&mark"), "Ctrl+M", WhyNot, AddRemark},
-    {"rule.audit", T("Add audit &setting"), nullptr, WhyNot, AddAudit},
+    {"rule.audit", T("Add a&udit setting"), nullptr, WhyNot, AddAudit},
 };
 #undef T
 

@@ -30,7 +30,7 @@ struct ObjectDescriptor {
     bool isPartitioned = false;
     bool isLenient = false;                      ///< takes any constant
     const compiler::SourceTree* tree = nullptr;  ///< of a group; null: of any tree
-    TypeId type{};                               ///< in the compilation; 0: no type of a tree
+    TypeId type{};                               ///< in the compilation; none: no type of a tree
 
     static constexpr uint8_t kNoKind = 255;
 

@@ -11,6 +11,7 @@ HintLine::HintLine(int lines) : parts_(new QHBoxLayout(this)), text_(new QLabel)
     parts_->setContentsMargins(0, 0, 0, 0);
     text_->setObjectName("below");
     text_->setWordWrap(true);
+    text_->setTextFormat(Qt::PlainText);
     text_->setAlignment(Qt::AlignLeft | Qt::AlignTop);
     text_->setMinimumHeight(std::max(lines * text_->fontMetrics().lineSpacing(), measure::kIcon));
     parts_->addWidget(text_, 1);

@@ -216,6 +216,16 @@ RecordGrid::~RecordGrid() {
     setModel(nullptr);
 }
 
+/// Only rules without a row can be none: the other lists have an empty entry at their end.
+void RecordGrid::paintEvent(QPaintEvent* event) {
+    QTableView::paintEvent(event);
+    if (table_->rowCount() > 0) return;
+    QPainter painter(viewport());
+    painter.setPen(palette().color(QPalette::PlaceholderText));
+    painter.drawText(viewport()->rect().adjusted(measure::kGap, measure::kGap, -measure::kGap, 0), Qt::TextWordWrap,
+                     tr("Each rule has its row."));
+}
+
 void RecordGrid::showEvent(QShowEvent* event) {
     table_->SetSeen(true);
     QTableView::showEvent(event);

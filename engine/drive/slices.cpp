@@ -91,6 +91,7 @@ struct Slice {
         Card,    ///< all is read that the card can hold, whatever follows
     };
     Ending ending = Ending::Open;
+    bool hasRecord = false;  // one that is valid
     uint32_t consumed = 0;
     CardCodes codes;
     enum { kOfInput, kOfOutput, kLosses, kKinds };
@@ -164,15 +165,28 @@ class SliceRun {
         if (!faults.empty() && faults.front().offset < slice.front) return Slice::Ending::Open;  // in every slice
         if (input.data.WasEndMet() && !slice.isLast) return Slice::Ending::Open;  // the texts would not be the same
         slice.consumed = input.consumed - (slice.whole - slice.size);
+        slice.hasRecord = HasRecord(input);
+        slice.codes.output = kMapCompleted;
+        slice.output.clear();
+        if (!slice.hasRecord) return ending;  // the rule would be asked all the same, as for a card without any
         Card& output = Begin(run_.map.file.Maps()[0].firstOutput);
         output.data.BeginBurst(0);
         slice.codes.output = Told(output, stages_.buildOutput(run_, output));
         const std::string_view built = output.data.Gathered();
-        slice.output.clear();
         if (slice.output.capacity() < built.size()) slice.output.reserve(built.size() + built.size() / 4);
         slice.output = built;
         const bool isRight = RunCodeSeverity(slice.codes.output) < Severity::Error && run_.Noted() == kMapCompleted;
         return isRight ? ending : Slice::Ending::Open;
+    }
+
+    bool HasRecord(Card& card) const {
+        const SlicePlan& plan = run_.map.output->Slices();
+        const int level = card.root ? card.objects.Get(card.root).level + plan.Depth() : 0;
+        for (ObjectRef ref = card.objects.First(plan.Record()); ref; ref = card.objects.Next(ref)) {
+            const Object record = card.objects.Get(ref);
+            if (record.level == level && !record.IsInvalid()) return true;
+        }
+        return false;
     }
 
     Card& Begin(CardId index) {
@@ -373,6 +387,7 @@ class SliceSum {
 
     void Add(const Slice& slice) {
         isWhole_ = slice.isLast || slice.ending == Slice::Ending::Card;
+        hasRecord_ |= slice.hasRecord;
         codes_.input = static_cast<RunCode>(Graver(codes_.input, slice.codes.input));
         codes_.output = static_cast<RunCode>(Graver(codes_.output, slice.codes.output));
         const auto start = static_cast<uint32_t>(slice.start), begin = start - slice.front;
@@ -391,7 +406,7 @@ class SliceSum {
         run_.status.bInput = 0;
         run_.CountObjects(slice.built);
     }
-    bool IsWhole() const { return isWhole_; }
+    bool IsWhole() const { return isWhole_ && hasRecord_; }
     CardCodes Tell() const {
         const MapEnvironment& slots = run_.environment.Slots();
         output_.data.Flush();  // who is told looks for the lines
@@ -405,7 +420,7 @@ class SliceSum {
   private:
     Run& run_;
     Card &input_, &output_;
-    bool isWhole_ = false;
+    bool isWhole_ = false, hasRecord_ = false;
     CardCodes codes_;
     Faults faults_[Slice::kKinds];
     Remarks remarks_;

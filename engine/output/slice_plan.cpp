@@ -91,7 +91,7 @@ bool StaysInRecord(const Rule& rule, size_t input, const Way& way) {
         if (around == kInOther && step.series == 0 && step.Ranges()) return false;
         if (around >= way.size()) continue;
         if (step.type != way[around] || step.relation != Relation::Component || step.pick != Pick::Every ||
-            step.series != 0)
+            step.series != 0 || step.seesInvalid)
             return false;
         if (levels[i] == way.size()) ++records;
     }
@@ -189,6 +189,8 @@ void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, CardId 
     if (card.outside) {
         const Way way = WayToElements(map, card);
         if (way.empty() || !HasLocalRules(map, output, input, way, true)) return;
+        record_ = way.back();
+        depth_ = static_cast<uint8_t>(way.size());
         const TypeRecord& record = map.file.Types()[way.back()];
         if (record.IsXmlElement() && !record.IsOfSchema()) element_ = map.file.Text(Pool::XmlNames, record.xmlNames);
         return;
@@ -202,6 +204,8 @@ void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, CardId 
     const std::string begin = BeginOf(record), end = EndOf(record);
     if (end.empty() || (!isFlat && (begin.empty() || !BeginsAlone(record, begin)))) return;
     if (!HasLocalRules(map, output, input, way, false)) return;
+    record_ = way.back();
+    depth_ = static_cast<uint8_t>(way.size());
     begin_ = begin;
     end_ = end;
 }

@@ -24,6 +24,9 @@ class SlicePlan {
     bool IsUsable() const { return !end_.empty() || IsDocument(); }
     /// The card that is cut, in the card table.
     CardId Card() const { return card_; }
+    /// The type of its records, and how many levels below the card they lie.
+    TypeId Record() const { return record_; }
+    uint8_t Depth() const { return depth_; }
     bool IsDocument() const { return !element_.empty(); }
     /// The name of each record in a document.
     const std::string& Element() const { return element_; }
@@ -35,6 +38,8 @@ class SlicePlan {
     void PlanCard(const LoadedMap& map, const OutputPlan& output, CardId card);
 
     CardId card_{};
+    TypeId record_{};
+    uint8_t depth_ = 0;
     std::string end_, begin_;  // of every record
     std::string element_;
 };

@@ -34,7 +34,7 @@ struct Value {
     Flags<ItemFormat> format;  ///< what rules take it for: a number, a text or a date. A group's text has none.
     bool isGroup = false;      ///< the data of a whole group, with all syntax inside it
     bool isLeft = false;       ///< the text is large and was left in the card: see FindObject
-    TypeId type{};             ///< the type whose presentation text or bytes have; 0 for computed values
+    TypeId type{};             ///< the type whose presentation text or bytes have; none for computed values
     BidiForm bidi;             ///< of a text that a function has brought into an order
 
     /// Two digits a byte, as PACK and TEXTTOBCD write them. Of an item its type tells that.

@@ -111,6 +111,17 @@ TEST_F(CompareWindowTest, AMapThatIsAskedForComesBeforeIt) {
     EXPECT_TRUE(isInFront(compared_));
 }
 
+TEST_F(CompareWindowTest, CommandsWorkOnTheMapAgainOnceItIsClosed) {
+    CMapEditDoc& source = *window_.Focus().Shown();
+    const QString last = source.UndoLabel();
+    View("leftMaps").setFocus();
+    compared_->close();
+    EXPECT_EQ(window_.Focus().Place().source, &source);
+    EXPECT_TRUE(window_.isWindowModified());
+    Do("edit.undo");
+    EXPECT_NE(source.UndoLabel(), last);
+}
+
 TEST_F(CompareWindowTest, TwoRulesHaveAWindowOfTheirOwn) {
     auto* const button = compared_->findChild<QPushButton*>("ruleDifferences");
     View("leftMaps").setFocus();

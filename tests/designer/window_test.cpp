@@ -4,7 +4,6 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
-#include <QMenu>
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QPushButton>
@@ -44,6 +43,20 @@ TEST(MainWindow, StandsWhereItWasLeft) {
     EXPECT_EQ(PlacesOfDocks(again).toStdString(), places.toStdString());
     EXPECT_TRUE(again.findChild<QDockWidget*>("navigatorDock")->isHidden());
     CMapEditWorkSpace::Remember("docks", {});
+}
+
+TEST(MainWindow, EachMenuEntryHasALetterOfItsOwn) {
+    MainWindow window;
+    for (const QMenu* const menu : window.menuBar()->findChildren<QMenu*>()) {
+        QMap<QString, QString> entries;
+        for (const QAction* const entry : menu->actions()) {
+            if (entry->isSeparator()) continue;
+            const QString letter = QKeySequence::mnemonic(entry->text()).toString();
+            EXPECT_FALSE(letter.isEmpty()) << entry->text().toStdString();
+            EXPECT_FALSE(entries.contains(letter)) << (entries[letter] + ", " + entry->text()).toStdString();
+            entries[letter] = entry->text();
+        }
+    }
 }
 
 TEST(MainWindow, ShowsItsHiddenPartsAsTabsAgain) {
@@ -178,23 +191,6 @@ TEST(MainWindow, AsksBeforeItBuildsOnDoubtfulTypes) {
     window.findChild<QAction*>("map.build")->trigger();
     EXPECT_TRUE(told.contains("trade.qtt")) << told.toStdString();
     EXPECT_FALSE(LastBuild(source, source.CurrentMap()));
-}
-
-/// Alt and a letter run the command at once only when it is the only one.
-TEST(MainWindow, EachEntryOfAMenuHasALetterOfItsOwn) {
-    MainWindow window;
-    QList<QAction*> menus = window.menuBar()->actions();
-    for (qsizetype at = 0; at < menus.size(); ++at) {
-        if (!menus[at]->menu()) continue;
-        QMap<QKeySequence, QString> taken;
-        for (QAction* const entry : menus[at]->menu()->actions()) {
-            menus.append(entry);
-            const QKeySequence letter = QKeySequence::mnemonic(entry->text());
-            if (letter.isEmpty()) continue;
-            EXPECT_FALSE(taken.contains(letter)) << entry->text().toStdString() << ", " << taken[letter].toStdString();
-            taken[letter] = entry->text();
-        }
-    }
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <QPushButton>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/hint_line.h"
 #include "designer/kit/work_area.h"
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/source/stored_source.h"
@@ -21,7 +22,7 @@ CompareSourcesDialog::CompareSourcesDialog(const QString& first, QWidget* parent
     new QFormLayout(this);
     first_ = AddFile(tr("&First"), first, "firstSource");
     second_ = AddFile(tr("&Second"), {}, "secondSource");
-    problem_ = new QLabel(" ");
+    problem_ = new HintLine;
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
     compare_ = buttons->addButton(tr("Compare"), QDialogButtonBox::AcceptRole);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
@@ -69,7 +70,7 @@ void CompareSourcesDialog::Check() {
             problem = tr("There is no file %1.").arg(file);
     if (areBoth && problem.isEmpty() && IsSameFile(First().toStdString(), Second().toStdString()))
         problem = tr("Both are the same file.");
-    problem_->setText(problem.isEmpty() ? " " : problem);
+    problem_->Tell(problem, "error");
     compare_->setEnabled(areBoth && problem.isEmpty());
 }
 

@@ -6,11 +6,12 @@
 
 #include "designer/kit/command.h"
 
-class QLabel;
 class QLineEdit;
 class QPushButton;
 
 namespace weft::designer {
+
+class HintLine;
 
 class CompareSourcesDialog : public QDialog {
     Q_OBJECT
@@ -24,7 +25,7 @@ class CompareSourcesDialog : public QDialog {
     void Check();
 
     QLineEdit *first_, *second_;
-    QLabel* problem_;
+    HintLine* problem_;
     QPushButton* compare_ = nullptr;
 };
 

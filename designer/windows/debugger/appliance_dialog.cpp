@@ -1,5 +1,6 @@
 #include "designer/windows/debugger/appliance_dialog.h"
 
+#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -11,24 +12,28 @@ namespace weft::designer {
 ApplianceDialog::ApplianceDialog(const QString& map, const ApplianceCall& call, QWidget* parent)
     : QDialog(parent), elapsed_(new QLabel), state_(new QLabel), close_(new QPushButton(tr("Cancel"))), run_(call) {
     setWindowTitle(tr("Run on the appliance"));
-    constexpr int kWidth = 380, kSecond = 1000;
+    constexpr int kWidth = 380, kLines = 2, kSecond = 1000;
     auto* const parts = new QFormLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     state_->setWordWrap(true);
     state_->setMinimumWidth(kWidth);
+    state_->setMinimumHeight(kLines * state_->fontMetrics().lineSpacing());
+    state_->setAlignment(Qt::AlignLeft | Qt::AlignTop);
     state_->setObjectName("state");
-    parts->addRow(tr("Map:"), new QLabel(map));
-    parts->addRow(tr("Appliance:"), new QLabel(call.address));
-    parts->addRow(tr("Time:"), elapsed_);
-    parts->addRow(tr("State:"), state_);
-    parts->addRow(close_);
+    parts->addRow(tr("Map"), new QLabel(map));
+    parts->addRow(tr("Appliance"), new QLabel(call.address));
+    parts->addRow(tr("Time"), elapsed_);
+    parts->addRow(tr("State"), state_);
+    auto* const buttons = new QDialogButtonBox;
+    buttons->addButton(close_, QDialogButtonBox::RejectRole);
+    parts->addRow(buttons);
     Show(tr("Running"));
     since_.start();
     const auto tick = [this] { elapsed_->setText(ElapsedText(since_.elapsed() / kSecond)); };
     tick();
     connect(&clock_, &QTimer::timeout, this, tick);
     clock_.start(kSecond);
-    connect(close_, &QPushButton::clicked, this, &QDialog::reject);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     connect(&run_, &ApplianceRun::Ended, this, [this](bool, const QString& sentence) {
         clock_.stop();
         isRunning_ = false;
@@ -39,6 +44,7 @@ ApplianceDialog::ApplianceDialog(const QString& map, const ApplianceCall& call, 
 
 void ApplianceDialog::Show(const QString& sentence) {
     state_->setText(sentence);
+    adjustSize();  // the text may need more lines than before
 }
 
 /// Nobody can call the appliance back, so the first press says what that means and the second one closes.

@@ -165,8 +165,8 @@ std::optional<int> AskCondition(QWidget* parent, const QString& object, int hit)
     constexpr int kMostHits = 1'000'000'000;
     count->setRange(1, kMostHits);
     count->setValue(std::abs(hit));
-    parts->addRow(QDialog::tr("&Held:"), kind);
-    parts->addRow(QDialog::tr("&Number of the hit:"), count);
+    parts->addRow(QDialog::tr("&Held"), kind);
+    parts->addRow(QDialog::tr("&Number of the hit"), count);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     parts->addRow(buttons);
     const auto follow = [=] { count->setEnabled(kind->currentIndex() != 0); };

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <thread>
 
+#include "designer/kit/hint_line.h"
 #include "designer/kit/theme.h"
 
 namespace weft::designer {
@@ -21,7 +22,11 @@ struct RemoteBrowser::Shared {
 };
 
 RemoteBrowser::RemoteBrowser(const FtpLogin& login, QWidget* parent)
-    : QDialog(parent), login_(login), files_(new QTreeWidget), below_(new QLabel), shared_(std::make_shared<Shared>()) {
+    : QDialog(parent),
+      login_(login),
+      files_(new QTreeWidget),
+      below_(new HintLine(2)),
+      shared_(std::make_shared<Shared>()) {
     constexpr QSize kSize(420, 480);
     shared_->browser = this;
     setWindowTitle(tr("Files of %1").arg(login.host));
@@ -67,7 +72,7 @@ QString RemoteBrowser::Path() const {
 void RemoteBrowser::Read(QTreeWidgetItem* folder) {
     if (folder->data(0, IsRead).toBool()) return;
     folder->setData(0, IsRead, true);
-    below_->setText(tr("Waiting for %1").arg(login_.host));
+    below_->Tell(tr("Waiting for %1").arg(login_.host));
     std::thread([shared = shared_, login = login_, path = PathOf(folder)] {
         QStringList names;
         const Outcome end = ListRemoteFolder(login, path + '/', &names);
@@ -80,7 +85,7 @@ void RemoteBrowser::Read(QTreeWidgetItem* folder) {
 }
 
 void RemoteBrowser::Fill(const QString& folder, const Outcome& end, const QStringList& names) {
-    below_->setText(end.Why());
+    below_->Tell(end.Why(), "error");
     QTreeWidgetItem* around = files_->topLevelItem(0);
     for (const QString& part : folder.split('/', Qt::SkipEmptyParts)) {
         QTreeWidgetItem* next = nullptr;
@@ -100,7 +105,7 @@ void RemoteBrowser::Fill(const QString& folder, const Outcome& end, const QStrin
 
 void RemoteBrowser::accept() {
     if (!Path().isEmpty()) return QDialog::accept();
-    below_->setText(tr("Choose a file."));
+    below_->Tell(tr("Choose a file."), "information");
 }
 
 std::optional<QString> AskRemoteFile(QWidget* parent, const FtpLogin& login) {

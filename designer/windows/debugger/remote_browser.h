@@ -2,7 +2,6 @@
 #pragma once
 
 #include <QDialog>
-#include <QLabel>
 #include <QTreeWidget>
 #include <memory>
 #include <optional>
@@ -10,6 +9,8 @@
 #include "designer/model/debug/remote_files.h"
 
 namespace weft::designer {
+
+class HintLine;
 
 class RemoteBrowser : public QDialog {
     Q_OBJECT
@@ -27,7 +28,7 @@ class RemoteBrowser : public QDialog {
 
     const FtpLogin login_;
     QTreeWidget* files_;
-    QLabel* below_;
+    HintLine* below_;
     std::shared_ptr<Shared> shared_;
 };
 

@@ -10,6 +10,7 @@
 #include <QSpinBox>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/hint_line.h"
 #include "designer/kit/theme.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/windows/debugger/remote_browser.h"
@@ -38,7 +39,7 @@ RemoteDebugDialog::RemoteDebugDialog(QWidget* parent)
       password_(new QLineEdit),
       port_(new QSpinBox),
       byFtp_(new QCheckBox(tr("List its files by &FTP"))),
-      below_(new QLabel) {
+      below_(new HintLine) {
     setWindowTitle(tr("Debug on another machine"));
     constexpr int kWidth = 360;
     auto* const parts = new QFormLayout(this);
@@ -56,14 +57,14 @@ RemoteDebugDialog::RemoteDebugDialog(QWidget* parent)
     auto* const mapLine = new QHBoxLayout;
     mapLine->addWidget(map_, 1);
     mapLine->addWidget(browse);
-    parts->addRow(tr("&Host:"), host_);
-    parts->addRow(tr("&Port:"), port_);
-    auto* const mapLabel = new QLabel(tr("Compiled &map there:"));
+    parts->addRow(tr("&Host"), host_);
+    parts->addRow(tr("&Port"), port_);
+    auto* const mapLabel = new QLabel(tr("Compiled &map there"));
     mapLabel->setBuddy(map_);
     parts->addRow(mapLabel, mapLine);
     parts->addRow(byFtp_);
-    parts->addRow(tr("&User:"), user_);
-    parts->addRow(tr("Pass&word:"), password_);
+    parts->addRow(tr("&User"), user_);
+    parts->addRow(tr("Pass&word"), password_);
     parts->addRow(below_);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
     auto* const debug = buttons->addButton(tr("&Debug"), QDialogButtonBox::AcceptRole);
@@ -98,7 +99,7 @@ void RemoteDebugDialog::Browse() {
 
 void RemoteDebugDialog::accept() {
     if (host_->text().trimmed().isEmpty() || map_->text().isEmpty()) {
-        below_->setText(tr("Dialog Validation failed. Make sure all the fields are updates"));
+        below_->Tell(tr("Dialog Validation failed. Make sure all the fields are updates"), "error");
         return;
     }
     CMapEditWorkSpace::Remember(kHost, host_->text().trimmed());

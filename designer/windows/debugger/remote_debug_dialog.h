@@ -7,11 +7,12 @@
 #include "designer/model/debug/run_plan.h"
 
 class QCheckBox;
-class QLabel;
 class QLineEdit;
 class QSpinBox;
 
 namespace weft::designer {
+
+class HintLine;
 
 class RemoteDebugDialog : public QDialog {
     Q_OBJECT
@@ -26,7 +27,7 @@ class RemoteDebugDialog : public QDialog {
     QLineEdit *host_, *map_, *user_, *password_;
     QSpinBox* port_;
     QCheckBox* byFtp_;
-    QLabel* below_;
+    HintLine* below_;
 };
 
 }  // namespace weft::designer

@@ -148,8 +148,8 @@ class CopyDialog : public QDialog {
     }
 
     void AddCard(QFormLayout& form) {
-        auto* const input = new QRadioButton(Tr("&input card"));
-        isOutput_ = new QRadioButton(Tr("&output card"));
+        auto* const input = new QRadioButton(Tr("&Input card"));
+        isOutput_ = new QRadioButton(Tr("&Output card"));
         isOutput_->setObjectName("copy.output");
         (from_.side == Side::Output ? isOutput_ : input)->setChecked(true);
         auto* const line = new QHBoxLayout;

@@ -45,6 +45,7 @@ void GoToCard(MapFocus& focus, QWidget* parent) {
     sides->addTab(QDialog::tr("&Input cards"));
     sides->addTab(QDialog::tr("&Output cards"));
     sides->setDrawBase(false);
+    sides->setExpanding(false);
     sides->setCurrentIndex(from.side == Side::Input ? 0 : 1);
     auto* const list = new QTreeWidget;
     list->setObjectName("cards");

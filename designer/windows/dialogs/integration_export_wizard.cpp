@@ -28,6 +28,7 @@ class FilesPage : public QWizardPage {
   public:
     explicit FilesPage(IntegrationExportWizard& wizard) : wizard_(wizard), form_(new QFormLayout(this)) {
         setTitle(IntegrationExportWizard::tr("Files"));
+        setSubTitle(IntegrationExportWizard::tr("Say where the export goes."));
         IntegrationExport& given = wizard.Export();
         file_ = AddFile(IntegrationExportWizard::tr("&Integration file"), given.file, "nqm", "integrationFile");
         compiled_ = AddFile(IntegrationExportWizard::tr("&Compiled map"), given.compiledMap, "qmc", "compiledMap");
@@ -210,6 +211,7 @@ class AnalysisPage : public QWizardPage {
   public:
     explicit AnalysisPage(IntegrationExportWizard& wizard) : wizard_(wizard), log_(new QPlainTextEdit) {
         setTitle(IntegrationExportWizard::tr("Analysis"));
+        setSubTitle(IntegrationExportWizard::tr("What keeps cards from fitting the service."));
         setFinalPage(true);
         setButtonText(QWizard::FinishButton, IntegrationExportWizard::tr("&Export"));
         log_->setObjectName("exportLog");

@@ -10,6 +10,7 @@
 #include <QVBoxLayout>
 
 #include "design/compiler/compiler.h"
+#include "designer/kit/hint_line.h"
 #include "designer/kit/theme.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
@@ -47,7 +48,7 @@ PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, bool asksR
       map_(doc.Source().Name(map)),
       platforms_(new QListWidget),
       output_(new QLineEdit),
-      below_(new QLabel) {
+      below_(new HintLine) {
     setWindowTitle(tr("Build for another platform"));
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
@@ -69,7 +70,7 @@ PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, bool asksR
     for (const PlatformText& platform : kPlatforms)
         platforms_->addItem(QString("%1 (.%2)").arg(tr(platform.text), EndingOf(platform.platform)));
     parts->addWidget(platforms_);
-    auto* const label = new QLabel(map_.isEmpty() ? tr("&Ending of the compiled maps:") : tr("&Compiled map:"));
+    auto* const label = new QLabel(map_.isEmpty() ? tr("&Ending of the compiled maps") : tr("&Compiled map"));
     label->setBuddy(output_);
     output_->setObjectName("output");
     constexpr int kWidth = 460;
@@ -111,7 +112,7 @@ void PlatformDialog::Follow() {
     output_->setEnabled(isOn);
     const QString native = map_.isEmpty() ? "qmc" : folder_ + '/' + map_ + ".qmc";
     const bool isNative = isOn && output_->text() == native && Platform() != kNativePlatform;
-    below_->setText(isNative ? tr("This replaces the compiled map that runs on this machine.") : QString());
+    below_->Tell(isNative ? tr("This replaces the compiled map that runs on this machine.") : QString(), "warning");
 }
 
 BuildTarget PlatformDialog::Target() const {
@@ -128,8 +129,9 @@ void PlatformDialog::accept() {
                                         : file.isAbsolute() && !file.fileName().isEmpty() && !file.isDir() &&
                                               FolderExists(file.path().toStdString());
     if (output_->isEnabled() && !isPlace) {
-        below_->setText(map_.isEmpty() ? tr("This is no ending of a file's name.")
-                                       : tr("There is no such folder, or no file can have this name."));
+        below_->Tell(map_.isEmpty() ? tr("This is no ending of a file's name.")
+                                    : tr("There is no such folder, or no file can have this name."),
+                     "error");
         return output_->setFocus();
     }
     CMapEditWorkSpace::Remember(kLast, QString::number(Platform()));

@@ -6,11 +6,12 @@
 #include "designer/model/source/map_edit_doc.h"
 
 class QCheckBox;
-class QLabel;
 class QLineEdit;
 class QListWidget;
 
 namespace weft::designer {
+
+class HintLine;
 
 struct BuildTarget {
     int platform = 0;
@@ -37,7 +38,7 @@ class PlatformDialog : public QDialog {
     QListWidget* platforms_;
     QLineEdit* output_;
     QCheckBox *engine_ = nullptr, *appliance_ = nullptr;
-    QLabel* below_;
+    HintLine* below_;
 };
 
 }  // namespace weft::designer

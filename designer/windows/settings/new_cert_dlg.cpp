@@ -8,6 +8,7 @@
 #include <QSpinBox>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/hint_line.h"
 #include "host/files.h"
 
 namespace weft::designer {
@@ -43,7 +44,7 @@ QLineEdit* AddPath(QFormLayout& form, const QString& label, const QString& path,
 }
 
 NewCertDlg::NewCertDlg(const CertificateTask& task, QWidget* parent)
-    : QDialog(parent), task_(task), days_(new QSpinBox), below_(new QLabel(" ")) {
+    : QDialog(parent), task_(task), days_(new QSpinBox), below_(new HintLine) {
     setWindowTitle(tr("New certificate"));
     auto* const form = new QFormLayout(this);
     auto* const store = new QLabel(tr("It becomes one of those in %1.").arg(task.store));
@@ -94,9 +95,9 @@ void NewCertDlg::accept() {
     };
     // The certificate would take the key store's place.
     if (isSame(task.file, task.made.keyStore))
-        return below_->setText(tr("Certificate and key store cannot be one file."));
+        return below_->Tell(tr("Certificate and key store cannot be one file."), "error");
     if (const QStringList missing = MissingFor(task); !missing.isEmpty())
-        return below_->setText(tr("Still missing: %1").arg(missing.join(", ")));
+        return below_->Tell(tr("Still missing: %1").arg(missing.join(", ")), "information");
     QDialog::accept();
 }
 

@@ -6,11 +6,12 @@
 #include "designer/model/settings/certificates.h"
 
 class QFormLayout;
-class QLabel;
 class QLineEdit;
 class QSpinBox;
 
 namespace weft::designer {
+
+class HintLine;
 
 class NewCertDlg : public QDialog {
     Q_OBJECT
@@ -24,7 +25,7 @@ class NewCertDlg : public QDialog {
     CertificateTask task_;
     QLineEdit *file_, *alias_, *name_, *organisation_, *unit_, *locality_, *state_, *country_, *keyStore_;
     QSpinBox* days_;
-    QLabel* below_;
+    HintLine* below_;
 };
 
 /// A field for a path, with a button that asks for it.

@@ -49,7 +49,7 @@ OptionsDialog::OptionsDialog(QWidget* parent)
         options_.tokenColours = DesignerOptions().tokenColours;
         tree_->Settings().Refresh();
     });
-    QPushButton* const certificates = buttons->addButton(tr("&Certificates..."), QDialogButtonBox::ActionRole);
+    QPushButton* const certificates = buttons->addButton(tr("&Certificates..."), QDialogButtonBox::ResetRole);
     certificates->setToolTip(tr("Those that Java trusts when it talks to the appliance."));
     connect(certificates, &QPushButton::clicked, this, [this] {
         tree_->Commit();

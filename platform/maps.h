@@ -165,7 +165,7 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
     /// Null when the map cannot be paused.
     const std::shared_ptr<weft::Event>& GetEventHandle() const { return event_; }
 
-    // --- Debugging. Breakpoints hold for the next debugged run.
+    // Debugging. Breakpoints hold for the next debugged run.
 
     void RegisterDebugMethod(QPIMAPDEBUGPROC procedure) { debugger_ = procedure; }
     void InitDebugCallBacks();

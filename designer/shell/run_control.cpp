@@ -109,7 +109,7 @@ bool RunControl::eventFilter(QObject* watched, QEvent* event) {
     return QObject::eventFilter(watched, event);
 }
 
-// --- From the command to the run
+// ----------------------------------------------------------------------------------------- From the command to the run
 
 bool RunControl::MayBegin() {
     if (holding) {
@@ -213,7 +213,7 @@ void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& 
     connect(&source, &CMapEditDoc::StateChanged, run_, [this, &source] { run_->SetBreakpoints(StopsOf(source)); });
 }
 
-// --- While it runs
+// ------------------------------------------------------------------------------------------------------- While it runs
 
 void RunControl::ShowHeld(const std::vector<BPStackEntry>& stack, bool isBreakpoint, int map) {
     // Painting its rules needs the parser, which a build may use now.
@@ -287,7 +287,7 @@ void RunControl::Ask(const QString& question, bool otherwise) {
     });
 }
 
-// --- How it ended
+// -------------------------------------------------------------------------------------------------------- How it ended
 
 void RunControl::Note(const RunEndReport& end) {
     constexpr double kSecond = 1000;

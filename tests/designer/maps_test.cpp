@@ -51,6 +51,12 @@ TEST_F(Maps, NamesAreWhatRulesCanCall) {
     EXPECT_EQ(FreeMapName(source_->Source(), "MakeInvoices"), "MakeInvoices_1");
 }
 
+TEST_F(Maps, ThatCannotRunNameTheCardWithoutData) {
+    EXPECT_EQ(WhyNotRunnable(source_->Source(), Map("MakeInvoices")), "");
+    EXPECT_EQ(WhyNotRunnable(source_->Source(), Map("MakeInvoice")),
+              "The card OrderIn of MakeInvoice has no data: give it some, or run the map that calls MakeInvoice.");
+}
+
 TEST_F(Maps, RulesFollowARenamedMap) {
     ASSERT_TRUE(RenameMap(*source_, Map("MakeInvoice"), "OneInvoice", RulesFollow::Yes));
     EXPECT_EQ(source_->Calls().CalledBy(Map("MakeInvoices")), QStringList("OneInvoice"));

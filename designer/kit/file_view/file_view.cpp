@@ -42,7 +42,7 @@ void FileView::LayOutAnew() {
     if (file_) ScrollTo(RowAt(std::min(top_, Size())));
 }
 
-// --- Rows in sight
+// ------------------------------------------------------------------------------------------------------- Rows in sight
 
 int FileView::Left() const {
     return measure::kGap - horizontalScrollBar()->value();
@@ -143,7 +143,7 @@ void FileView::wheelEvent(QWheelEvent* event) {
     wheel_ %= kNotch;
 }
 
-// --- Caret and selection
+// ------------------------------------------------------------------------------------------------- Caret and selection
 
 void FileView::Select(quint64 from, quint64 to) {
     wantedX_.reset();
@@ -253,7 +253,7 @@ void FileView::timerEvent(QTimerEvent* event) {
     MoveTo(PlaceUnder(dragged_), true);
 }
 
-// --- Commands
+// ------------------------------------------------------------------------------------------------------------ Commands
 
 bool FileView::Offers(EditCommand command) const {
     switch (command) {

@@ -9,7 +9,7 @@
 
 namespace weft::designer {
 
-// --- The window's side
+// --------------------------------------------------------------------------------------------------- The window's side
 
 void HeldRun::SetBreakpoints(const QList<DebugStop>& breakpoints) {
     const std::lock_guard held(lock_);
@@ -46,7 +46,7 @@ void HeldRun::WhenStopped(std::function<void()> tell) {
     whenStopped_ = std::move(tell);
 }
 
-// --- The run's side
+// ------------------------------------------------------------------------------------------------------ The run's side
 
 void HeldRun::Begin(const DebuggedRules& rules) {
     stack_.Clear();
@@ -130,7 +130,7 @@ int HeldRun::CodeSize() const {
     return stack_.Rules().empty() ? 0 : int(stack_.Rules().back().code.size());
 }
 
-// --- Hooks
+// --------------------------------------------------------------------------------------------------------------- Hooks
 
 namespace {
 
@@ -154,24 +154,24 @@ bool IsInRule(const DebugPosition& position) {
 }  // namespace
 
 DebugHooks::DebugHooks(HeldRun& run, int shownBytes) : run_(run), shownBytes_(uint32_t(shownBytes)) {
-    static constexpr auto Of = [](void* user) -> DebugHooks& { return *static_cast<DebugHooks*>(user); };
+    static constexpr auto of = [](void* user) -> DebugHooks& { return *static_cast<DebugHooks*>(user); };
     session_.user = this;
     session_.nMode = DEBUG_MODE_EVERY_EVENT;  // for good: the nesting would break
     session_.onRule = [](void* user, int16_t, InstanceContext* instance, int32_t) {
-        Of(user).RuleBegins(instance);
+        of(user).RuleBegins(instance);
         return 1;
     };
     session_.onCall = [](void* user, int16_t, InstanceContext* instance) {
-        Of(user).ExpressionBegins(instance);
+        of(user).ExpressionBegins(instance);
         return 1;
     };
     session_.onResult = [](void* user, int16_t, uint16_t value, InstanceContext* instance) {
-        DebugHooks& own = Of(user);
+        DebugHooks& own = of(user);
         if (IsInRule(PositionOf(instance))) own.run_.ExpressionEnds(own.Show(instance, value));
         return 1;
     };
     session_.onValue = [](void* user, int16_t, uint16_t value, InstanceContext* instance) {
-        DebugHooks& own = Of(user);
+        DebugHooks& own = of(user);
         if (!IsInRule(PositionOf(instance)) || own.codes_.empty()) return 1;
         own.codes_.pop_back();
         own.run_.RuleEnds(own.Show(instance, value));

@@ -110,7 +110,7 @@ class Sessions {
     HandleTable<std::shared_ptr<Session>> sessions_;
 };
 
-// --- What the peer calls
+// ------------------------------------------------------------------------------------------------- What the peer calls
 
 /// What Java throws meanwhile stays with the peer's own call, as it does for any native.
 template <class Body>

@@ -68,6 +68,13 @@ Outcome Unpack(SourceWriter& writer, const PackedMap& map, const QString& name) 
     return isStored ? Done() : NotStored(name);
 }
 
+bool KnowsItsPlace(const CCard& card) {
+    constexpr int kNeedsCommand = 3;
+    const CAdapter& adapter = card.access.adapter;
+    if (!AdptTestConditionByNumber(adapter.id, kNeedsCommand)) return true;
+    return !adapter.file.isEmpty() || !adapter.command.isEmpty();
+}
+
 }  // namespace
 
 QString WhyNotMapName(const StoredSource& source, const QString& name, MapNumber own) {
@@ -90,14 +97,16 @@ QString FreeMapName(const StoredSource& source, const QString& name) {
 }
 
 bool KnowsItsData(const StoredSource& source, MapNumber map) {
-    constexpr int kNeedsCommand = 3;
-    const auto knowsItsPlace = [](const CCard& card) {
-        const CAdapter& adapter = card.access.adapter;
-        if (!AdptTestConditionByNumber(adapter.id, kNeedsCommand)) return true;
-        return !adapter.file.isEmpty() || !adapter.command.isEmpty();
-    };
+    return WhyNotRunnable(source, map).isEmpty();
+}
+
+QString WhyNotRunnable(const StoredSource& source, MapNumber map) {
     const QList<CCard> cards = source.Cards(map, Side::Input) + source.Cards(map, Side::Output);
-    return !cards.isEmpty() && std::ranges::all_of(cards, knowsItsPlace);
+    if (cards.isEmpty()) return Tr("%1 has no cards yet.").arg(source.Name(map));
+    const auto card = std::ranges::find_if_not(cards, KnowsItsPlace);
+    if (card == cards.end()) return {};
+    return Tr("The card %1 of %2 has no data: give it some, or run the map that calls %2.")
+        .arg(card->name, source.Name(map));
 }
 
 bool IsExecutable(const StoredSource& source, MapNumber map) {

@@ -127,7 +127,7 @@ void ResultsWnd::resizeEvent(QResizeEvent* event) {
     KeepPlace();
 }
 
-// --- Pages
+// --------------------------------------------------------------------------------------------------------------- Pages
 
 QList<TornOffPage*> ResultsWnd::TornOff() const {
     QList<TornOffPage*> pages;
@@ -213,7 +213,7 @@ void ResultsWnd::ShowEntry(MapList list, const QString& object) {
     grid->GoTo(object);
 }
 
-// --- Pages in windows of their own
+// --------------------------------------------------------------------------------------- Pages in windows of their own
 
 bool ResultsWnd::CanTearOff() const {
     return tabs_->count() > 1;
@@ -250,7 +250,7 @@ void ResultsWnd::closeEvent(QCloseEvent* event) {
     deleteLater();
 }
 
-// --- Commands
+// ------------------------------------------------------------------------------------------------------------ Commands
 
 namespace {
 

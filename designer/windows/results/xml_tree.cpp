@@ -30,7 +30,7 @@ XmlTree::XmlTree(std::shared_ptr<const FileBytes> file, QObject* parent)
 
 XmlTree::~XmlTree() = default;
 
-// --- Reading
+// ------------------------------------------------------------------------------------------------------------- Reading
 
 void XmlTree::ReadMore(int rows) {
     ++reading_;
@@ -119,7 +119,7 @@ void XmlTree::AddText(const QString& text) {
     Q_EMIT dataChanged(cell, cell);
 }
 
-// --- Rows
+// ---------------------------------------------------------------------------------------------------------------- Rows
 
 XmlTree::Node& XmlTree::NodeAt(const QModelIndex& index) const {
     return index.isValid() ? *static_cast<Node*>(index.internalPointer()) : *root_;

@@ -176,6 +176,7 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
     ExpectRefusals(documents, "MakeList",
                    {{"order.xml", "<article>glue</article>", "<glue/>",
                      "order.xml line 4: element 'glue' is not allowed for content model '(article,price)' (column "},
+                    {"order.xml", "<price>2</price>", "<price>two</price>", "order.xml line 4: price 'two': "},
                     {"order.xml", "<price>2</price>", "<price>2", "order.xml line 4: expected end of tag 'price'"},
                     {"order.xml", "</order>", "</order>\n<order/>", "order.xml line 6: '<order/>' fits nowhere"}});
 }

@@ -22,6 +22,21 @@ namespace weft::xml {
 using xercesc::DatatypeValidator;
 using xercesc::SchemaValidator;
 
+namespace {
+
+class Checking {
+  public:
+    Checking(CheckedValue& place, const CheckedValue& value) : place_(place) { place_ = value; }
+    ~Checking() { place_ = {}; }
+    Checking(const Checking&) = delete;
+    Checking& operator=(const Checking&) = delete;
+
+  private:
+    CheckedValue& place_;
+};
+
+}  // namespace
+
 void CardValidator::Prepare(xercesc::XMLScanner& scanner, xercesc::ReaderMgr& readers, xercesc::XMLBufferMgr& buffers,
                             xercesc::GrammarResolver& grammars, xercesc::XMLErrorReporter& reporter) {
     grammars_ = &grammars;
@@ -38,6 +53,7 @@ bool CardValidator::checkContent(xercesc::XMLElementDecl* element, xercesc::QNam
     if (isDtd_) return dtd_.checkContent(element, children, count, failing);
     DatatypeValidator* const type = count == 0 ? getCurrentDatatypeValidator() : nullptr;
     const std::u16string_view value = type && getNormalizedValue() ? getNormalizedValue() : u"";
+    const Checking checking(checked_, type ? CheckedValue{element->getBaseName(), value} : CheckedValue());
     if (rules_ == ValueRules::Classic && type && type->getType() == DatatypeValidator::Double) {
         // The second text of such a report is not shown, so both are one.
         if (value.find_first_of(u"eEI") != value.npos)
@@ -52,6 +68,7 @@ bool CardValidator::checkContent(xercesc::XMLElementDecl* element, xercesc::QNam
     const xercesc::ContentSpecNode* const parts =
         getCurrentTypeInfo() ? getCurrentTypeInfo()->getContentSpec() : nullptr;
     const bool hasRightParts = SchemaValidator::checkContent(element, children, count, failing);
+    checked_.value = {};  // the library has let go of it
     if (!getErrorOccurred()) TellFaultOfPattern(fault);
     return hasRightParts || (*failing < count && TellTooMany(parts, {children, count}, *failing));
 }
@@ -132,8 +149,11 @@ void CardValidator::reset() {
 void CardValidator::validateAttrValue(const xercesc::XMLAttDef* definition, const XMLCh* value, bool isBefore,
                                       const xercesc::XMLElementDecl* element) {
     if (isDtd_) return dtd_.validateAttrValue(definition, value, isBefore, element);
+    const auto& declared = static_cast<const xercesc::SchemaAttDef&>(*definition);
+    const std::u16string_view text = value ? value : u"";
+    const Checking checking(checked_, {declared.getAttName()->getLocalPart(), text});
     SchemaValidator::validateAttrValue(definition, value, isBefore, element);
-    DatatypeValidator* const type = static_cast<const xercesc::SchemaAttDef&>(*definition).getDatatypeValidator();
+    DatatypeValidator* const type = declared.getDatatypeValidator();
     if (type && value && !getErrorOccurred()) TellFaultOfPattern(FaultOfPattern(*type, value));
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <span>
+#include <string_view>
 #include <xercesc/validators/DTD/DTDValidator.hpp>
 #include <xercesc/validators/schema/SchemaValidator.hpp>
 
@@ -9,6 +10,11 @@
 #include "xml/parse/value_pattern.h"
 
 namespace weft::xml {
+
+/// The text of an element, or of an attribute, that is being checked. Without a name there is none.
+struct CheckedValue {
+    std::u16string_view name, value;
+};
 
 /// A scanner that is given its validator asks that one for both kinds of grammars.
 class CardValidator : public xercesc::SchemaValidator {
@@ -34,6 +40,9 @@ class CardValidator : public xercesc::SchemaValidator {
     bool handlesDTD() const override { return true; }
     bool handlesSchema() const override { return true; }
 
+    /// For who hears of an error.
+    const CheckedValue& Checked() const { return checked_; }
+
   private:
     void PrepareTypes();
     std::u16string FaultOfPattern(xercesc::DatatypeValidator& type, std::u16string_view value) const;
@@ -45,6 +54,7 @@ class CardValidator : public xercesc::SchemaValidator {
     xercesc::DTDValidator dtd_;
     xercesc::GrammarResolver* grammars_ = nullptr;
     bool isDtd_ = false;
+    CheckedValue checked_;
 };
 
 }  // namespace weft::xml

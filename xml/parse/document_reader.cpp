@@ -248,7 +248,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const bool isOfCard = name.ends_with(kCardName);
         Error error{std::move(message), FaultOf(code, domain), isOfMarkup && code == xercesc::XMLErrs::InvalidAttValue,
                     isOfCard ? Offset() : 0,
-                    isOfCard ? FormatTemplate("%s (column %d)", View(text), column)
+                    isOfCard ? FormatTemplate("%s%s (column %d)", PlaceOfValue(View(text)), View(text), column)
                              : FormatTemplate("%s, line %d: %s", SplitPath(name).Name(), line, View(text))};
         if (isFatal) return Report(error, false);
         errors_.push_back(std::move(error));
@@ -586,6 +586,16 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void PlaceErrors() {
         for (Error& error : errors_) Report(error, events_->PassesOver(error.fault));
         errors_.clear();
+    }
+    /// Element or attribute, and the value unless the message has it.
+    std::u16string PlaceOfValue(std::u16string_view message) const {
+        constexpr size_t kMostShown = 60;
+        const CheckedValue checked = validator_ ? validator_->Checked() : CheckedValue();
+        if (checked.name.empty()) return {};
+        const bool showsValue =
+            !checked.value.empty() && checked.value.size() <= kMostShown && message.find(checked.value) == message.npos;
+        return showsValue ? FormatTemplate(u"%s '%s': ", checked.name, checked.value)
+                          : FormatTemplate(u"%s: ", checked.name);
     }
     void Report(Error& error, bool isPassedOver) {
         reports_->Tell(error.position, std::move(error.plain));

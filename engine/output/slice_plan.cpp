@@ -191,8 +191,13 @@ void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, CardId 
         if (way.empty() || !HasLocalRules(map, output, input, way, true)) return;
         record_ = way.back();
         depth_ = static_cast<uint8_t>(way.size());
-        const TypeRecord& record = map.file.Types()[way.back()];
-        if (record.IsXmlElement() && !record.IsOfSchema()) element_ = map.file.Text(Pool::XmlNames, record.xmlNames);
+        const auto isNamed = [&](TypeId type) {
+            const TypeRecord& record = map.file.Types()[type];
+            return record.IsXmlElement() && !record.IsOfSchema();
+        };
+        if (!std::ranges::all_of(way, isNamed)) return;
+        for (const TypeId type : way)
+            elements_.emplace_back(map.file.Text(Pool::XmlNames, map.file.Types()[type].xmlNames));
         return;
     }
     const Way way = WayToRecords(card);

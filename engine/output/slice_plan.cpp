@@ -96,7 +96,9 @@ bool StaysInRecord(const Rule& rule, size_t input, const Way& way) {
         if (levels[i] == way.size()) ++records;
     }
     return records == 1 && !rule.GivesEach() && std::ranges::none_of(rule.nodes, [&](const RuleNode& node) {
-               return node.kind == NodeKind::Reference && levels[node.step] < way.size();
+               // A part of the card does not know how many objects the parts before it have made.
+               return node.code == Opcode::DollarName ||
+                      (node.kind == NodeKind::Reference && levels[node.step] < way.size());
            });
 }
 

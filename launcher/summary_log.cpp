@@ -372,9 +372,24 @@ void SummaryLog::NotStarted(const StartErrors& errors) {
     Write(text + std::string(kEnd) + Rule());
 }
 
+namespace {
+
+/// In one line, for standard error.
+std::string Sentence(const RunRecord& run) {
+    std::string text = run.watch->Definition().map + ": ";
+    const std::string message = run.message.empty() ? CodeText(run.code) : run.message;
+    text += run.code == 0 ? "done, but" : FormatTemplate("%s (%d)", message, run.code);
+    std::string trouble = run.trouble.substr(0, run.trouble.find_last_not_of('\n') + 1);
+    std::ranges::replace(trouble, '\n', ' ');
+    return trouble.empty() ? text : text + ": " + trouble;
+}
+
+}  // namespace
+
 void SummaryLog::RunEnds(const RunRecord& run) {
     // A source that could not be deleted comes again.
     const bool isWarning = run.succeeded && (run.code != 0 || !run.trouble.empty());
+    if (!IsOn() && (isWarning || !run.succeeded)) return Notify("launcherapp", Sentence(run));
     if (!(isWarning && Has(kWarnings)) && !(!run.succeeded && Has(kErrors))) return;
     const Watch& watch = *run.watch;
     std::string text = LastLine(isWarning ? "LnchLogMapWarning" : "LnchLogMapError");

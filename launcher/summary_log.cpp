@@ -376,12 +376,15 @@ namespace {
 
 /// In one line, for standard error.
 std::string Sentence(const RunRecord& run) {
+    std::string message = run.message.empty() ? CodeText(run.code) : run.message;
+    if (message.ends_with('.')) message.pop_back();
     std::string text = run.watch->Definition().map + ": ";
-    const std::string message = run.message.empty() ? CodeText(run.code) : run.message;
     text += run.code == 0 ? "done, but" : FormatTemplate("%s (%d)", message, run.code);
-    std::string trouble = run.trouble.substr(0, run.trouble.find_last_not_of('\n') + 1);
-    std::ranges::replace(trouble, '\n', ' ');
-    return trouble.empty() ? text : text + ": " + trouble;
+    std::istringstream reasons(run.trouble);
+    const char* separator = ": ";
+    for (std::string reason; std::getline(reasons >> std::ws, reason); separator = "; ")
+        text.append(separator).append(InOneLine(reason));
+    return text;
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 
 #include "designer/kit/ask.h"
 #include "designer/kit/command.h"
+#include "designer/kit/empty_list.h"
 #include "designer/kit/page_printer.h"
 #include "designer/kit/rule_cells.h"
 #include "designer/kit/rule_edit.h"
@@ -210,20 +211,12 @@ RecordGrid::RecordGrid(TypedText& typed, std::unique_ptr<RecordTable> table) : t
     // Else a drag that ends as a move would empty the cells.
     setDragDropOverwriteMode(false);
     if (table_->rowCount() > 0) Select(table_->index(0, 0));
+    // The other lists have an empty entry at their end.
+    if (table_->Kind() == MapList::Unresolved) SayWhenEmpty(*this, tr("Each rule has its row."));
 }
 
 RecordGrid::~RecordGrid() {
     setModel(nullptr);
-}
-
-/// Only rules without a row can be none: the other lists have an empty entry at their end.
-void RecordGrid::paintEvent(QPaintEvent* event) {
-    QTableView::paintEvent(event);
-    if (table_->rowCount() > 0) return;
-    QPainter painter(viewport());
-    painter.setPen(palette().color(QPalette::PlaceholderText));
-    painter.drawText(viewport()->rect().adjusted(measure::kGap, measure::kGap, -measure::kGap, 0), Qt::TextWordWrap,
-                     tr("Each rule has its row."));
 }
 
 void RecordGrid::showEvent(QShowEvent* event) {

@@ -27,7 +27,6 @@ class RecordGrid : public QTableView, public EditTarget, public Searchable {
     int Replace(const FindRequest&, Hits) override;
 
   protected:
-    void paintEvent(QPaintEvent*) override;
     void showEvent(QShowEvent*) override;
     void hideEvent(QHideEvent*) override;
     void keyPressEvent(QKeyEvent*) override;

@@ -4,6 +4,7 @@
 #include <QFile>
 #include <QLabel>
 #include <QMenuBar>
+#include <QMdiArea>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTabBar>
@@ -95,6 +96,20 @@ TEST_F(CompareWindowTest, F8ShowsEachDifferenceWithoutAFurtherClick) {
     EXPECT_EQ(Line(), "InvoiceOut is the same in both sources.");
     Press(Qt::Key_F8);
     EXPECT_EQ(Line(), "InvoiceOut is the same in both sources.");
+}
+
+TEST_F(CompareWindowTest, AMapThatIsAskedForComesBeforeIt) {
+    const auto isInFront = [&](const QWidget* view) {
+        const QWidget* const seen = window_.childAt(view->mapTo(&window_, view->rect().center()));
+        return seen && (seen == view || view->isAncestorOf(seen));
+    };
+    EXPECT_TRUE(isInFront(compared_));
+    ShowMap("MakeInvoices");
+    EXPECT_TRUE(isInFront(&View("input:OrdersIn")));
+    EXPECT_TRUE(isInFront(&View("output:InvoicesOut")));
+    EXPECT_TRUE(View("navigator").hasFocus());
+    compared_->mdiArea()->setActiveSubWindow(compared_);
+    EXPECT_TRUE(isInFront(compared_));
 }
 
 TEST_F(CompareWindowTest, CommandsWorkOnTheMapAgainOnceItIsClosed) {

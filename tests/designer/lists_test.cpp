@@ -1,6 +1,7 @@
 // Rules without a row, remarks and audit settings as grids: what a person types, pastes, drags and replaces.
 #include <QAbstractItemModelTester>
 #include <QComboBox>
+#include <QLabel>
 
 #include "designer/kit/record_grid.h"
 #include "designer/kit/rule_edit.h"
@@ -172,6 +173,10 @@ TEST_F(ListsInWindow, AnEmptyListTakesAllKeys) {
     for (const Qt::Key key : {Qt::Key_C, Qt::Key_A, Qt::Key_Down, Qt::Key_Return, Qt::Key_F2, Qt::Key_Plus})
         for (const auto modifier : {Qt::NoModifier, Qt::ControlModifier}) QTest::keyClick(&grid, key, modifier);
     EXPECT_EQ(grid.model()->rowCount(), 0);
+    const auto* const sentence = grid.findChild<QLabel*>("whenEmpty");
+    EXPECT_TRUE(sentence->isVisible());
+    ASSERT_TRUE(ChangeRules(source, source.CurrentMap(), 0, 0, {{"Gone:InvoiceOut", "=1"}}));
+    EXPECT_FALSE(sentence->isVisible());
 }
 
 TEST_F(ListsInWindow, AChoiceOpensAtTheSecondClick) {

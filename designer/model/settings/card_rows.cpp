@@ -543,6 +543,9 @@ AccessText AccessTextOf(quint16 adapter) {
 void ChangeAdapter(CAdapter& adapter, Side side, quint16 now) {
     if (AccessTextOf(adapter.id) != AccessTextOf(now))
         for (QString* const text : {&adapter.file, &adapter.query, &adapter.table, &adapter.command}) text->clear();
+    constexpr quint16 kOnlyCommits = 2;
+    // What the one before could not do otherwise was nobody's choice.
+    adapter.rollsBack |= AdptGetFlags(adapter.id, ChoicesOf(side).onFailure) == kOnlyCommits;
     adapter.id = now;
     adapter.scope = CardScope::Map;
     FitAdapter(adapter, side);

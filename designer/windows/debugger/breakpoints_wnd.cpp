@@ -13,6 +13,7 @@
 #include <algorithm>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/empty_list.h"
 #include "designer/kit/theme.h"
 #include "designer/model/source/carried.h"
 #include "designer/model/source/stored_source.h"
@@ -42,6 +43,7 @@ BreakpointsWnd::BreakpointsWnd(MapFocus& focus) : focus_(focus) {
     header()->resizeSection(Object, kObjectWidth);
     header()->resizeSection(Card, kCardWidth);
     header()->resizeSection(Map, kCardWidth);
+    SayWhenEmpty(*this, tr("Drag an object of an output card here, or press F9 on its row."));
     connect(this, &QTreeWidget::itemActivated, this, [this](QTreeWidgetItem*, int column) {
         if (column == Condition) return ChangeCondition();
         GoThere();

@@ -107,7 +107,7 @@ DebuggerWnd::DebuggerWnd()
     values_->header()->setStretchLastSection(true);
     values_->header()->setSectionResizeMode(Expression, QHeaderView::Interactive);
     values_->header()->resizeSection(Expression, 2 * kMapWidth);
-    values_->header()->resizeSection(Length, kLengthWidth);
+    values_->header()->resizeSection(Length, std::max(kLengthWidth, values_->header()->sectionSizeHint(Length)));
     values_->headerItem()->setTextAlignment(Length, Qt::AlignRight | Qt::AlignVCenter);
     auto* const halves = new QSplitter;
     halves->addWidget(rules_);
@@ -132,6 +132,11 @@ DebuggerWnd::DebuggerWnd()
     rows->setSpacing(0);
     rows->addLayout(head);
     rows->addWidget(halves, 1);
+    auto* const line = new QWidget;
+    line->setFixedHeight(1);
+    line->setBackgroundRole(QPalette::Mid);
+    line->setAutoFillBackground(true);
+    rows->addWidget(line);
     rows->addWidget(text_);
     ShowEnded();
 }
@@ -211,7 +216,8 @@ void DebuggerWnd::ShowText(const QString& rule) {
     text_->SetRule(rule);
     const int lines = int(text_->document()->size().height());
     const int further = std::clamp(lines, 1, kMostLines) - 1;
-    text_->setFixedHeight(measure::kField + further * text_->fontMetrics().lineSpacing());
+    const int line = text_->fontMetrics().lineSpacing(), margins = 2 * int(text_->document()->documentMargin());
+    text_->setFixedHeight(std::max(measure::kField, line + margins) + further * line);
     text_->setVerticalScrollBarPolicy(lines > kMostLines ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
 }
 

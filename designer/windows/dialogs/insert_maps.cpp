@@ -11,6 +11,7 @@
 #include <QTreeWidget>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/empty_list.h"
 #include "designer/kit/hint_line.h"
 #include "designer/kit/picture_rows.h"
 #include "designer/kit/settings_dialog.h"
@@ -75,6 +76,7 @@ class InsertMapsDialog : public QDialog {
         grid->addWidget(chosen_ = new QTreeWidget, 1, 2);
         chosen_->setObjectName("chosen");
         chosen_->setHeaderHidden(true);
+        SayWhenEmpty(*chosen_, Tr("What will be inserted stands here."));
         auto* const below = new QHBoxLayout;
         below->addWidget(withCalled_ = new QCheckBox(Tr("&With the maps that they call")));
         below->addStretch();

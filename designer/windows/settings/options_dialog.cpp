@@ -4,6 +4,7 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "designer/kit/hint_line.h"
 #include "designer/kit/theme.h"
@@ -35,12 +36,12 @@ OptionsDialog::OptionsDialog(QWidget* parent)
     middle->addWidget(pages_);
     middle->addWidget(tree_, 1);
     parts->addWidget(below_);
-    pages_->setFixedWidth(kPageWidth);
     pages_->setObjectName("pages");
     for (const SettingRow& page : OptionRows(options_)) {
         auto* const line = new QListWidgetItem(page.label, pages_);
         line->setData(Qt::UserRole, page.key);
     }
+    pages_->setFixedWidth(std::max(kPageWidth, pages_->sizeHintForColumn(0) + 2 * pages_->frameWidth()));
 
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     QPushButton* const reset = buttons->addButton(tr("Reset colours"), QDialogButtonBox::ResetRole);

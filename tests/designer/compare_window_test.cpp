@@ -9,6 +9,7 @@
 #include <QPushButton>
 #include <QTabBar>
 
+#include "designer/kit/work_area.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
@@ -114,8 +115,12 @@ TEST_F(CompareWindowTest, AMapThatIsAskedForComesBeforeIt) {
 TEST_F(CompareWindowTest, CommandsWorkOnTheMapAgainOnceItIsClosed) {
     CMapEditDoc& source = *window_.Focus().Shown();
     const QString last = source.UndoLabel();
-    View("leftMaps").setFocus();
+    auto& area = *WorkArea::Of(&window_);
+    auto* const outputs = window_.findChild<QMdiSubWindow*>("outputs");
+    area.setActiveSubWindow(outputs);
+    area.setActiveSubWindow(compared_);
     compared_->close();
+    EXPECT_EQ(area.activeSubWindow(), outputs);
     EXPECT_EQ(window_.Focus().Place().source, &source);
     EXPECT_TRUE(window_.isWindowModified());
     Do("edit.undo");

@@ -372,9 +372,27 @@ void SummaryLog::NotStarted(const StartErrors& errors) {
     Write(text + std::string(kEnd) + Rule());
 }
 
+namespace {
+
+/// In one line, for standard error.
+std::string Sentence(const RunRecord& run) {
+    std::string message = run.message.empty() ? CodeText(run.code) : run.message;
+    if (message.ends_with('.')) message.pop_back();
+    std::string text = run.watch->Definition().map + ": ";
+    text += run.code == 0 ? "done, but" : FormatTemplate("%s (%d)", message, run.code);
+    std::istringstream reasons(run.trouble);
+    const char* separator = ": ";
+    for (std::string reason; std::getline(reasons >> std::ws, reason); separator = "; ")
+        text.append(separator).append(InOneLine(reason));
+    return text;
+}
+
+}  // namespace
+
 void SummaryLog::RunEnds(const RunRecord& run) {
     // A source that could not be deleted comes again.
     const bool isWarning = run.succeeded && (run.code != 0 || !run.trouble.empty());
+    if (!IsOn() && (isWarning || !run.succeeded)) return Notify("launcherapp", Sentence(run));
     if (!(isWarning && Has(kWarnings)) && !(!run.succeeded && Has(kErrors))) return;
     const Watch& watch = *run.watch;
     std::string text = LastLine(isWarning ? "LnchLogMapWarning" : "LnchLogMapError");

@@ -20,7 +20,7 @@ namespace weft::launcher {
 class SummaryLog {
   public:
     /// Each setting adds sections by letter: C configuration, S start, E errors, W warnings, H exit; "=" begins the
-    /// file's path. Without any section there is no log.
+    /// file's path. Without any section there is no log, and standard error tells which maps failed or lost something.
     explicit SummaryLog(const std::vector<std::string>& settings);
 
     bool IsOn() const { return sections_ != 0; }

@@ -22,6 +22,11 @@ size_t EndOfTag(std::string_view data) {
     return data.npos;
 }
 
+/// Without its prefix.
+std::string_view LocalName(std::string_view name) {
+    return name.substr(name.find(':') + 1);
+}
+
 }  // namespace
 
 size_t DocumentFrame::LastStart(std::string_view data) const {
@@ -34,7 +39,8 @@ size_t DocumentFrame::LastStart(std::string_view data) const {
     return 0;
 }
 
-std::optional<DocumentFrame> FindFrame(std::string_view data, std::string_view element) {
+std::optional<DocumentFrame> FindFrame(std::string_view data, std::span<const std::string> way) {
+    if (way.empty()) return std::nullopt;
     std::vector<std::string_view> open;
     size_t at = data.find('<');
     while (at != data.npos) {
@@ -49,7 +55,9 @@ std::optional<DocumentFrame> FindFrame(std::string_view data, std::string_view e
             ++at;
         } else {
             const std::string_view name = rest.substr(1, rest.find_first_of(kBehindName, 1) - 1);
-            if (name.substr(name.find(':') + 1) == element) {
+            const bool isOnWay =
+                LocalName(name) == way.back() && std::ranges::equal(open, way.first(way.size() - 1), {}, LocalName);
+            if (isOnWay) {
                 DocumentFrame frame{.before = std::string(data.substr(0, at)), .record = "<" + std::string(name)};
                 std::ranges::for_each(open.rbegin(), open.rend(),
                                       [&](std::string_view tag) { frame.behind.append("</").append(tag).append(">"); });

@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -19,8 +20,9 @@ struct DocumentFrame {
     size_t LastStart(std::string_view data) const;
 };
 
-/// `element`: the name of each record. Null when none begins in the data, with which the document does, and when what
-/// stands before the first one counts for more than the text around it.
-std::optional<DocumentFrame> FindFrame(std::string_view data, std::string_view element);
+/// `way`: the names of the elements from the document's own to a record; others may hold records too. Null when none
+/// begins in the data, with which the document does, and when what stands before the first one counts for more than the
+/// text around it.
+std::optional<DocumentFrame> FindFrame(std::string_view data, std::span<const std::string> way);
 
 }  // namespace weft::engine

@@ -444,7 +444,7 @@ std::optional<DocumentFrame> FrameOf(const Run& run, EnvironmentFile& file) {
     if (!plan.IsDocument()) return DocumentFrame{};
     std::string data(kFarthest, '\0');
     data.resize(static_cast<size_t>(std::max<int64_t>(file.ReadAt(0, data.data(), kFarthest), 0)));
-    return FindFrame(data, plan.Element());
+    return FindFrame(data, plan.Elements());
 }
 
 }  // namespace

@@ -96,7 +96,9 @@ bool StaysInRecord(const Rule& rule, size_t input, const Way& way) {
         if (levels[i] == way.size()) ++records;
     }
     return records == 1 && !rule.GivesEach() && std::ranges::none_of(rule.nodes, [&](const RuleNode& node) {
-               return node.kind == NodeKind::Reference && levels[node.step] < way.size();
+               // A part of the card does not know how many objects the parts before it have made.
+               return node.code == Opcode::DollarName ||
+                      (node.kind == NodeKind::Reference && levels[node.step] < way.size());
            });
 }
 
@@ -191,8 +193,13 @@ void SlicePlan::PlanCard(const LoadedMap& map, const OutputPlan& output, CardId 
         if (way.empty() || !HasLocalRules(map, output, input, way, true)) return;
         record_ = way.back();
         depth_ = static_cast<uint8_t>(way.size());
-        const TypeRecord& record = map.file.Types()[way.back()];
-        if (record.IsXmlElement() && !record.IsOfSchema()) element_ = map.file.Text(Pool::XmlNames, record.xmlNames);
+        const auto isNamed = [&](TypeId type) {
+            const TypeRecord& record = map.file.Types()[type];
+            return record.IsXmlElement() && !record.IsOfSchema();
+        };
+        if (!std::ranges::all_of(way, isNamed)) return;
+        for (const TypeId type : way)
+            elements_.emplace_back(map.file.Text(Pool::XmlNames, map.file.Types()[type].xmlNames));
         return;
     }
     const Way way = WayToRecords(card);

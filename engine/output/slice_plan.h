@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "formats/record_ids.h"
 
@@ -27,9 +28,9 @@ class SlicePlan {
     /// The type of its records, and how many levels below the card they lie.
     TypeId Record() const { return record_; }
     uint8_t Depth() const { return depth_; }
-    bool IsDocument() const { return !element_.empty(); }
-    /// The name of each record in a document.
-    const std::string& Element() const { return element_; }
+    bool IsDocument() const { return !elements_.empty(); }
+    /// The names of a document's elements from its own to a record.
+    const std::vector<std::string>& Elements() const { return elements_; }
     /// Where the last record begins that lies in the data with another one before it; 0 when there is none. Not for
     /// documents.
     size_t LastStart(std::string_view data) const;
@@ -41,7 +42,7 @@ class SlicePlan {
     TypeId record_{};
     uint8_t depth_ = 0;
     std::string end_, begin_;  // of every record
-    std::string element_;
+    std::vector<std::string> elements_;
 };
 
 }  // namespace weft::engine

@@ -29,8 +29,11 @@ std::string Lines(const QList<SettingRow>& rows, const std::string& indent = "\n
 
 TEST(TypeRows, TellWhatTheScriptOfTheTreeSays) {
     test::MakerFolder folder;
-    const auto script = ReadTextFile(EVERYTHING);
+    auto script = ReadTextFile(EVERYTHING);
     ASSERT_TRUE(script);
+    const size_t initiator = script->find("],1,NO]");
+    ASSERT_NE(initiator, std::string::npos);
+    script->insert(initiator + 3, " ");
     const TypeTree tree(QString::fromStdString(folder.Run(*script).treePath));
     ASSERT_TRUE(tree.IsOpen());
     const struct {
@@ -127,7 +130,7 @@ Group: Sequence
 Format: Implicit
 White space: <SP>
 Comment type: Code Items
-Initiator: 1)"},
+Initiator: "1 ")"},
     };
     for (const auto& [type, rows] : kCases) {
         const TypeId id = tree.Find(type);

@@ -198,6 +198,15 @@ TEST(CardAdapter, TextsOfAnotherKindGo) {
     EXPECT_EQ(adapter.file, "");
 }
 
+TEST(CardAdapter, AFileIsRolledBackAfterAnAdapterThatCannot) {
+    constexpr quint16 kFile = 0, kOpenPgp = 103;
+    CAdapter adapter{.id = kFile, .rollsBack = true};
+    ChangeAdapter(adapter, Side::Output, kOpenPgp);
+    EXPECT_FALSE(adapter.rollsBack);
+    ChangeAdapter(adapter, Side::Output, kFile);
+    EXPECT_TRUE(adapter.rollsBack);
+}
+
 TEST(NameSpaces, MayHaveAnAndSignInTheirAddress) {
     const QString stored = "urn:a?x=1&y=2&p urn:b& ";
     EXPECT_EQ(ReadNameSpaces(stored), (QList<NameSpace>{{"urn:a?x=1&y=2", "p"}, {"urn:b", ""}}));

@@ -4,10 +4,12 @@
 #include <QFile>
 #include <QLabel>
 #include <QMenuBar>
+#include <QMdiArea>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTabBar>
 
+#include "designer/kit/work_area.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
@@ -96,11 +98,29 @@ TEST_F(CompareWindowTest, F8ShowsEachDifferenceWithoutAFurtherClick) {
     EXPECT_EQ(Line(), "InvoiceOut is the same in both sources.");
 }
 
+TEST_F(CompareWindowTest, AMapThatIsAskedForComesBeforeIt) {
+    const auto isInFront = [&](const QWidget* view) {
+        const QWidget* const seen = window_.childAt(view->mapTo(&window_, view->rect().center()));
+        return seen && (seen == view || view->isAncestorOf(seen));
+    };
+    EXPECT_TRUE(isInFront(compared_));
+    ShowMap("MakeInvoices");
+    EXPECT_TRUE(isInFront(&View("input:OrdersIn")));
+    EXPECT_TRUE(isInFront(&View("output:InvoicesOut")));
+    EXPECT_TRUE(View("navigator").hasFocus());
+    compared_->mdiArea()->setActiveSubWindow(compared_);
+    EXPECT_TRUE(isInFront(compared_));
+}
+
 TEST_F(CompareWindowTest, CommandsWorkOnTheMapAgainOnceItIsClosed) {
     CMapEditDoc& source = *window_.Focus().Shown();
     const QString last = source.UndoLabel();
-    View("leftMaps").setFocus();
+    auto& area = *WorkArea::Of(&window_);
+    auto* const outputs = window_.findChild<QMdiSubWindow*>("outputs");
+    area.setActiveSubWindow(outputs);
+    area.setActiveSubWindow(compared_);
     compared_->close();
+    EXPECT_EQ(area.activeSubWindow(), outputs);
     EXPECT_EQ(window_.Focus().Place().source, &source);
     EXPECT_TRUE(window_.isWindowModified());
     Do("edit.undo");

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "engine/drive/document_frame.h"
 #include "engine/entry/handles.h"
@@ -42,7 +44,9 @@ TEST(Settings, SplitPagesBetweenObjectsAndData) {
 
 TEST(DocumentFrames, StandAroundRecordsOfOneName) {
     const auto frame = [](std::string_view document) {
-        const std::optional<DocumentFrame> found = FindFrame(document, "order");
+        std::vector<std::string> way = {"orders", "order"};
+        if (document.find("shop") != document.npos) way.insert(way.begin(), "shop");
+        const std::optional<DocumentFrame> found = FindFrame(document, way);
         return found ? found->before + " ... " + found->behind : "none";
     };
     const std::pair<std::string_view, std::string_view> cases[] = {
@@ -50,6 +54,8 @@ TEST(DocumentFrames, StandAroundRecordsOfOneName) {
         {"<?xml version='1.0'?><!-- <order> --><a:shop name='>'><a:orderId/><x>1</x><a:orders\n>\n<a:order id='1'>",
          "<?xml version='1.0'?><!-- <order> --><a:shop name='>'><a:orderId/><x>1</x><a:orders\n>\n ... "
          "</a:orders></a:shop>"},
+        {"<orders><last><order/></last><order/></orders>", "<orders><last><order/></last> ... </orders>"},
+        {"<orders><last><order/></last></orders>", "none"},
         {"<!DOCTYPE orders [<!ENTITY a 'b'>]><orders><order/></orders>", "none"},
         {"<orders xsi:noNamespaceSchemaLocation='orders.xsd'><order/></orders>", "none"},
         {"<orders><![CDATA[<order/>]]></orders>", "none"},

@@ -64,7 +64,7 @@ class Launched : public RunFolder {
         WriteSystem();
         RemoveFile(Path("trace.log"));  // tells the ports of the Launcher before
         Write("l.ini", "[Launcher]\nLogInfo=1\nLogWarning=1\nLogError=1\nDebugLog=" + Path("trace.log") +
-                           "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n" + settings);
+                           "\nLauncherLog=" + logged + "=" + Path("summary.txt") + "\n" + settings);
         std::vector<std::string> command = environment;
         command.insert(command.end(), {WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")});
         launcher_.emplace(command, ChildOptions{.sharesStreams = true});
@@ -144,6 +144,7 @@ class Launched : public RunFolder {
 
     WatchDefinition watch;
     std::string settings;
+    std::string logged = "CSEWH";          ///< sections of the summary log
     std::vector<std::string> environment;  ///< `env` and variables, or nothing
 
   private:
@@ -171,6 +172,17 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     for (const char* text : {"Sales", "The Launcher is running", "MAP WARNING", "in/bad.txt",
                              "bad.txt line 1: Order, Count 'x' is no number", "Maps run:\t\t3"})
         EXPECT_NE(summary.find(text), summary.npos) << text << "\n" << summary;
+}
+
+TEST_F(Launched, WithoutALogStandardErrorTellsWhatFailed) {
+    logged = "";
+    environment = {"sh", "-c", "exec \"$@\" 2>'" + Path("said") + "'", "sh"};
+    Drop("in/bad.txt", "A1,x,1.00\n");
+    Start();
+    const std::string fault = "bad.txt line 1: Order, Count 'x' is no number";
+    EXPECT_TRUE(Soon([&] { return Read("said").find(fault) != std::string::npos; })) << Read("said");
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("said").find("launcherapp: " + Path("Main.qmc") + ": "), 0u) << Read("said");
 }
 
 TEST_F(Launched, ASourceThatHasToStayIsTold) {

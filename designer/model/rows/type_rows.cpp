@@ -233,7 +233,9 @@ class TypeFacts {
     }
     static QString TextOf(const StructControlCharEx& control) {
         const QString text = QString::fromUtf16(control.byInput);
-        return control.bTypeName ? Tr("the value of %1").arg(text) : text;
+        if (control.bTypeName) return Tr("the value of %1").arg(text);
+        const bool hasEdgeOfBlanks = text.startsWith(' ') || text.endsWith(' ');
+        return hasEdgeOfBlanks ? '"' + text + '"' : text;  // else nobody sees them
     }
     void AddControl(const char* key, const QString& label, ControlKind kind) {
         StructControlCharEx control{};

@@ -459,7 +459,8 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
 
     const bool isWhole = !card.tree.isEmpty() && !card.type.isEmpty();
     if (!isWhole && !around.allowsUnfinished) {
-        if (card.tree.isEmpty()) tree.problem = Tr(T("A type tree is missing."));
+        if (card.tree.isEmpty())
+            tree.problem = Tr(T("A type tree is missing. Tools, Import type tree makes one from a script."));
         if (card.type.isEmpty()) type.problem = Tr(T("A type is missing."));
     }
     if (isWhole) {
@@ -543,6 +544,9 @@ AccessText AccessTextOf(quint16 adapter) {
 void ChangeAdapter(CAdapter& adapter, Side side, quint16 now) {
     if (AccessTextOf(adapter.id) != AccessTextOf(now))
         for (QString* const text : {&adapter.file, &adapter.query, &adapter.table, &adapter.command}) text->clear();
+    constexpr quint16 kOnlyCommits = 2;
+    // What the one before could not do otherwise was nobody's choice.
+    adapter.rollsBack |= AdptGetFlags(adapter.id, ChoicesOf(side).onFailure) == kOnlyCommits;
     adapter.id = now;
     adapter.scope = CardScope::Map;
     FitAdapter(adapter, side);

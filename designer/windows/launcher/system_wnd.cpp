@@ -206,7 +206,10 @@ void SystemWnd::AddMap(const QString& path) {
     std::optional<Chosen> chosen = Selected();
     if (!chosen || !Tell(this, document_->AddMap(chosen->system, path, &chosen->map))) return;
     Select(*chosen);
-    Say(this, tr("%1 is added. Choose in its settings what starts it.").arg(QFileInfo(path).completeBaseName()), "ok");
+    Say(this,
+        tr("%1 is added. In its settings, the source event of an input card or the time event starts it.")
+            .arg(QFileInfo(path).completeBaseName()),
+        "ok");
 }
 
 void SystemWnd::Change() {

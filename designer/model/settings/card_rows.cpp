@@ -459,7 +459,8 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
 
     const bool isWhole = !card.tree.isEmpty() && !card.type.isEmpty();
     if (!isWhole && !around.allowsUnfinished) {
-        if (card.tree.isEmpty()) tree.problem = Tr(T("A type tree is missing."));
+        if (card.tree.isEmpty())
+            tree.problem = Tr(T("A type tree is missing. Tools, Import type tree makes one from a script."));
         if (card.type.isEmpty()) type.problem = Tr(T("A type is missing."));
     }
     if (isWhole) {

@@ -69,7 +69,8 @@ bool OpenFile::Flush() {
 
 std::string OpenFile::Name() const {
     if (!card) return ownName;
-    if (card->memory) return CardName(card->input, card->number);
+    // The text of a database card is a record of the compiler's.
+    if (card->memory || !card->database.empty()) return CardName(card->input, card->number);
     return ShownSource(card->adapter, card->text);
 }
 

@@ -123,6 +123,16 @@ TEST_F(DatabaseShop, PaddedItemsReachTheirColumns) {
     EXPECT_EQ(Read("got.txt"), "     -0.25|2024-12-31  \n     12.50|2024-02-03  \n");
 }
 
+TEST_F(DatabaseShop, WrongValuesAreToldWithTheirCard) {
+    Use(Server::Sqlite);
+    Spelled("Price", "{####}");
+    Row({{"Price", 0, 1}});
+    Catalog("<QUERY name='all'><SQLStmt>select price from orders</SQLStmt></QUERY>");
+    Sql("create table orders (price text); insert into orders values ('x')");
+    const std::string output = Start({WEFT_LUMO, Make(Query("all"), File("Got"))});
+    EXPECT_NE(output.find("\n  input card 1 line 1: "), std::string::npos) << output;
+}
+
 /// Databases have one way to write a number or a date. In texts nothing changes.
 TEST_F(DatabaseShop, ItemsSpellNumbersAndDatesTheirWay) {
     const std::string thisYear = std::to_string(LocalNow().year);

@@ -81,7 +81,7 @@ TEST_F(Postgres, FailedQuestionsAreTold) {
     const std::pair<std::string, std::string> cases[] = {
         {R"~("select id from people where id = :bind(1)", "-DBTYPE ODBC -SOURCE shop")~", ""},
         {R"~("select id from nobody", "-DBTYPE ODBC -SOURCE shop")~", "relation \"nobody\" does not exist"},
-        {R"~("select id from people", "-DBTYPE ODBC -SOURCE away")~", "Failed to connect to the database"},
+        {R"~("select id from people", "-DBTYPE ODBC -SOURCE away")~", "Failed to connect to the database: away: "},
     };
     for (const auto& [question, reason] : cases) {
         const std::string map = Make(File("Given"), File("Got"), "=IF(PRESENT(DBLOOKUP(" + question + ")), Row:Given)");

@@ -71,6 +71,7 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
         if (code == 0) break;
         if (code == DB_NO_GLOBAL_TRANSACTION) return code;
         Report(why, code);
+        lastError = TextOf(adapter, DB_SOURCE) + ": " + lastError;  // drivers do not tell which one
         if (left == 0 || !MayPass(why)) {
             trace.Error("SQLConnect failed.");
             return code;

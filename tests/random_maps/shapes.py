@@ -437,6 +437,7 @@ def searches(r, count):
         return group(name, [(one, f"{0 if one == 'Note' else least},1") for one in names], delimited("|"),
                      syntax(mark, "\n"))
 
+    wanted = ("Wanted", "0,S", r.choice(["", ",,ON"]))
     types = tree(
         *(item(name, of) for name, of in parts.items()),
         item("Line", Text(0, None), LINE),
@@ -446,8 +447,8 @@ def searches(r, count):
         group("Order", [("Head", "1,1"), ("Row", r.choice(["0,S", "1,S"]))]),
         group("Body", [(inner, "0,S")]),
         group("File", [("Body", "1,1") if in_body else (inner, "0,S")]),
-        group("Wants", [("Wanted", "0,S")]),
-        group("WantedFile", [("Wants", "1,1") if has_wants else ("Wanted", "0,S")]),
+        group("Wants", [wanted]),
+        group("WantedFile", [("Wants", "1,1") if has_wants else wanted]),
         group("Lines", [("Line", "0,S")]),
     )
     around = ":".join(["Order"] * in_orders + ["Body"] * in_body + ["GivenIn"])

@@ -26,8 +26,8 @@ def item(name, value, around="", element=""):
 
 
 def group(name, components, order="<Implicit>", around="", element=""):
-    """`components` are names with how often they may occur: ("Line", "0,S")."""
-    lines = [f"<SequenceComponent>{part},[<Range>{count}]\n" for part, count in components]
+    """`components` are names with how often they may occur: ("Line", "0,S"); with ",,ON" reading restarts there."""
+    lines = [f"<SequenceComponent>{part},[<Range>{count}]{''.join(restart)}\n" for part, count, *restart in components]
     return f"<GROUP>Fuzz,{name},,,,{around},ASCENDING\n{element}<Sequence>NO,[{order}]\n{''.join(lines)}"
 
 

@@ -14,6 +14,10 @@ endif()
 
 function(weft_qt_classes name)
     set_target_properties(${name} PROPERTIES AUTOMOC ON AUTORCC ON)
+    if(WEFT_SANITIZE)
+        # Qt compares empty lists by memcmp(nullptr, nullptr, 0).
+        target_compile_options(${name} PRIVATE -fno-sanitize=nonnull-attribute)
+    endif()
     # CMake 3.25 does not look at sources that came since it made the classes last.
     get_target_property(sources ${name} SOURCES)
     set(known ${CMAKE_CURRENT_BINARY_DIR}/${name}_sources.txt)

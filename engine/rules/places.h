@@ -85,7 +85,9 @@ bool ForEachObject(RuleFrame& frame, uint16_t step, uint16_t series, const Visit
     const Place whole = frame.At(frame.Step(step).parent);
     if (!whole.object) return false;
     PartSearch search(whole, frame.Step(step));
-    for (Place place = search.First(); place.object; place = search.Next(place)) {
+    Place place = search.First();
+    if (!place.object) return false;  // the expression may have a value all the same
+    for (; place.object; place = search.Next(place)) {
         frame.CountStep();
         visit(place);
     }

@@ -11,10 +11,12 @@
 #include <QTabWidget>
 #include <QTextDocument>
 #include <QTreeWidget>
+#include <QVBoxLayout>
 #include <random>
 
 #include "designer/kit/file_view/byte_search.h"
 #include "designer/kit/file_view/hex_edit_view.h"
+#include "designer/kit/file_view/line_place.h"
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/file_view/text_rows.h"
 #include "designer/kit/plain_tip.h"
@@ -141,6 +143,45 @@ TEST_F(FileViewTest, IsWalkedAndCopiedByKeys) {
     view.grab();
     QTest::keyClick(&view, Qt::Key_Up);
     EXPECT_LE(view.Caret(), 10u);
+}
+
+TEST_F(FileViewTest, TellsTheLineAndColumnAndGoesToAnother) {
+    constexpr int kLines = 900'000;  // more than is counted at once
+    std::string text;
+    for (int line = 1; line < kLines; ++line) text += "M\xC3\xA4rz,1\n";
+    text += std::string(10'000, 'x') + "\nend";
+    QWidget window;
+    QVBoxLayout parts(&window);
+    CTextFileView view;
+    LinePlace place(view);
+    parts.addWidget(&place);
+    parts.addWidget(&view);
+    window.show();
+    view.SetFile(Write(text));
+    const auto tells = [&](const QString& wanted) {
+        return QTest::qWaitFor([&] { return place.text() == wanted; }, 20'000);
+    };
+    EXPECT_TRUE(tells("Line 1, column 1"));
+    view.Select(text.size() - 5, text.size() - 5);
+    EXPECT_TRUE(tells("Line 900000, column 10000")) << place.text().toStdString();
+    view.Select(11, 11);
+    EXPECT_TRUE(tells("Line 2, column 3")) << place.text().toStdString();
+
+    const auto go = [&](const QString& line) {
+        QTimer::singleShot(0, [line] {
+            auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->findChild<QLineEdit*>()->setText(line);
+            dialog->accept();
+        });
+        place.click();
+    };
+    go("900001");
+    EXPECT_EQ(view.Caret(), text.size() - 3);
+    go("900002");
+    EXPECT_EQ(view.Caret(), text.size() - 3) << "there is no such line";
+    go("3");
+    EXPECT_EQ(view.Caret(), 16u);
 }
 
 TEST_F(FileViewTest, SelectsWords) {

@@ -63,6 +63,7 @@ TEST_F(Importing, WhatTheAnalysisFindsHasItsOwnLine) {
     UnwatchedWork work;
     const TreeImport end = ImportTree(folder_.filePath("lost.qts"), folder_.filePath("lost.qtt"), work);
     ASSERT_GT(end.messages.size(), 1);
+    EXPECT_EQ(end.errors + end.warnings, end.messages.size()) << "the numbers are those of the list";
     EXPECT_EQ(end.messages[0].line, 4);
     EXPECT_TRUE(end.messages[0].isError);
     EXPECT_TRUE(end.messages[0].text.startsWith("Component 'Lost'")) << end.messages[0].text.toStdString();

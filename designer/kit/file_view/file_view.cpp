@@ -31,11 +31,14 @@ FileView::FileView(QWidget* parent) : QAbstractScrollArea(parent) {
 
 void FileView::SetFile(std::shared_ptr<const FileBytes> file) {
     file_ = std::move(file);
-    if (!file_) return viewport()->update();
-    caret_ = std::min(caret_, Size());
-    anchor_ = std::min(anchor_, Size());
-    widest_ = 0;
-    LayOutAnew();
+    if (file_) {
+        caret_ = std::min(caret_, Size());
+        anchor_ = std::min(anchor_, Size());
+        widest_ = 0;
+        LayOutAnew();
+    }
+    viewport()->update();
+    emit FileChanged();
 }
 
 void FileView::LayOutAnew() {
@@ -150,6 +153,7 @@ void FileView::Select(quint64 from, quint64 to) {
     anchor_ = std::min(from, Size());
     caret_ = std::min(to, Size());
     ShowCaret();
+    emit CaretMoved();
 }
 
 void FileView::MoveTo(quint64 place, bool selects) {

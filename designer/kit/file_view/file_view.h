@@ -19,6 +19,7 @@ class FileView : public QAbstractScrollArea, public EditTarget, public Searchabl
   public:
     /// Null: the file is let go. What is in sight and selected stays, as far as the next file has it.
     void SetFile(std::shared_ptr<const FileBytes>);
+    const std::shared_ptr<const FileBytes>& File() const { return file_; }
     quint64 Caret() const { return caret_; }
     quint64 SelectionStart() const { return std::min(caret_, anchor_); }
     quint64 SelectionEnd() const { return std::max(caret_, anchor_); }
@@ -28,6 +29,10 @@ class FileView : public QAbstractScrollArea, public EditTarget, public Searchabl
     bool Offers(EditCommand) const override;
     void Do(EditCommand) override;
     bool FindNext(const FindRequest&) override;
+
+  signals:
+    void CaretMoved();
+    void FileChanged();  ///< also let go
 
   protected:
     explicit FileView(QWidget* parent);

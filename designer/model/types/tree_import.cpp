@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QRegularExpression>
+#include <algorithm>
 #include <array>
 
 #include "design/treesmith/treesmith.h"
@@ -19,7 +20,8 @@ QString Tr(const char* text) {
 struct Import {
     TreeImport& result;
     LongWork& work;
-    int findings = 0;  ///< the last messages that are not counted: the next one says how grave they are
+    int findings = 0;  ///< the last messages that the maker does not count: the next one says how grave they are
+    uint16_t errors = 0, warnings = 0;  ///< that the maker has counted
 };
 
 /// What the analysis finds names the line of the type itself.
@@ -31,19 +33,19 @@ ScriptMessage FindingOf(const TreeMakerProgress& now, const QString& text) {
 }
 
 void Hear(const TreeMakerProgress* now, void* data) {
-    auto& [result, work, findings] = *static_cast<Import*>(data);
-    const bool isCounted = now->errors != result.errors || now->warnings != result.warnings;
+    auto& [result, work, findings, errors, warnings] = *static_cast<Import*>(data);
+    const bool isCounted = now->errors != errors || now->warnings != warnings;
     const QString text = QString::fromUtf8(now->message).trimmed();
     if (now->message && !isCounted) {
         result.messages.append(FindingOf(*now, text));
         ++findings;
     } else if (now->message) {
-        const bool isError = now->errors > result.errors;
+        const bool isError = now->errors > errors;
         for (; findings > 0; --findings) result.messages[result.messages.size() - findings].isError = isError;
         result.messages.append({int(now->line), isError, text});
     }
-    result.errors = now->errors;
-    result.warnings = now->warnings;
+    errors = now->errors;
+    warnings = now->warnings;
     if (result.isStopped || work.Step(0, 0, Tr("Line %1").arg(now->line))) return;
     result.isStopped = true;
     CancelImportMts();
@@ -71,12 +73,12 @@ TreeImport ImportTree(const QString& script, const QString& tree, LongWork& work
     const QByteArray wanted = tree.toUtf8();
     std::copy(wanted.begin(), wanted.end(), name.begin());
     const QByteArray command = '"' + QString(script).replace('"', "\"\"").toUtf8() + '"';
-    uint16_t errors = 0, warnings = 0;
     SetTreeMakerCallback(Hear, &import);
-    ImportMts(command.constData(), &errors, &warnings, name.data());
+    ImportMts(command.constData(), nullptr, nullptr, name.data());
     SetTreeMakerCallback(nullptr, nullptr);
-    result.errors = errors;
-    result.warnings = warnings;
+    // A person compares the numbers with the list, which has what the analysis found line by line.
+    result.errors = int(std::ranges::count(result.messages, true, &ScriptMessage::isError));
+    result.warnings = int(result.messages.size()) - result.errors;
     // A script that only opens a tree keeps that one's file.
     const QString made = QString::fromUtf8(name.data());
     if (QFileInfo(made).isFile()) result.tree = made;

@@ -10,6 +10,7 @@
 
 #include "designer/kit/command.h"
 #include "designer/kit/file_view/hex_edit_view.h"
+#include "designer/kit/file_view/line_place.h"
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/looks.h"
 #include "designer/kit/plain_tip.h"
@@ -39,22 +40,26 @@ bool IsXml(const std::shared_ptr<const FileBytes>& file, QString* why) {
 }  // namespace
 
 ResultPage::ResultPage(const Result& result)
-    : result_(result), place_(new QLabel), whyNot_(new QLabel), as_(new QComboBox), parts_(new QVBoxLayout(this)) {
+    : result_(result),
+      place_(new QLabel),
+      whyNot_(new QLabel),
+      as_(new QComboBox),
+      parts_(new QVBoxLayout(this)),
+      head_(new QHBoxLayout) {
     parts_->setContentsMargins(0, 0, 0, 0);
     parts_->setSpacing(0);
-    auto* const head = new QHBoxLayout;
-    head->setContentsMargins(measure::kGap, 0, measure::kGap, 0);
-    parts_->addLayout(head);
+    head_->setContentsMargins(measure::kGap, 0, measure::kGap, 0);
+    parts_->addLayout(head_);
     // A long path does not widen the window.
     place_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
     place_->setTextFormat(Qt::PlainText);
     place_->setForegroundRole(QPalette::PlaceholderText);
     place_->setMinimumHeight(measure::kBar);
-    head->addWidget(place_, 1);
+    head_->addWidget(place_, 1);
     as_->setObjectName("shownAs");
     as_->addItems({tr("Text"), tr("XML"), tr("Bytes")});
     as_->setToolTip(tr("How the file is shown"));
-    head->addWidget(as_);
+    head_->addWidget(as_);
     whyNot_->setForegroundRole(QPalette::PlaceholderText);
     whyNot_->setMargin(measure::kGap);
     whyNot_->setWordWrap(true);
@@ -83,8 +88,10 @@ void ResultPage::SetShowsBytes(bool isSo) {
 
 void ResultPage::MakeView(As as) {
     made_ = as;
+    delete line_;
     delete file_;
     delete xml_;
+    line_ = nullptr;
     file_ = nullptr;
     xml_ = nullptr;
     if (as == As::Xml)
@@ -92,12 +99,19 @@ void ResultPage::MakeView(As as) {
     else if (as == As::Bytes)
         file_ = new CHexEditView;
     else
-        file_ = new CTextFileView;
+        MakeTextView();
     QWidget* const view = xml_ ? static_cast<QWidget*>(xml_) : file_;
     view->setObjectName("result");
     FollowLook(view, result_.look, FixedFont());
     parts_->addWidget(view, 1);
     setFocusProxy(view);
+}
+
+void ResultPage::MakeTextView() {
+    auto* const text = new CTextFileView;
+    file_ = text;
+    line_ = new LinePlace(*text);
+    head_->insertWidget(head_->indexOf(as_), line_);
 }
 
 ResultPage::Seen ResultPage::Look() const {

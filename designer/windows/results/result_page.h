@@ -11,6 +11,7 @@
 #include "designer/model/settings/designer_options.h"
 
 class QComboBox;
+class QHBoxLayout;
 class QLabel;
 class QVBoxLayout;
 
@@ -18,6 +19,7 @@ namespace weft::designer {
 
 class FileBytes;
 class FileView;
+class LinePlace;
 class XmlView;
 
 struct Result {
@@ -59,6 +61,7 @@ class ResultPage : public QWidget {
     QString Show(const std::shared_ptr<const FileBytes>&);
     QString HeadOf(const Seen&, const QString& whyNoXml) const;
     void MakeView(As);
+    void MakeTextView();
 
     Result result_;
     std::optional<Seen> seen_;
@@ -68,8 +71,10 @@ class ResultPage : public QWidget {
     QLabel *place_, *whyNot_;
     QComboBox* as_;
     QVBoxLayout* parts_;
+    QHBoxLayout* head_;
     FileView* file_ = nullptr;  ///< one of these two
     XmlView* xml_ = nullptr;
+    LinePlace* line_ = nullptr;  ///< of a text
 };
 
 }  // namespace weft::designer

@@ -302,10 +302,7 @@ void RunControl::Note(const RunEndReport& end) {
     const char* const icon = hasOutputs ? "warning" : "error";
     const QString how = tr("%1: %2 (%3 s)").arg(map, end.sentence).arg(double(end.milliseconds) / kSecond);
     const bool hasResults = !isStopped && !plan_.remote && (!isFailure || hasOutputs);
-    Say(window_, hasResults ? how + WhereResultsAre(*window_) : how,
-        isFailure   ? icon
-        : isStopped ? "stop"
-                    : "ok");
+    Say(window_, hasResults ? how + WhereResultsAre(*window_) : how, isFailure ? icon : isStopped ? "stop" : "ok");
     if (!isFailure) return;
     areOnlyWarnings_ &= hasOutputs;
     failures_.append(map + ": " + end.sentence);

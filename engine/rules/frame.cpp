@@ -159,8 +159,8 @@ Value RuleFrame::ReadField(const RuleNode& reference) {
 Value RuleFrame::ReadMember(const Place& place, const RuleNode& function) {
     if (!place.object) return {};
     if (objectOnly_ != &function || place.field != kNoType) return ReadPlace(run, place);
-    Value value;
-    value.kind = Value::Kind::Text;
+    Value value = run.debugger ? ReadPlace(run, place) : Value();
+    if (value.IsNone()) value.kind = Value::Kind::Text;
     value.card = place.card;
     value.object = place.object;
     return value;

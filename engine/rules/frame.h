@@ -133,7 +133,7 @@ class RuleFrame {
     std::vector<const RuleNode*> alternatives_;  // each EITHER whose second operand was not needed so far
     Scope called_;
     std::vector<Value> computed_;           // arguments of the call that are no objects
-    const RuleNode* objectOnly_ = nullptr;  // nobody will look at the text of this function's value
+    const RuleNode* objectOnly_ = nullptr;  // only a debugger looks at the text of this function's value
     std::vector<OpenObject> group_;         // of a component rule: the group that is being read
 };
 

@@ -143,7 +143,7 @@ TEST(ExternalCalls, TheCallerMayEndTheRun) {
 
 TEST(Debuggers, SeeEveryExpressionAndItsValue) {
     Bench bench;
-    bench.In("Binary=%00%C8 Total=7.50 Packed=%12%34%5D");
+    bench.In("Binary=%00%C8 Total=7.50 Packed=%12%34%5D Order{Id=a} Order{Id=c} Order{Id=b}");
     static std::string seen;
     static Debugger* debugger;
     bench.files.Slots().debugCall = [](void*, int16_t, InstanceContext*) -> int32_t {
@@ -166,6 +166,9 @@ TEST(Debuggers, SeeEveryExpressionAndItsValue) {
           {"Packed:Src", "(-12345)"},
           {"Total:Src", "(7.50)"},
           {"Name:Src", "()"},
+          // A called map gets one member after the other.
+          {"G(SORTDOWN(Id:Order:Src))", "(((a)(c)(b)c)((b)((a)"},
+          {"G(EXTRACT(Order:Src, Id:Order:Src > \"a\"))", "(((a)(c)c)(b)((b)"},
           {"TODATETIME(\"20240305\", \"{CCYYMMDD}\")", "((20240305)({CCYYMMDD})3/5/2024 )"},
           {"TODATETIME(\"1405\", \"{HH24MM}\")", "((1405)({HH24MM})14:5)"}}) {
         seen.clear();
@@ -176,6 +179,7 @@ TEST(Debuggers, SeeEveryExpressionAndItsValue) {
         RuleWalk walk(*trial.run, trial.rule, scope);
         ASSERT_TRUE(walk.Next());
         walk.Evaluate();
+        while (walk.Next()) walk.Evaluate();
         EXPECT_EQ(seen, expected) << rule;
     }
 }

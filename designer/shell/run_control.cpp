@@ -32,6 +32,11 @@ constexpr int kDebuggerHeight = 220, kPatience = 1500, kShownResult = 5000;  ///
 
 RunControl* holding = nullptr;
 
+QString WhereResultsAre(const QWidget& window) {
+    const QKeySequence key = window.findChild<Commands*>()->Find("map.results")->shortcut();
+    return RunControl::tr(". What it wrote is in Map, Results (%1).").arg(key.toString(QKeySequence::NativeText));
+}
+
 QString NamesOf(const CMapEditDoc& source, const QList<MapNumber>& maps) {
     return maps.size() == 1 ? source.Source().Name(maps.front()) : RunControl::tr("%n maps", nullptr, int(maps.size()));
 }
@@ -295,10 +300,9 @@ void RunControl::Note(const RunEndReport& end) {
     const bool isStopped = run_ && run_->IsStopped(), isFailure = end.code != 0 && !isStopped;
     const bool hasOutputs = RunCodeSeverity(end.code) == Severity::Warning;
     const char* const icon = hasOutputs ? "warning" : "error";
-    Say(window_, tr("%1: %2 (%3 s)").arg(map, end.sentence).arg(double(end.milliseconds) / kSecond),
-        isFailure   ? icon
-        : isStopped ? "stop"
-                    : "ok");
+    const QString how = tr("%1: %2 (%3 s)").arg(map, end.sentence).arg(double(end.milliseconds) / kSecond);
+    const bool hasResults = !isStopped && !plan_.remote && (!isFailure || hasOutputs);
+    Say(window_, hasResults ? how + WhereResultsAre(*window_) : how, isFailure ? icon : isStopped ? "stop" : "ok");
     if (!isFailure) return;
     areOnlyWarnings_ &= hasOutputs;
     failures_.append(map + ": " + end.sentence);

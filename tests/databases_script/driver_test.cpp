@@ -48,7 +48,7 @@ TEST_F(Driver, TriesAgainWhatMayPass) {
         OdbcConnection connection;
         EXPECT_EQ(connection.Connect(&source_.adapter), DB_CONNECT_FAILED);
         EXPECT_EQ(script.Count("SQLConnect"), c.connects) << c.text;
-        EXPECT_EQ(connection.lastError, c.text) << "the last of several reasons";
+        EXPECT_EQ(connection.lastError, std::string("shop: ") + c.text) << "the source, and the last of several reasons";
     }
 
     script = {};

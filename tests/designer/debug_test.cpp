@@ -527,19 +527,14 @@ TEST_F(DebuggingPerson, LeavesARunBehindThatHearsNobody) {
     const QString orders = folder_.filePath("orders.txt"), kept = folder_.filePath("kept.txt");
     ASSERT_TRUE(QFile::rename(orders, kept));
     ASSERT_EQ(mkfifo(orders.toUtf8(), 0600), 0);
-    const auto said = [&] {
-        const auto* const line = window_.statusBar()->findChild<QWidget*>("said");
-        const QList<QLabel*> labels = line->findChildren<QLabel*>();
-        return labels.isEmpty() ? QString() : labels.back()->text();
-    };
     ShowMap("MakeInvoices");
     auto* const stop = window_.findChild<QToolButton*>("stopRun");
     // One that is stopped before it opens the pipe ends like any other.
     constexpr int kTries = 20, kStep = 100;
-    for (int tries = 1; tries <= kTries && !said().contains("still waits"); ++tries) {
+    for (int tries = 1; tries <= kTries && !Said().contains("still waits"); ++tries) {
         Do("map.run");
         Do("map.run");
-        EXPECT_EQ(said(), "MakeInvoices is still running.");
+        EXPECT_EQ(Said(), "MakeInvoices is still running.");
         QTest::qWait(tries * kStep);
         if (tries % 2 == 0)
             stop->click();
@@ -547,12 +542,12 @@ TEST_F(DebuggingPerson, LeavesARunBehindThatHearsNobody) {
             Press(Qt::Key_F5, Qt::ShiftModifier);
         ASSERT_TRUE(QTest::qWaitFor([&] { return stop->isHidden(); }, kPatience));
     }
-    ASSERT_TRUE(said().contains("still waits")) << said().toStdString();
+    ASSERT_TRUE(Said().contains("still waits")) << Said().toStdString();
 
     const QString pipe = folder_.filePath("pipe");
     ASSERT_TRUE(QFile::rename(orders, pipe) && QFile::rename(kept, orders));
     Do("map.run");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return said().contains("successfully"); }, kPatience));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Said().contains("successfully"); }, kPatience));
     const std::string invoices = Output();
     EXPECT_NE(invoices, "");
     const PipeSignalHeld hold;

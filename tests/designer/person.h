@@ -5,7 +5,9 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QLabel>
 #include <QLineEdit>
+#include <QStatusBar>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
@@ -72,6 +74,13 @@ class PersonTest : UsualPlaces, public ::testing::Test {
             dialog->accept();
         });
         Do(command);
+    }
+
+    /// What stands in the status bar.
+    QString Said() {
+        const auto* const line = window_.statusBar()->findChild<QWidget*>("said");
+        const QList<QLabel*> labels = line->findChildren<QLabel*>();
+        return labels.isEmpty() ? QString() : labels.back()->text();
     }
 
     std::string Output() { return ReadTextFile(folder_.filePath("invoices.txt").toStdString()).value_or(""); }

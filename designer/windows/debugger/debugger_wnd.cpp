@@ -82,7 +82,6 @@ DebuggerWnd::DebuggerWnd()
               MakeStep(tr("Into"), "step-into", Qt::Key_F11, DebugStep::Into),
               MakeStep(tr("Over"), "step-over", Qt::Key_F10, DebugStep::Over),
               MakeStep(tr("Out"), "step-out", Qt::SHIFT | Qt::Key_F11, DebugStep::Out)};
-    steps_.front()->setToolTip(tr("Go on to the next breakpoint (F5)"));
     stop_ = new QAction(Icon("stop"), tr("Stop"), this);
     stop_->setObjectName("debug.stop");
     stop_->setShortcut(Qt::SHIFT | Qt::Key_F5);
@@ -145,19 +144,28 @@ QAction* DebuggerWnd::MakeStep(const QString& text, const char* icon, const QKey
     auto* const action = new QAction(Icon(icon), text, this);
     action->setObjectName(QString("debug.") + icon);
     action->setShortcut(key);
-    if (!key.isEmpty()) action->setToolTip(QString("%1 (%2)").arg(text, key.toString(QKeySequence::NativeText)));
     connect(action, &QAction::triggered, this, [this, step] { Q_EMIT Released(step); });
     return action;
 }
 
 void DebuggerWnd::SetHeld(bool isHeld) {
     isHeld_ = isHeld;
-    for (QAction* const step : steps_) step->setEnabled(isHeld);
+    for (QAction* const step : steps_) {
+        const QString key = step->shortcut().toString(QKeySequence::NativeText);
+        const QString what = key.isEmpty() ? tr("Go on to the next breakpoint (F5)") : step->text() + " (" + key + ')';
+        step->setEnabled(isHeld);
+        step->setToolTip(isHeld ? what : tr("No run is held."));
+    }
+}
+
+void DebuggerWnd::SetRunning(bool isRunning) {
+    stop_->setEnabled(isRunning);
+    stop_->setToolTip(isRunning ? QString() : tr("No map is running."));
 }
 
 void DebuggerWnd::ShowRunning(const QString& what) {
     SetHeld(false);
-    stop_->setEnabled(true);
+    SetRunning(true);
     state_->setText(what);
 }
 
@@ -174,7 +182,7 @@ void DebuggerWnd::ShowStatus(const MAPSTATUS& now) {
 
 void DebuggerWnd::ShowEnded() {
     SetHeld(false);
-    stop_->setEnabled(false);
+    SetRunning(false);
     state_->setText(tr("No run"));
     counts_->clear();
     stack_.clear();

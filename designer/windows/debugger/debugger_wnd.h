@@ -39,6 +39,7 @@ class DebuggerWnd : public QWidget {
     void ShowText(const QString& rule);
     void ShowValues(int entry);
     void SetHeld(bool);
+    void SetRunning(bool);
 
     std::vector<QAction*> steps_;
     QAction* stop_;

@@ -309,7 +309,7 @@ void MoveToOwnWindow(MapFocus&, QWidget* parent) {
 constexpr Command kCommands[] = {
     {.name = "map.results",
      .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Resul&ts"),
-     .keys = nullptr,
+     .keys = "Ctrl+R",
      .whyNot = WhyNotShow,
      .run =
          [](MapFocus& focus, QWidget* parent) {

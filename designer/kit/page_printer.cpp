@@ -2,6 +2,8 @@
 
 #include <QCoreApplication>
 #include <QFile>
+#include <QFileInfo>
+#include <QLineEdit>
 #include <QLocale>
 #include <QPrintDialog>
 #include <QTextLayout>
@@ -53,6 +55,15 @@ bool IsWholePdf(const QString& path) {
     QFile file(path);
     return file.open(QFile::ReadOnly) && file.seek(std::max<qint64>(0, file.size() - qint64(sizeof kEnd) - 1)) &&
            file.readAll().contains(kEnd);
+}
+
+/// Beside the file that the window shows. The printer itself is not told: it would be that file for good.
+void ProposeFile(const QPrintDialog& dialog, const QWidget* parent, const QString& name) {
+    while (parent && parent->windowFilePath().isEmpty()) parent = parent->parentWidget();
+    auto* const field = dialog.findChild<QLineEdit*>("filename");
+    if (!parent || !field) return;
+    field->setText(QFileInfo(parent->windowFilePath()).absolutePath() + '/' + QFileInfo(name).completeBaseName() +
+                   ".pdf");
 }
 
 }  // namespace
@@ -248,6 +259,7 @@ bool PrintPages(QWidget* parent, const QString& name, const std::function<bool(P
     dialog.setOption(QPrintDialog::PrintPageRange, false);
     dialog.setOption(QPrintDialog::PrintSelection, hasSelection);
     if (hasSelection) printer->setPrintRange(QPrinter::Selection);
+    ProposeFile(dialog, parent, name);
     if (dialog.exec() != QDialog::Accepted) return false;
 
     // An older file outlives a job that is stopped.

@@ -198,6 +198,25 @@ TEST(CardAdapter, TextsOfAnotherKindGo) {
     EXPECT_EQ(adapter.file, "");
 }
 
+TEST(CardAdapter, ADatabaseNeedsAQueryFileOrACommand) {
+    constexpr quint16 kDatabase = 5;
+    for (const Side side : {Side::Input, Side::Output}) {
+        CardAccess access;
+        ChangeAdapter(access.adapter, side, kDatabase);
+        const auto problem = [&] {
+            // Also while nobody knows whether the map will run by itself.
+            return FirstProblem(AccessRows(access, side, {.isExecutable = false})).join('/').toStdString();
+        };
+        access.adapter.table = "orders";
+        EXPECT_EQ(problem(), "adapter/command");
+        access.adapter.command = "-DBTYPE ODBC";
+        EXPECT_EQ(problem(), "");
+        access.adapter.command = "";
+        access.adapter.file = "shop.qdq";
+        EXPECT_EQ(problem(), "");
+    }
+}
+
 TEST(CardAdapter, AFileIsRolledBackAfterAnAdapterThatCannot) {
     constexpr quint16 kFile = 0, kOpenPgp = 103;
     CAdapter adapter{.id = kFile, .rollsBack = true};

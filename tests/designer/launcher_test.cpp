@@ -203,11 +203,14 @@ TEST_F(SystemWindow, MakesTheLauncherWriteAReportWhenAFileArrives) {
     QTimer::singleShot(0, [&] {
         auto* const ask = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
         ASSERT_TRUE(ask);
-        ask->setDirectory(folder_.path());
+        EXPECT_EQ(ask->directory(), QDir(folder_.path())) << "beside the map source";
         ask->findChild<QLineEdit*>()->setText("sales.qsl");
         QMetaObject::invokeMethod(ask, "accept");
     });
+    // Nobody can write into the folder of the Launcher's systems.
+    qputenv("VRX_HOME", "/proc/none");
     Press(Qt::Key_S, Qt::ControlModifier);
+    qunsetenv("VRX_HOME");
     ASSERT_TRUE(QFile::exists(file));
     EXPECT_FALSE(Wnd().Document().IsChanged());
 

@@ -79,17 +79,20 @@ TEST(PrintedTexts, SayWhatAMapHolds) {
 class ToFile {
   public:
     explicit ToFile(const QString& path) {
-        QObject::connect(&timer_, &QTimer::timeout, &timer_, [path] {
+        QObject::connect(&timer_, &QTimer::timeout, &timer_, [this, path] {
             auto* const dialog = qobject_cast<QPrintDialog*>(QApplication::activeModalWidget());
             if (!dialog) return;
+            proposed_ = dialog->findChild<QLineEdit*>("filename")->text();
             dialog->printer()->setOutputFileName(path);
             dialog->done(QDialog::Accepted);
         });
         timer_.start(10);
     }
+    const QString& Proposed() const { return proposed_; }
 
   private:
     QTimer timer_;
+    QString proposed_;
 };
 
 TEST_F(PrintTest, PutsWhatIsChosenOfAFileOnPaper) {
@@ -149,6 +152,7 @@ TEST_F(PrintMapsTest, PrintsChosenPartsOfAMapInOneFile) {
     };
     // Remarks and rules on one page, the type tree of the input card on the next.
     EXPECT_EQ(pages(), 2);
+    EXPECT_EQ(printer.Proposed(), folder_.filePath("MakeInvoices.pdf")) << "beside the map source";
 
     // With the source itself all its maps are offered.
     Click(View("navigator"), "MakeInvoices.qms");

@@ -24,9 +24,14 @@ struct CardServices : ServiceTable {
             return offset;
         };
         mustStop = [](ServiceTable* table) -> int32_t { return static_cast<CardServices*>(table)->isStopped; };
+        tellFault = [](ServiceTable* table, uint32_t, const char* text) -> int32_t {
+            static_cast<CardServices*>(table)->told += std::string(text) + "\n";
+            return 1;
+        };
     }
 
     std::string data;
+    std::string told;  ///< to people
     size_t position = 0;
     bool isStopped = false;
 };

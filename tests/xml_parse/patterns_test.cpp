@@ -179,6 +179,40 @@ TEST(ElementCounts, AreToldWhenTheyAreTooHigh) {
     }
 }
 
+TEST(WrongDates, AreToldWithTheTypeOfTheSchema) {
+    const std::tuple<const char*, const char*, const char*> kCases[] = {
+        {"date", "20240131", "incomplete date value '20240131'"},
+        {"date", "31.01.2024", "invalid date value '31.01.2024'"},
+        {"dateTime", "31.01.2024T10:00:00", "invalid dateTime value '31.01.2024T10:00:00'"},
+        {"gYearMonth", "202401", "gYearMonth value '202401'"},
+        {"date", "2024-13-01", "must be between 1 and 12"},
+    };
+    for (const auto& [type, value, told] : kCases) {
+        Values values("<xs:simpleType name='t'><xs:restriction base='xs:" + std::string(type) + "'/></xs:simpleType>");
+        EXPECT_EQ(values.Read(value), kInvalid);
+        EXPECT_NE(values.text.find(told), std::string::npos) << values.text;
+    }
+}
+
+TEST(LackingTypes, NameTheWayOutWhenTheSchemaAllowsWhatIsThere) {
+    const ScratchFolder folder;
+    ASSERT_FALSE(WriteFileSafely(folder / "v.xsd",
+                                 "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='v'/>"
+                                 "</xs:schema>"));
+    for (const char* schema : {"v.xsd", ""}) {
+        DocumentReader reader({.location = schema, .mapPath = folder / "map.qmc"});
+        CardServices card("<v/>");
+        CardStream stream(card, 0);
+        Reports reports(kTexts);
+        Nothing nothing;
+        reader.Read(stream, true, nothing, reports);
+        reports.TellOfTypes(0, "no type");
+        reports.TellTo(card);
+        EXPECT_EQ(card.told,
+                  *schema ? "no type, but the schema allows it: if that is newer, build the map again\n" : "no type\n");
+    }
+}
+
 TEST(ValuePatterns, DoNotKeepARunThatHasToEnd) {
     Values values = Values::OfPattern("[a-z]*");
     EXPECT_EQ(values.Read("abc"), kValid);

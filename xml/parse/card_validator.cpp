@@ -35,6 +35,12 @@ class Checking {
     CheckedValue& place_;
 };
 
+std::u16string_view DateTypeOf(const DatatypeValidator* type) {
+    if (type && type->getType() == DatatypeValidator::Date) return u"date";
+    if (type && type->getType() == DatatypeValidator::DateTime) return u"dateTime";
+    return {};
+}
+
 }  // namespace
 
 void CardValidator::Prepare(xercesc::XMLScanner& scanner, xercesc::ReaderMgr& readers, xercesc::XMLBufferMgr& buffers,
@@ -53,7 +59,8 @@ bool CardValidator::checkContent(xercesc::XMLElementDecl* element, xercesc::QNam
     if (isDtd_) return dtd_.checkContent(element, children, count, failing);
     DatatypeValidator* const type = count == 0 ? getCurrentDatatypeValidator() : nullptr;
     const std::u16string_view value = type && getNormalizedValue() ? getNormalizedValue() : u"";
-    const Checking checking(checked_, type ? CheckedValue{element->getBaseName(), value} : CheckedValue());
+    const Checking checking(checked_,
+                            type ? CheckedValue{element->getBaseName(), value, DateTypeOf(type)} : CheckedValue());
     if (rules_ == ValueRules::Classic && type && type->getType() == DatatypeValidator::Double) {
         // The second text of such a report is not shown, so both are one.
         if (value.find_first_of(u"eEI") != value.npos)
@@ -151,9 +158,9 @@ void CardValidator::validateAttrValue(const xercesc::XMLAttDef* definition, cons
     if (isDtd_) return dtd_.validateAttrValue(definition, value, isBefore, element);
     const auto& declared = static_cast<const xercesc::SchemaAttDef&>(*definition);
     const std::u16string_view text = value ? value : u"";
-    const Checking checking(checked_, {declared.getAttName()->getLocalPart(), text});
-    SchemaValidator::validateAttrValue(definition, value, isBefore, element);
     DatatypeValidator* const type = declared.getDatatypeValidator();
+    const Checking checking(checked_, {declared.getAttName()->getLocalPart(), text, DateTypeOf(type)});
+    SchemaValidator::validateAttrValue(definition, value, isBefore, element);
     if (type && value && !getErrorOccurred()) TellFaultOfPattern(FaultOfPattern(*type, value));
 }
 

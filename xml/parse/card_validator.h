@@ -14,6 +14,7 @@ namespace weft::xml {
 /// The text of an element, or of an attribute, that is being checked. Without a name there is none.
 struct CheckedValue {
     std::u16string_view name, value;
+    std::u16string_view dateType;  ///< "date" or "dateTime", as schemas name them; else empty
 };
 
 /// A scanner that is given its validator asks that one for both kinds of grammars.

@@ -233,23 +233,24 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     }
 
     // ------------------------------------------------------------------------------------------------------- errors
-    void error(const unsigned int code, const XMLCh* const domain, const ErrTypes type, const XMLCh* const text,
+    void error(const unsigned int code, const XMLCh* const domain, const ErrTypes type, const XMLCh* const told,
                const XMLCh* const file, const XMLCh* const, const XMLFileLoc line, const XMLFileLoc column) override {
         const bool isFatal = type == ErrType_Fatal, isWarning = type == ErrType_Warning;
         const bool isOfMarkup = View(domain) == xercesc::XMLUni::fgXMLErrDomain;
         const bool isBehind = hasRoot_ && depth_ == 0;
         if (isBehind && isFatal && (!readsBehind_ || (isOfMarkup && code == xercesc::XMLErrs::ExpectedCommentOrPI)))
             throw DataBehind{};
+        const std::u16string text = WithDateType(View(told));
         const char* kind = isFatal ? "Fatal error" : isWarning ? "Warning" : "Error";
         std::string message =
-            FormatTemplate("SAXParseException, %s [line: %d column: %d] %s", kind, line, column, View(text));
+            FormatTemplate("SAXParseException, %s [line: %d column: %d] %s", kind, line, column, text);
         if (isWarning) return reports_->Add(kParserWarning, std::move(message));
         const std::string name = ToUtf8(View(file));
         const bool isOfCard = name.ends_with(kCardName);
         Error error{std::move(message), FaultOf(code, domain), isOfMarkup && code == xercesc::XMLErrs::InvalidAttValue,
                     isOfCard ? Offset() : 0,
-                    isOfCard ? FormatTemplate("%s%s (column %d)", PlaceOfValue(View(text)), View(text), column)
-                             : FormatTemplate("%s, line %d: %s", SplitPath(name).Name(), line, View(text))};
+                    isOfCard ? FormatTemplate("%s%s (column %d)", PlaceOfValue(text), text, column)
+                             : FormatTemplate("%s, line %d: %s", SplitPath(name).Name(), line, text)};
         if (isFatal) return Report(error, false);
         errors_.push_back(std::move(error));
     }
@@ -362,6 +363,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             end = rootEnd_;
         }
         for (Error& error : errors_) Report(error, false);
+        if (checksSchema_) reports_->NoteSchema();
         if (hasRoot_ && depth_ == 0) {
             events_->EndDocument(end);
         } else if (!reports_->HasErrors()) {
@@ -596,6 +598,17 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             !checked.value.empty() && checked.value.size() <= kMostShown && message.find(checked.value) == message.npos;
         return showsValue ? FormatTemplate(u"%s '%s': ", checked.name, checked.value)
                           : FormatTemplate(u"%s: ", checked.name);
+    }
+    /// Dates begin with a year and a month, and of a wrong one the library names only the type of these.
+    std::u16string WithDateType(std::u16string_view message) const {
+        std::u16string text(message);
+        const std::u16string_view type = validator_ ? validator_->Checked().dateType : std::u16string_view();
+        if (type.empty()) return text;
+        for (const std::u16string_view part : {u"gYearMonth", u"gYear"}) {
+            const size_t at = text.find(part);
+            if (at < text.find(u'\'')) return text.replace(at, part.size(), type);  // the value stands behind it
+        }
+        return text;
     }
     void Report(Error& error, bool isPassedOver) {
         reports_->Tell(error.position, std::move(error.plain));

@@ -56,6 +56,8 @@ class Reports {
     void Tell(uint32_t position, std::string text) { told_.push_back({position, std::move(text)}); }
     /// What the card's types lack: worth telling only when nothing else is wrong.
     void TellOfTypes(uint32_t position, std::string text) { toldOfTypes_.push_back({position, std::move(text)}); }
+    /// The document was checked against a schema. What its card's types lack then may have come with a newer one.
+    void NoteSchema() { hasSchema_ = true; }
     void TellTo(ServiceTable& services) const;
 
     int16_t Code() const;
@@ -83,6 +85,7 @@ class Reports {
     int16_t worst_ = 0;
     bool hasRestarted_ = false;
     bool hasWarnings_ = false;
+    bool hasSchema_ = false;
 };
 
 }  // namespace weft::xml

@@ -296,8 +296,14 @@ SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& aro
         rows.children.append(path);
     }
     if (text == AccessText::Command) rows.children.append(CommandRow(adapter.file, isNeeded));
-    if (text == AccessText::Query)
-        rows.children.append(CommandRow(adapter.command, isNeeded && !around.isCompiled && adapter.file.isEmpty()));
+    if (text == AccessText::Query) {
+        SettingRow command = CommandRow(adapter.command, false);
+        // Also of a map that is only called: its cards are files, until a person chooses a database.
+        const bool isUnknown = adapter.command.isEmpty() && adapter.file.isEmpty();
+        if (isUnknown && !around.isCompiled && !around.allowsUnfinished)
+            command.problem = Tr(T("Which database? Type a command, or choose a query file below."));
+        rows.children.append(command);
+    }
     if (text == AccessText::Data)
         rows.children.append(TextRow("data", T("Data"), T("What the card reads."), adapter.file, kMostTable));
     if (text != AccessText::Nothing && text != AccessText::Data) {

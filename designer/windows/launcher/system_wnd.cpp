@@ -267,15 +267,18 @@ bool SystemWnd::Save() {
         }
     QString path = document_->Path();
     if (path.isEmpty()) {
-        // Only there the Launcher finds it by itself.
-        const QString folder = FolderOfSystems();
-        const bool isNew = QDir().mkdir(folder);
+        // Only there the Launcher finds it by itself, but not everyone may write there.
+        const QString systems = FolderOfSystems();
+        const bool isNew = QDir().mkdir(systems);
+        const CMapEditDoc* const source = focus_.Shown();
+        const QString folder =
+            QFileInfo(systems).isWritable() || !source ? systems : QFileInfo(source->Source().Path()).absolutePath();
         const auto chosen = AskFile(this, {.want = FileQuestion::Want::Save,
                                            .title = tr("Save system file"),
                                            .path = folder + "/" + document_->Systems().front().name + ".qsl",
                                            .filters = tr("System files (*.qsl)"),
                                            .ending = "qsl"});
-        if (isNew && (!chosen || QFileInfo(*chosen).absolutePath() != folder)) QDir().rmdir(folder);
+        if (isNew && (!chosen || QFileInfo(*chosen).absolutePath() != systems)) QDir().rmdir(systems);
         if (!chosen) return false;
         path = *chosen;
     }

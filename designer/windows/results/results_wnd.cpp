@@ -148,6 +148,7 @@ void ResultsWnd::Refresh() {
     CMapEditDoc& source = *place_.source;
     const MapNumber map = place_.Map();
     setWindowTitle(tr("Results: %1 - %2").arg(source.Source().Name(map), source.Name()));
+    setWindowFilePath(source.Source().Path());
     const QList<ResultPageKey> pages = Pages();
     for (int at = int(made_.size()) - 1; at >= 0; --at)
         if (!pages.contains(made_[at])) RemovePage(at);

@@ -92,6 +92,11 @@ void SettingsDialog::accept() {
     if (Store()) QDialog::accept();
 }
 
+void SettingsDialog::reject() {
+    tree_.Commit();
+    if (!IsTouched() || ConfirmDrop(this)) QDialog::reject();
+}
+
 void SettingsDialog::Follow(const MapPlace& place) {
     place_ = place;
     if (task_.titleAt) setWindowTitle(task_.titleAt(place));
@@ -162,7 +167,7 @@ bool OpenDialogs::MayClose(CMapEditDoc* source) {
         dialog->activateWindow();
         const Unsaved answer = AskUnsaved(dialog, dialog->windowTitle());
         if (answer == Unsaved::Cancel || (answer == Unsaved::Save && !dialog->Store())) return false;
-        dialog->close();
+        dialog->done(QDialog::Rejected);
     }
     return true;
 }

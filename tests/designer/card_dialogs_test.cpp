@@ -124,6 +124,31 @@ TEST_F(CardDialogs, SayWhatIsWrongBeforeOk) {
     EXPECT_EQ(below->text(), "");
 }
 
+TEST_F(CardDialogs, EscapeLosesNothingUnasked) {
+    Show();
+    SettingsDialog* const dialog = Open(Side::Input, "Second");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(dialog));
+    dialog->Tree().Open({"schema", "name"});
+    const auto type = [](const char* text, Qt::Key end) {
+        Press(Qt::Key_F2);
+        Press(Qt::Key_A, Qt::ControlModifier);
+        Type(text);
+        Press(end);
+        QApplication::processEvents();  // the field ends behind its key
+    };
+    type("Dropped", Qt::Key_Escape);
+    EXPECT_TRUE(dialog->isVisible()) << "it was the field's";
+    EXPECT_FALSE(dialog->IsTouched());
+    type("Changed", Qt::Key_Return);
+    EXPECT_TRUE(dialog->IsTouched());
+    for (const Qt::Key answer : {Qt::Key_Escape, Qt::Key_Return}) {
+        QTimer::singleShot(0, [=] { QTest::keyClick(QApplication::activeModalWidget(), answer); });
+        QTest::keyClick(&dialog->Tree(), Qt::Key_Escape);
+        EXPECT_EQ(dialog->isVisible(), answer == Qt::Key_Escape);
+    }
+    EXPECT_EQ(Card(Side::Input, "Second").name, "Second");
+}
+
 TEST_F(CardDialogs, WaitForARuleThatIsBeingTyped) {
     SettingsDialog* const dialog = Open(Side::Input, "Second");
     Show();

@@ -10,6 +10,7 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <QTest>
+#include <QTimer>
 
 #include "designer/kit/settings_dialog.h"
 #include "designer/model/settings/option_rows.h"
@@ -219,7 +220,9 @@ TEST(OptionsDialog, CancelLeavesAllAsItWas) {
     auto* const tree = dialog.findChild<SettingsTree*>();
     const QModelIndex backup = tree->Settings().Find({"backup"}).siblingAtColumn(1);
     ASSERT_TRUE(tree->Settings().setData(backup, 0, Qt::EditRole));
+    QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Return); });
     dialog.reject();
+    EXPECT_FALSE(dialog.isVisible());
     EXPECT_TRUE(CMapEditWorkSpace::GetItsInstance().Options().keepsBackup);
 }
 

@@ -317,7 +317,7 @@ bool SystemWnd::MayClose() {
         dialog->activateWindow();
         const Unsaved answer = AskUnsaved(dialog, dialog->windowTitle());
         if (answer == Unsaved::Cancel || (answer == Unsaved::Save && !dialog->Store())) return false;
-        dialog->close();
+        dialog->done(QDialog::Rejected);
     }
     if (!document_->IsChanged()) return true;
     const Unsaved answer = AskUnsaved(this, document_->Name());

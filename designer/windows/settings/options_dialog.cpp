@@ -6,6 +6,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "designer/kit/ask.h"
 #include "designer/kit/hint_line.h"
 #include "designer/kit/theme.h"
 #include "designer/kit/window_place.h"
@@ -95,6 +96,12 @@ void OptionsDialog::accept() {
     if (const Outcome end = CMapEditWorkSpace::GetItsInstance().SetOptions(options_); !end)
         return below_->Tell(end.Why(), "error");
     QDialog::accept();
+}
+
+void OptionsDialog::reject() {
+    tree_->Commit();
+    DesignerOptions stored = CMapEditWorkSpace::GetItsInstance().Options();
+    if (IsSame(OptionRows(options_), OptionRows(stored)) || ConfirmDrop(this)) QDialog::reject();
 }
 
 }  // namespace weft::designer

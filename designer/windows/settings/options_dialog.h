@@ -17,6 +17,7 @@ class OptionsDialog : public QDialog {
   public:
     explicit OptionsDialog(QWidget* parent);
     void accept() override;
+    void reject() override;
 
   private:
     void ShowPage();

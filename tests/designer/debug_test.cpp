@@ -192,6 +192,7 @@ TEST_F(Debugging, HoldsNowhereElseInABuildOfLongAgo) {
     Stop("MakeInvoice", "Customer:InvoiceOut");
     ASSERT_TRUE(StoreRule(*source_, map, "OrderId:InvoiceOut", {}));
     ASSERT_TRUE(StoreRule(*source_, map, "OrderId:InvoiceOut", "=OrderId:OrderIn"));
+    QTest::qSleep(10);  // files that were written within one tick of the clock are of one age
     ASSERT_TRUE(source_->Save());
     const QString path = source_->Source().Path();
     source_.reset();

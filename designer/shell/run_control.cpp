@@ -300,7 +300,8 @@ void RunControl::Note(const RunEndReport& end) {
     const bool isStopped = run_ && run_->IsStopped(), isFailure = end.code != 0 && !isStopped;
     const bool hasOutputs = RunCodeSeverity(end.code) == Severity::Warning;
     const char* const icon = hasOutputs ? "warning" : "error";
-    const QString how = tr("%1: %2 (%3 s)").arg(map, end.sentence).arg(double(end.milliseconds) / kSecond);
+    const QString sentence = end.sentence.endsWith('.') ? end.sentence.chopped(1) : end.sentence;
+    const QString how = tr("%1: %2 (%3 s)").arg(map, sentence).arg(double(end.milliseconds) / kSecond);
     const bool hasResults = !isStopped && !plan_.remote && (!isFailure || hasOutputs);
     Say(window_, hasResults ? how + WhereResultsAre(*window_) : how, isFailure ? icon : isStopped ? "stop" : "ok");
     if (!isFailure) return;

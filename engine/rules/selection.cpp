@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "engine/rules/call.h"
+#include "engine/rules/debugger.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/functions.h"
 #include "engine/rules/key_index.h"
@@ -175,6 +176,45 @@ bool ForEachRejected(RuleFrame& frame, const RuleNode& source, uint16_t series, 
     });
 }
 
+bool VisitMembers(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
+    switch (source.code) {
+        case Opcode::Extract:
+            return ForEachFound(frame, source, series, visit);
+        case Opcode::Lookup:
+            return ForEachFound(frame, source, series, [&](const Place& place) {
+                visit(place);
+                return false;
+            });
+        case Opcode::Unique:
+            return ForEachDistinct(frame, source.operands[0], series, visit);
+        case Opcode::RejectOp:
+            return ForEachRejected(frame, source.operands[0], series, visit);
+        case Opcode::SortUp:
+        case Opcode::SortDown:
+            return ForEachSorted(frame, source, series, visit);
+        default:
+            return ForEachCombination(frame, source, series, visit);
+    }
+}
+
+/// A debugger sees the whole list as the function's value, as far as somebody may want to read it.
+bool ShowMembers(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
+    constexpr size_t kMostShown = 10'000;
+    frame.run.debugger->BeginExpression(frame.CurrentRule(), source);
+    std::string list;
+    const bool isWhole = VisitMembers(frame, source, series, [&](const Place& place) {
+        if (list.size() < kMostShown) {
+            const Arena::Scope scope(frame.run.arena);
+            if (!list.empty()) list += ", ";
+            list += TextOf(frame.run, ReadPlace(frame.run, place), kCharsetUtf8);
+            if (list.size() >= kMostShown) list += " ...";
+        }
+        return visit(place);
+    });
+    frame.run.debugger->EndExpression(frame.CurrentRule(), MakeText(list, kCharsetUtf8));
+    return isWhole;
+}
+
 /// The function's value: its member in turn where the rule gives one after the other, else the first.
 Value SelectMember(Call& call) {
     RuleFrame& frame = call.Frame();
@@ -209,24 +249,8 @@ void AddSelections(FunctionTable& table) {
 }
 
 bool ForEachMember(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
-    switch (source.code) {
-        case Opcode::Extract:
-            return ForEachFound(frame, source, series, visit);
-        case Opcode::Lookup:
-            return ForEachFound(frame, source, series, [&](const Place& place) {
-                visit(place);
-                return false;
-            });
-        case Opcode::Unique:
-            return ForEachDistinct(frame, source.operands[0], series, visit);
-        case Opcode::RejectOp:
-            return ForEachRejected(frame, source.operands[0], series, visit);
-        case Opcode::SortUp:
-        case Opcode::SortDown:
-            return ForEachSorted(frame, source, series, visit);
-        default:
-            return ForEachCombination(frame, source, series, visit);
-    }
+    const bool isShown = source.isList && frame.run.debugger;
+    return isShown ? ShowMembers(frame, source, series, visit) : VisitMembers(frame, source, series, visit);
 }
 
 // ------------------------------------------------------------------------------------------------------- met objects

@@ -166,6 +166,9 @@ TEST(Debuggers, SeeEveryExpressionAndItsValue) {
           {"Packed:Src", "(-12345)"},
           {"Total:Src", "(7.50)"},
           {"Name:Src", "()"},
+          {"COUNT(SORTDOWN(Id:Order:Src))", "(((a)(c)(b)c, b, a)3)"},
+          {"SERIESTOTEXT(SORTDOWN(EXTRACT(Id:Order:Src, Id:Order:Src > \"a\")))", "((((a)(c)(c)(b)(b)c, b)c, b)cb)"},
+          {"COUNT(EXTRACT(Id:Order:Src, Id:Order:Src > \"x\"))", "(((a)(c)(b))0)"},
           // A called map gets one member after the other.
           {"G(SORTDOWN(Id:Order:Src))", "(((a)(c)(b)c)((b)((a)"},
           {"G(EXTRACT(Order:Src, Id:Order:Src > \"a\"))", "(((a)(c)c)(b)((b)"},

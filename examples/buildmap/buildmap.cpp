@@ -264,6 +264,10 @@ int main(int count, char** arguments) {
     while (!words.empty() && words[0].starts_with('-')) {
         const std::string option = words[0];
         words.erase(words.begin());
+        if (option == "--help") {
+            std::puts(kUsage);
+            return 0;
+        }
         if (option == "-all") {
             isAll = true;
         } else if (option == "-text") {

@@ -9,6 +9,7 @@
 #include <limits>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 #include <type_traits>
 
 #include "formats/watched_cards.h"
@@ -324,6 +325,10 @@ int Build(const std::string& source, const std::string& target) {
 }  // namespace
 
 int main(int count, char** arguments) {
+    if (count == 2 && std::string_view(arguments[1]) == "--help") {
+        std::puts(kUsage);
+        return 0;
+    }
     if (count != 3) return Fail(kUsage);
     const auto path = [&](int i) { return AbsolutePath(arguments[i], CurrentFolder()); };
     return Build(path(1), path(2));

@@ -237,6 +237,7 @@ TEST(Examples, SayWhatAMistakeIs) {
 
 TEST(Examples, SayWhatIsMissing) {
     const Example maps("orders");
+    EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "--help"}).status, 0);
     maps.Replace("trade.xml", "<FilePath>orders.txt</FilePath>", "<Filepath>orders.txt</Filepath>");
     EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
               "warning: trade.xml, line 8: MakeInvoices, OrdersIn\n"

@@ -28,6 +28,7 @@
 namespace weft::maptest {
 namespace {
 
+constexpr const char* kUsage = "usage: maptest FILE-OR-FOLDER...";
 constexpr std::string_view kWorkerOption = "--worker";
 constexpr size_t kCasesOfWorker = 40;
 
@@ -164,10 +165,14 @@ class Program {
 
 int Main(const std::vector<std::string>& arguments) {
     if (arguments.size() == 3 && arguments[0] == kWorkerOption) return Work(arguments[1], arguments[2]);
+    if (arguments == std::vector<std::string>{"--help"}) {
+        std::puts(kUsage);
+        return 0;
+    }
     std::vector<std::string> cases;
     for (const std::string& argument : arguments) FindCases(AbsolutePath(argument, CurrentFolder()), cases);
     if (cases.empty()) {
-        std::fprintf(stderr, arguments.empty() ? "usage: maptest FILE-OR-FOLDER...\n" : "There are no cases.\n");
+        std::fprintf(stderr, "%s\n", arguments.empty() ? kUsage : "There are no cases.");
         return 2;
     }
     const size_t count = cases.size();

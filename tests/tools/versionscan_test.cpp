@@ -68,6 +68,7 @@ TEST_F(VersionScan, RefusesWhatMakesNoSense) {
     for (const std::vector<std::string>& words :
          std::vector<std::vector<std::string>>{{"-r", "-h"}, {"-d"}, {"-d", "none"}, {"none.exe"}, {"?"}, {":"}})
         EXPECT_EQ(Scan(words).status, kFault) << words[0];
+    EXPECT_EQ(Scan({"--help"}).status, 0);
 }
 
 TEST_F(VersionScan, EveryModuleOfTheSystemTellsItsVersion) {

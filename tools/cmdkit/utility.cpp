@@ -33,7 +33,7 @@ std::string CUtility::GetStringFromID(const std::string& key) {
 }
 
 int CUtility::InitalizeUtility(const std::vector<std::string>& words) {
-    if (words.empty()) {
+    if (words.empty() || words[0] == "--help") {
         Print(FormatTemplate(UsageText(), kProductFullLabel));
         return 1;
     }

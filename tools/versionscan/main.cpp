@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "host/clock.h"
@@ -51,6 +52,10 @@ ScanOptions ReadCommandLine(const std::vector<std::string>& words) {
 int main(int count, char** words) {
     constexpr int kFault = -1;
     WatchInterrupts();
+    if (count == 2 && std::string_view(words[1]) == "--help") {
+        std::fputs(kUsage, stdout);
+        return 0;
+    }
     try {
         const ScanOptions options = ReadCommandLine({words + 1, words + count});
         std::printf("\nVersion Report - Version %s\n%s\n\n\n", kProductLabel, kProductName);

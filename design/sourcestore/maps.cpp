@@ -154,7 +154,7 @@ uint16_t SetReference(MapSourceHandle handle, uint16_t number, const Char* newPa
         MapRecord& map = MapOf(source, number);
         const std::string path = Narrow(newPath), present(source.Texts(Pool::Texts).Text(map.reference));
         if (!map.IsExternal() || path.empty()) throw Refused();
-        if (EqualFolded(path, present)) return 1;
+        if (path == present) return 1;
         NewTexts texts(source);
         const uint16_t id = texts.Add(Pool::Texts, path);
         texts.Keep();

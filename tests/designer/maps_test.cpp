@@ -150,5 +150,11 @@ TEST_F(Maps, ThatLiveElsewhereHoldNoOldFile) {
     EXPECT_NE(sources.Open(home, &why)->Source().Find("Newer"), MapNumber::None);
 }
 
+TEST_F(Maps, AReferenceTakesAnotherLetterCase) {
+    ASSERT_TRUE(ReferToMap(*source_, "Far", "other.qms"));
+    ASSERT_TRUE(ChangeReference(*source_, Map("Far"), "Other.qms"));
+    EXPECT_EQ(source_->Source().Reference(Map("Far"))->toStdString(), "Other.qms");
+}
+
 }  // namespace
 }  // namespace weft::designer

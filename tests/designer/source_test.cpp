@@ -76,6 +76,17 @@ TEST_F(Source, ThatIsNewFindsItsTreesWhereverItIsSaved) {
     EXPECT_TRUE(QFile::exists(fresh.Source().TreePath(map, fresh.Source().Cards(map, Side::Input).front())));
 }
 
+TEST_F(Source, FindsItsTreesFromTheFolderItIsSavedTo) {
+    ASSERT_TRUE(QDir(folder_.path()).mkdir("below"));
+    const std::string before = ExportOf(*source_);
+    EXPECT_FALSE(source_->SaveAs(folder_.filePath("missing/own.qms")));
+    EXPECT_TRUE(ExportOf(*source_) == before);
+    ASSERT_TRUE(source_->SaveAs(folder_.filePath("below/own.qms")));
+    const MapNumber map = Map("MakeInvoices");
+    EXPECT_TRUE(QFile::exists(source_->Source().TreePath(map, source_->Source().Cards(map, Side::Input).front())));
+    EXPECT_FALSE(source_->IsChanged());
+}
+
 TEST_F(Source, SaveAsTakesTheNewPathOnlyWhenItIsWritten) {
     const QString path = source_->Source().Path(), other = folder_.filePath("other.qms");
     ASSERT_TRUE(Change("=LOWERCASE(Customer:OrderIn)"));

@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QSignalSpy>
 
+#include "designer/model/rows/rule_table.h"
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/map_sources.h"
 #include "designer/model/source/maps.h"
@@ -81,8 +82,13 @@ TEST_F(Source, FindsItsTreesFromTheFolderItIsSavedTo) {
     const std::string before = ExportOf(*source_);
     EXPECT_FALSE(source_->SaveAs(folder_.filePath("missing/own.qms")));
     EXPECT_TRUE(ExportOf(*source_) == before);
-    ASSERT_TRUE(source_->SaveAs(folder_.filePath("below/own.qms")));
     const MapNumber map = Map("MakeInvoices");
+    source_->SetCurrentMap(map);
+    ASSERT_TRUE(CRuleTable::Of(*source_).Card("InvoicesOut"));
+    int lost = 0;
+    QObject::connect(&CRuleTable::Of(*source_), &CRuleTable::Lost, [&](int count) { lost += count; });
+    ASSERT_TRUE(source_->SaveAs(folder_.filePath("below/own.qms")));
+    EXPECT_EQ(lost, 0) << "rules keep their rows meanwhile";
     EXPECT_TRUE(QFile::exists(source_->Source().TreePath(map, source_->Source().Cards(map, Side::Input).front())));
     EXPECT_FALSE(source_->IsChanged());
 }

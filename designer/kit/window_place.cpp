@@ -4,6 +4,7 @@
 #include <QRect>
 #include <QRegularExpression>
 #include <QScreen>
+#include <QStyle>
 #include <QWidget>
 #include <map>
 
@@ -63,7 +64,10 @@ void KeepPlace(QWidget* window, const char* name) {
     window->installEventFilter(new Keeper(window, name));
     QRect place = PlaceOf(CMapEditWorkSpace::Remembered(QString("place of ") + name));
     const QScreen* const screen = window->screen();
-    if (place.isNull() && others == 0) return;
+    if (place.isNull() && others == 0) {
+        const QSize title(0, window->style()->pixelMetric(QStyle::PM_TitleBarHeight));
+        return window->resize(window->size().boundedTo(screen->availableSize() - title));
+    }
     if (place.isNull()) {
         place.setSize(window->size());
         place.moveCenter(window->parentWidget() ? window->parentWidget()->window()->geometry().center()

@@ -120,9 +120,7 @@ TEST(CalledMapsOfACase, ComeBackAndBuild) {
 class CallingPerson : public PersonTest {
   protected:
     void SetUp() override {
-        MakeOrders(folder_);
-        Show();
-        window_.Open(folder_.filePath("MakeInvoices.qms"));
+        ShowOrders();
         doc_ = window_.Focus().Shown();
         ASSERT_TRUE(doc_);
         ASSERT_TRUE(doc_->SaveAs(folder_.filePath("other.qms")));

@@ -18,9 +18,7 @@ namespace {
 class CardDialogs : public PersonTest {
   protected:
     void SetUp() override {
-        MakeOrders(folder_);
-        Show();
-        window_.Open(folder_.filePath("MakeInvoices.qms"));
+        ShowOrders();
         doc_ = window_.Focus().Shown();
         ASSERT_TRUE(doc_);
         map_ = doc_->Source().Find("MakeInvoices");

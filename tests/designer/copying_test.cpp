@@ -153,9 +153,7 @@ TEST_F(Copying, WhatCannotBeDoneIsSaidAndLeavesTheFiles) {
 class CopyDialogTest : public PersonTest {};
 
 TEST_F(CopyDialogTest, ProposesAFreeNameAndSaysWhatItWouldDo) {
-    MakeOrders(folder_);
-    Show();
-    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    ShowOrders();
     Click(View("navigator"), "MakeInvoice");
     QTimer::singleShot(0, [] {
         auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());

@@ -409,9 +409,7 @@ TEST(DebuggedCases, HaveARowForEachValue) {
 class DebuggingPerson : public PersonTest {
   protected:
     void SetUp() override {
-        MakeOrders(folder_);
-        Show();
-        window_.Open(folder_.filePath("MakeInvoices.qms"));
+        ShowOrders();
         QApplication::processEvents();
         // Boxes would wait for ever.
         QObject::connect(&boxes_, &QTimer::timeout, [] {

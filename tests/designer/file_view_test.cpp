@@ -293,9 +293,7 @@ class ResultsTest : public PersonTest {
 };
 
 TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
-    MakeOrders(folder_);
-    Show();
-    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    ShowOrders();
     QApplication::processEvents();
     ShowMap("MakeInvoices");
     Do("map.results");
@@ -425,9 +423,7 @@ TEST_F(ResultsTest, TearPagesOffAndTakeThemBack) {
 }
 
 TEST_F(ResultsTest, HaveAWindowForEachMap) {
-    MakeOrders(folder_);
-    Show();
-    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    ShowOrders();
     QApplication::processEvents();
     const auto windows = [&] {
         QStringList titles;
@@ -476,9 +472,7 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
 }
 
 TEST_F(ResultsTest, ShowChosenCardsInWindowsOfTheirOwn) {
-    MakeOrders(folder_);
-    Show();
-    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    ShowOrders();
     QApplication::processEvents();
     Click(View("navigator"), "MakeInvoices");
     const auto choose = [](const char* key) {
@@ -505,9 +499,7 @@ TEST_F(ResultsTest, ShowChosenCardsInWindowsOfTheirOwn) {
 }
 
 TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
-    MakeOrders(folder_);
-    Show();
-    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    ShowOrders();
     QApplication::processEvents();
     CMapEditDoc& source = *window_.Focus().Shown();
     ASSERT_TRUE(StoreRule(source, source.Source().Find("MakeInvoice"), "Tier:InvoiceOut", "=Colour:OrderIn"));
@@ -540,9 +532,7 @@ TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
 }
 
 TEST_F(ResultsTest, ComeAfterARunWhenThePersonWantsThem) {
-    MakeOrders(folder_);
-    Show();
-    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    ShowOrders();
     QApplication::processEvents();
     ShowMap("MakeInvoices");
     Do("map.results");

@@ -154,9 +154,7 @@ TEST_F(Moving, TheClipboardOutlivesItsSource) {
 class Navigating : public PersonTest {
   protected:
     void SetUp() override {
-        MakeOrders(folder_);
-        Show();
-        window_.Open(folder_.filePath("MakeInvoices.qms"));
+        ShowOrders();
         doc_ = window_.Focus().Shown();
         ASSERT_TRUE(doc_);
     }

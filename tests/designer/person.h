@@ -16,6 +16,7 @@
 #include "designer/model/settings/workspace.h"
 #include "designer/shell/main_window.h"
 #include "host/files.h"
+#include "tests/designer/orders.h"
 
 namespace weft::designer {
 
@@ -30,6 +31,12 @@ class PersonTest : UsualPlaces, public ::testing::Test {
         window_.show();
         window_.activateWindow();
         ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
+    }
+    /// With the map source of examples/orders.
+    void ShowOrders() {
+        MakeOrders(folder_);
+        Show();
+        window_.Open(folder_.filePath("MakeInvoices.qms"));
     }
 
     QTreeView& View(const char* name) {

@@ -121,9 +121,7 @@ TEST_F(PrintTest, PutsWhatIsChosenOfAFileOnPaper) {
 class PrintMapsTest : public PersonTest {};
 
 TEST_F(PrintMapsTest, PrintsChosenPartsOfAMapInOneFile) {
-    MakeOrders(folder_);
-    Show();
-    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    ShowOrders();
     QApplication::processEvents();
     Click(View("navigator"), "MakeInvoices");
     View("navigator").setFocus();

@@ -188,9 +188,7 @@ TEST(RuleProperties, AreKnownBeforeTheSourceHasAFile) {
 class RuleSearch : public PersonTest {};
 
 TEST_F(RuleSearch, GoesOverAllRulesOfTheMapAndReplacesThemAtOnce) {
-    MakeOrders(folder_);
-    Show();
-    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    ShowOrders();
     QApplication::processEvents();
     ShowMap("MakeInvoice");
     Click(View("output:InvoiceOut"), "OrderId");

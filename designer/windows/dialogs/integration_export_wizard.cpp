@@ -12,6 +12,7 @@
 #include <QVBoxLayout>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/path_field.h"
 #include "designer/kit/picture_rows.h"
 #include "designer/kit/settings_tree.h"
 #include "designer/kit/theme.h"
@@ -66,17 +67,9 @@ class FilesPage : public QWizardPage {
 
   private:
     QLineEdit* AddFile(const QString& label, const QString& path, const char* ending, const char* name) {
-        auto* const field = new QLineEdit(path);
+        const auto [field, choose] = AddPathField(*form_, label, path);
         field->setObjectName(QLatin1String(name));
-        auto* const choose = new QPushButton(IntegrationExportWizard::tr("Choose..."));
-        choose->setAutoDefault(false);
-        auto* const line = new QHBoxLayout;
-        line->addWidget(field, 1);
-        line->addWidget(choose);
-        auto* const title = new QLabel(label);
-        title->setBuddy(field);
-        form_->addRow(title, line);
-        connect(choose, &QPushButton::clicked, this, [this, field, ending] {
+        connect(choose, &QPushButton::clicked, this, [this, field = field, ending] {
             const bool isTarget = field == file_;
             const QString folder = QFileInfo(wizard_.Export().file).path();
             const auto picked = AskFile(this, {.want = isTarget ? FileQuestion::Want::Save : FileQuestion::Want::Open,

@@ -9,6 +9,7 @@
 
 #include "designer/kit/ask.h"
 #include "designer/kit/hint_line.h"
+#include "designer/kit/path_field.h"
 #include "host/files.h"
 
 namespace weft::designer {
@@ -26,16 +27,8 @@ QLineEdit* AddField(QFormLayout& form, const QString& label, const QString& text
 }  // namespace
 
 QLineEdit* AddPath(QFormLayout& form, const QString& label, const QString& path, const QString& filters, bool isNew) {
-    auto* const field = new QLineEdit(path);
-    auto* const choose = new QPushButton(QDialog::tr("Choose..."));
-    choose->setAutoDefault(false);
-    auto* const line = new QHBoxLayout;
-    line->addWidget(field, 1);
-    line->addWidget(choose);
-    auto* const title = new QLabel(label);
-    title->setBuddy(field);
-    form.addRow(title, line);
-    QObject::connect(choose, &QPushButton::clicked, field, [=] {
+    const auto [field, choose] = AddPathField(form, label, path);
+    QObject::connect(choose, &QPushButton::clicked, field, [=, field = field] {
         const auto want = isNew ? FileQuestion::Want::Save : FileQuestion::Want::Open;
         const auto chosen = AskFile(field, {want, QString(label).remove('&'), field->text(), filters, {}});
         if (chosen) field->setText(*chosen);

@@ -58,6 +58,7 @@ bool ConnectionGroup::IsStale(const Connection& connection, const Request& reque
 
 void ConnectionGroup::Remove(const std::shared_ptr<Connection>& connection) {
     connections_.remove(connection);
+    connection->isDead = true;  // another run may still look at it in its copy of the list
     ++counts_.closed;
 }
 

@@ -303,8 +303,7 @@ class GroupReader {
                                         .release = type_.release ? &*type_.release : nullptr,
                                         .byInitiator = component.flags.Has(ComponentFlag::ByInitiator),
                                         .ends = EndsOf(index, occurrences),
-                                        .mayBeCut = !cursor_.IsDelimited() && component.mayBeLast &&
-                                                    (context_.ends || context_.mayBeCut),
+                                        .mayBeCut = MayBeCut(component),
                                         .isSized = cursor_.IsSized(),
                                     });
         if (!found) {
@@ -418,6 +417,12 @@ class GroupReader {
                             (group_.order == InputGroup::Order::Sequence && index + 1 == group_.components.size() &&
                              occurrences + 1 == component.maximum);
         return isLast ? context_.ends : nullptr;
+    }
+
+    /// Whether the end of the record may stand within the component: blanks were cut off behind it.
+    bool MayBeCut(const InputComponent& component) const {
+        return component.mayBeLast && !cursor_.IsDelimited() && r_.limit == CardReader::kNoLimit &&
+               (context_.ends || context_.mayBeCut);
     }
 
     // --------------------------------------------------------------------------------------------------------- places

@@ -49,9 +49,11 @@ uint32_t ItemReader::Measure(const InputType& type, const Context& context, bool
     }
     const uint32_t length = ScanTo(stops, type, at);
     if (context.ends) {
-        const bool isDelimited = !context.group || context.group->Is(InputGroup::Format::Delimited);
-        const bool isShort = isWhole && length < fixed && isDelimited && !HasOwnValue();
-        return isShort && HoldsDelimiters(type, context, padded, at, fixed) ? fixed : length;
+        // Between fields that nothing parts, only the record can end here.
+        const bool isCut = context.group && !context.group->Is(InputGroup::Format::Delimited) &&
+                           r_.limit == CardReader::kNoLimit;
+        const bool isShort = isWhole && length < fixed && !HasOwnValue();
+        return isShort && !isCut && HoldsDelimiters(type, context, padded, at, fixed) ? fixed : length;
     }
     // Nothing else tells where the next component begins.
     if (item.maxChars != 0 && length > item.maxChars) {

@@ -385,8 +385,8 @@ class Planner {
         bool mayBeLast = group.order == InputGroup::Order::Sequence;
         for (InputComponent& component : group.components | std::views::reverse) {
             const InputType* const type = component.type;
-            const bool mayBeBlank = type && (!type->needsContent || (type->item && !type->HasSyntax() &&
-                                                                     type->item->MayBeBlank()));
+            const bool isBlankItem = type && type->item && !type->HasSyntax() && type->item->MayBeBlank();
+            const bool mayBeBlank = isBlankItem || (type && !type->needsContent);
             component.mayBeLast = mayBeLast && (component.minimum <= 1 || mayBeBlank);
             mayBeLast = mayBeLast && (component.minimum == 0 || mayBeBlank);
         }

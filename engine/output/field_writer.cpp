@@ -249,7 +249,7 @@ std::string_view FieldWriter::Release(const InputType& input, const InputType* a
 std::string_view FieldWriter::EndWithin(const InputType& input, const InputType* around, std::string_view data) {
     const InputItem& item = *input.item;
     const bool isQuoted = input.initiator && input.terminator;
-    const bool isCounted = item.HasFixedSize() && around && around->group->Is(InputGroup::Format::Delimited);
+    const bool isCounted = item.HasOneSize() && around && around->group->Is(InputGroup::Format::Delimited);
     if (item.binary || isQuoted || isCounted) return {};
     const StopSet& stops = StopsOf(input, around);
     bool doubleByte = false;

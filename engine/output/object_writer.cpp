@@ -106,7 +106,7 @@ void ObjectWriter::AddLiterals(const OutputType& type, const OpenGroup* around) 
         const InputSyntax* inherited = outer && outer->release ? &*outer->release : nullptr;
         literals_.Add(*input.terminator, release ? release : inherited);
     }
-    if (input.group->delimiter) literals_.Add(*input.group->delimiter, release);
+    if (input.group->delimiter && (!type.isPage || release)) literals_.Add(*input.group->delimiter, release);
 }
 
 const StopSet* ObjectWriter::EndsInside(const OutputType& type, const OpenGroup* around) {

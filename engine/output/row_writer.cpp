@@ -435,7 +435,7 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
 /// what was counted for the item.
 bool RowWriter::TakesEnds(const InputItem& item, std::string_view bytes, uint32_t losses, Work& work) {
     if (item.binary || !work.ends.MayBeIn(bytes)) return true;
-    if (!work.ends.stops->KeysDecide() || !losses_.IsFull() || item.HasFixedSize()) return false;
+    if (!work.ends.stops->KeysDecide() || !losses_.IsFull() || item.HasOneSize()) return false;
     work.losses += 1 - losses;
     return true;
 }

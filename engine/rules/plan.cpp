@@ -70,6 +70,19 @@ void GiveGroupsTheirSets(const CompiledMap& file, const TextState& texts, ById<T
     }
 }
 
+/// An amount may be "1,50" or "1.50", each a partition.
+void FindVaryingForms(const CompiledMap& file, ById<TypeId, TypeForm>& forms) {
+    const ById<TypeId, TypeRecord>& types = file.Types();
+    for (const TypeId type : types.Ids()) {
+        const TypeForm& form = forms[type];
+        for (TypeId whole = types[type].parent; types[whole].classes.Has(TypeClass::Partitioned);
+             whole = types[whole].parent) {
+            if (!form.isGroup && (form.number || form.date || form.charset != forms[whole].charset))
+                forms[whole].varies = true;
+        }
+    }
+}
+
 }  // namespace
 
 RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
@@ -78,6 +91,7 @@ RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
     forms_.reserve(file.Types().size());
     for (const TypeRecord& type : file.Types()) forms_.push_back(MakeTypeForm(file, texts_, type));
     GiveGroupsTheirSets(file, texts_, forms_);
+    FindVaryingForms(file, forms_);
 
     FunctionTable functions;
     AddRuleFunctions(functions);

@@ -589,8 +589,8 @@ bool ObjectReader::PassesOver(uint8_t fault) {
     return true;
 }
 
-void ObjectReader::Refuse(int16_t code, std::string text, std::string plain) {
-    reports_.TellOfTypes(last_, std::move(plain));
+void ObjectReader::Refuse(int16_t code, std::string text, std::string plain, bool isLack) {
+    reports_.TellOfTypes(last_, std::move(plain), isLack);
     reports_.Add(code, std::move(text), PassesOver(SERVICE_FAULT_COMPONENT));
 }
 
@@ -600,11 +600,14 @@ void ObjectReader::RefuseElement(const Name& name) {
                       "There is a mismatch between the typetree and input data. All type objects are not built.",
                       FormatTemplate("the card is no document of the element '%s'", name.local));
     }
+    const bool isLack = Element().node->WaysTo(model_.Find(name.local)).empty();
     Refuse(kNoType,
            FormatTemplate("No type to assign data was found \n[element name: %s, namespace: %s, current input "
                           "data offset: %d]",
                           name.local, name.nameSpace, last_),
-           FormatTemplate("the card has no type for the element '%s' there", name.local));
+           isLack ? FormatTemplate("the card has no type for the element '%s' there", name.local)
+                  : FormatTemplate("the element '%s' is there too often", name.local),
+           isLack);
 }
 
 }  // namespace weft::xml

@@ -99,7 +99,7 @@ class ObjectReader : public DocumentEvents {
     void Comment(const Pieces&... pieces);
     void TellSearch(const Name& name, const Match& match);
     void TellText(const TextRun& text);
-    void Refuse(int16_t code, std::string text, std::string plain);
+    void Refuse(int16_t code, std::string text, std::string plain, bool isLack = true);
     void RefuseElement(const Name& name);
 
     ServiceTable& services_;

@@ -51,6 +51,7 @@ enum class Message : uint16_t {
     NoFile = 6074,
     OnlyTheFirst = 6075,
     AlwaysFirst = 6076,
+    RuleLeftOut = 6077,
     LastWarning = 6089,
     Compiler = 7000,  ///< added to a status of the compiler
     ComponentFunction = 8012,

@@ -4,6 +4,7 @@
 #include "formats/calls/card_info.h"
 #include "host/notices.h"
 #include "tests/compiler/workshop.h"
+#include "textcodec/bundle.h"
 
 namespace weft::test {
 namespace {
@@ -76,6 +77,13 @@ TEST_F(Analyzer, BuildsMapsAndReportsWhatIsWrong) {
     EXPECT_EQ(Build("Right").report, "") << "nothing of the build before";
     EXPECT_EQ(Build("Missing").findings, Lines({"M1004 Missing"}));
     EXPECT_EQ(Build("../Right").end, kBuildFailed);
+}
+
+TEST(Findings, HaveATextEach) {
+    TextSource texts("analyzeres");
+#define MESSAGE(name, number) EXPECT_TRUE(texts.Get(#number).starts_with(u"M")) << #name;
+#include "design/mapcheck/findings.def"
+#undef MESSAGE
 }
 
 TEST_F(Analyzer, CommandsMustFitTheirRecords) {

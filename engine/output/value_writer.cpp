@@ -7,9 +7,11 @@
 namespace weft::engine {
 namespace {
 
-/// Whether an object was recorded for the syntax around it alone: a blank line is a line.
-bool StandsEmpty(const Object& original) {
-    return original.length == 0 && !original.IsOnlyPlace() && !original.IsInvalid();
+/// Whether an object was recorded for the syntax around it alone: a blank line is a line, and so is an element whose
+/// text is an empty CDATA section.
+bool StandsEmpty(Card& from, ObjectRef ref) {
+    const Object original = from.objects.Get(ref);
+    return from.SizeOf(ref, original) == 0 && !original.IsOnlyPlace() && !original.IsInvalid();
 }
 
 bool HasSyntax(const OutputType& type) {
@@ -33,7 +35,7 @@ bool ValueWriter::Place(TypeId number, const OpenGroup* around, const Value& val
 
 bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original) {
     OpenGroup group = objects_.Open(type, around);
-    if (!type.input->outside && StandsEmpty(from.objects.Get(original)) && HasSyntax(type)) text_.Append({});
+    if (!type.input->outside && StandsEmpty(from, original) && HasSyntax(type)) text_.Append({});
     const size_t first = originals_.size();
     FindParts(from, original);
     if (type.input->outside && originals_.size() == first) text_.Append({});  // an element without content
@@ -56,7 +58,7 @@ bool ValueWriter::CopyObject(TypeId number, const OpenGroup* around, Card& from,
     const Value value = FindObject(run_, from, original.object);
     if (value.isLeft) return objects_.PlaceLargeItem(type, around, value);
     if (!value.IsNone()) return objects_.PlaceItem(type, around, value);
-    return StandsEmpty(from.objects.Get(original.object)) && HasSyntax(type) &&
+    return StandsEmpty(from, original.object) && HasSyntax(type) &&
            objects_.PlaceWithoutValue(type, around);
 }
 

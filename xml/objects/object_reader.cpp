@@ -311,7 +311,7 @@ bool ObjectReader::EnterElement(const StartTag& tag, const TextRun& before) {
 /// The type that xsi:type names lies among the parts of its element.
 void ObjectReader::EnterChosenType(const StartTag& tag, uint32_t begin) {
     for (const Attribute& attribute : tag.attributes) {
-        if (attribute.name.nameSpace != kInstanceNameSpace || attribute.name.local != u"type") continue;
+        if (!attribute.IsType()) continue;
         const size_t colon = attribute.value.find(u':');
         const bool hasPrefix = colon != attribute.value.npos && colon + 1 < attribute.value.size();
         const std::u16string_view local = hasPrefix ? attribute.value.substr(colon + 1) : attribute.value;
@@ -328,7 +328,8 @@ void ObjectReader::EnterChosenType(const StartTag& tag, uint32_t begin) {
 
 void ObjectReader::TakeAttributes(const StartTag& tag, uint32_t begin) {
     if (tag.attributes.empty()) return;
-    // What belongs to the element itself comes before its type, which would have to end for it.
+    // What belongs to the element itself comes before its type, which would have to end for it. So does the type's own
+    // name before the attributes of what is named.
     for (const Attribute& attribute : tag.attributes) {
         if (!attribute.IsNil()) continue;
         isNil_ = attribute.IsTrue();
@@ -336,7 +337,9 @@ void ObjectReader::TakeAttributes(const StartTag& tag, uint32_t begin) {
     }
     EnterChosenType(tag, begin);
     for (const Attribute& attribute : tag.attributes)
-        if (!attribute.IsNil()) TakeAttribute(attribute, tag);
+        if (attribute.IsType()) TakeAttribute(attribute, tag);
+    for (const Attribute& attribute : tag.attributes)
+        if (!attribute.IsNil() && !attribute.IsType()) TakeAttribute(attribute, tag);
     last_ = tag.tag.end;
     while (Open().Top().node->role == Role::Attributes) Close(std::max(tag.attributeArea.end, Open().Top().begin));
 }

@@ -304,7 +304,7 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
             fits = code == static_cast<uint16_t>(Opcode::EqOp) || IsLogical(code);
         } else if (type.IsItem() && type.itemFormat == 1 && !isResult && type.itemKind >= kItemDateTime) {
             fits = false;
-            isBinaryDate = type.Kind() == kItemDateTime;
+            isBinaryDate = type.Kind() == kItemDateTime && IsComparison(code);
         } else if (type.IsItem() && type.Kind() == kItemText) {
             const bool isCharacterObject = type.type != kNoType && type.itemFormat == 0;
             fits = isCharacterObject || TakesTexts(code);
@@ -326,7 +326,7 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
         fits ? FormatTemplate(Text("MixedOperands"), text, told, Tell(c_, ItemOf(static_cast<ItemKind>(before.kind))))
              : FormatTemplate(Text("WrongOperand"), text, told, OperatorText(code));
     if (isBinaryDate) reason += u' ' + FormatTemplate(Text("BinaryDate"), text);
-    if (fits && before.kind == kItemDateTime && kind == kItemText)
+    if (fits && before.kind == kItemDateTime && kind == kItemText && IsComparison(code))
         reason += u' ' + FormatTemplate(Text("DateOfText"), text);
     if (fits && addsDays) reason += u' ' + Text("AddsDays");
     if (fits && before.kind == kItemText && kind == kItemNumber)

@@ -70,10 +70,9 @@ Value Modulo(Call& call) {
 /// Floats have at least one fraction digit, and digits that PACK made their sign at the end.
 std::optional<std::string> HostText(const Value& value, const NumberFormat* format) {
     if (value.digits == Value::Digits::Packed) return PackedToText(value.text);
-    const bool isFloat = value.kind == Value::Kind::Number && value.number.form == Number::Form::Float;
-    const std::optional<double> real = isFloat                                                  ? value.number.real
-                                       : format && format->form == NumberFormat::Form::Float ? ReadFloat(value.text)
-                                                                                                : std::nullopt;
+    std::optional<double> real;
+    if (value.kind == Value::Kind::Number && value.number.form == Number::Form::Float) real = value.number.real;
+    if (format && format->form == NumberFormat::Form::Float) real = ReadFloat(value.text);
     return real && std::isfinite(*real) ? std::optional(FloatToText(*real)) : std::nullopt;
 }
 

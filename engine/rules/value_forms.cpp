@@ -55,8 +55,10 @@ std::optional<Number> ReadPlainNumber(Run& run, const Value& value) {
     const PlainText text(run.texts, run.texts.Set(value.charset), value.text);
     NumberScan scan = ScanPlainNumber(text.View());
     const bool isBlank = text.View().find_first_not_of(' ') == std::string_view::npos;
-    if (!scan.valid && !isBlank)
-        TellLoss(ShownValue(run, value.type, value) + " is read as " + scan.value.ToText(), "it is no number to its end");
+    if (!scan.valid && !isBlank) {
+        const std::string shown = ShownValue(run, value.type, value);
+        TellLoss(shown + " is read as " + scan.value.ToText(), "it is no number to its end");
+    }
     return Number(std::move(scan.value));
 }
 

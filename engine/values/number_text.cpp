@@ -326,8 +326,12 @@ NumberScan ScanPlainNumber(std::string_view text) {
     rest.remove_prefix(static_cast<size_t>(end - rest.data()));
     if (error == std::errc::invalid_argument || rest.find_first_not_of(kBlank) != rest.npos) return scan;
     exponent = std::min(exponent, kMost);
-    scan.value = isNegative ? scan.value.ShiftPoint(static_cast<int>(exponent))
-                            : Multiply(scan.value, ScanNumber(WholeNumberStyle(), "1" + std::string(exponent, '0')).value);
+    if (isNegative) {
+        scan.value = scan.value.ShiftPoint(static_cast<int>(exponent));
+    } else {
+        const std::string power = "1" + std::string(exponent, '0');
+        scan.value = Multiply(scan.value, ScanNumber(WholeNumberStyle(), power).value);
+    }
     scan.fractionDigits = 0;
     scan.used = text.size();
     scan.valid = true;

@@ -72,13 +72,14 @@ void GiveGroupsTheirSets(const CompiledMap& file, const TextState& texts, ById<T
 
 /// An amount may be "1,50" or "1.50", each a partition.
 void FindVaryingForms(const CompiledMap& file, ById<TypeId, TypeForm>& forms) {
+    constexpr int kDeepest = 255;  // in damaged maps a type may be inside itself
     const ById<TypeId, TypeRecord>& types = file.Types();
     for (const TypeId type : types.Ids()) {
         const TypeForm& form = forms[type];
-        for (TypeId whole = types[type].parent; types[whole].classes.Has(TypeClass::Partitioned);
-             whole = types[whole].parent) {
-            if (!form.isGroup && (form.number || form.date || form.charset != forms[whole].charset))
-                forms[whole].varies = true;
+        TypeId whole = types[type].parent;
+        for (int i = 0; i < kDeepest && !form.isGroup && types[whole].classes.Has(TypeClass::Partitioned); ++i) {
+            forms[whole].varies |= form.number || form.date || form.charset != forms[whole].charset;
+            whole = types[whole].parent;
         }
     }
 }

@@ -65,6 +65,7 @@ void Losses::Add(Run& run, uint32_t offset, const InputType& type, const Value& 
         const auto read = ReadItemNumber(run.texts, type.item->number, field.bytes, nullptr);
         if (read) sentence += " is read as " + read->ToDecimal().ToText();
     }
+    if (!field.end.empty()) sentence += " holds the delimiter " + ReadableText(field.end);
     if (std::ranges::find(first_, sentence, &Loss::text) == first_.end())
         first_.push_back({offset, std::move(sentence)});
 }

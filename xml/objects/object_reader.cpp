@@ -113,10 +113,12 @@ void ObjectReader::AddItem(OpenNode& item, const TextRun& text, Extent extent) {
 /// The document's own bytes, in the item's character set.
 void ObjectReader::AddMarkup(OpenNode& item, Extent extent) {
     const std::string_view bytes = stream_.View(extent);
-    if (outerPrefixes_.empty() && encodings_.Of(item.node->charset).IsSameAs(documentEncoding_))
+    const bool hasEntities = prefixes && prefixes->HasEntities();
+    if (outerPrefixes_.empty() && !hasEntities && encodings_.Of(item.node->charset).IsSameAs(documentEncoding_))
         return HandOver(item, bytes, extent, true);
     decoded_.clear();
     documentEncoding_.Decode(bytes, decoded_);
+    if (hasEntities) prefixes->ExpandEntities(decoded_);
     std::u16string declarations;
     for (const Prefixes::Binding& outer : outerPrefixes_)
         if (HoldsPrefix(decoded_, outer.prefix)) declarations += u' ' + DeclarationOf(outer);

@@ -243,7 +243,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const bool isBehind = hasRoot_ && depth_ == 0;
         if (isBehind && isFatal && (!readsBehind_ || (isOfMarkup && code == xercesc::XMLErrs::ExpectedCommentOrPI)))
             throw DataBehind{};
-        const std::u16string text = WithDateType(View(told));
+        std::u16string text = WithDateType(View(told));
+        const bool isOfFixed = View(domain) == xercesc::XMLUni::fgValidityDomain &&
+                               code == xercesc::XMLValid::FixedDifferentFromActual;
+        if (isOfFixed && validator_) text += FormatTemplate(u" '%s'", validator_->Checked().fixed);
         const char* kind = isFatal ? "Fatal error" : isWarning ? "Warning" : "Error";
         std::string message =
             FormatTemplate("SAXParseException, %s [line: %d column: %d] %s", kind, line, column, text);
@@ -270,6 +273,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         return {};
     }
 
+    bool HasEntities() const override { return hasType_; }
+    void ExpandEntities(std::u16string& markup) const override {
+        if (!files_.Expand(markup)) throw ParseFailure{kInvalid, "The entities of the document are too long."};
+    }
     std::vector<Binding> All() const override {
         std::vector<Binding> all;
         auto* context = scanner_->getNamespaceContext();

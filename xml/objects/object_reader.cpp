@@ -146,8 +146,8 @@ OpenNode& ObjectReader::Element() {
     return Open()[element];
 }
 
-/// What prefixes in the item's value stand for, so that it means the same elsewhere. Only its type tells whether it holds
-/// names, but no other one is harmed by that.
+/// What prefixes in the item's value stand for, so that it means the same elsewhere. Only its type tells whether it
+/// holds names, but no other one is harmed by that.
 void ObjectReader::KeepPrefixes(OpenNode& item, std::u16string_view value, bool holdsNames) {
     const auto isOfName = [](char16_t c) {
         return c >= 0x80 || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||

@@ -60,9 +60,9 @@ bool CardValidator::checkContent(xercesc::XMLElementDecl* element, xercesc::QNam
     DatatypeValidator* const type = count == 0 ? getCurrentDatatypeValidator() : nullptr;
     const std::u16string_view value = type && getNormalizedValue() ? getNormalizedValue() : u"";
     const auto& declared = static_cast<const xercesc::SchemaElementDecl&>(*element);
-    const XMLCh* const fixed = declared.getDefaultValue();
-    const Checking checking(checked_, type ? CheckedValue{element->getBaseName(), value, DateTypeOf(type), fixed ? fixed : u""}
-                                           : CheckedValue());
+    const std::u16string_view fixed = declared.getDefaultValue() ? declared.getDefaultValue() : u"";
+    const Checking checking(
+        checked_, type ? CheckedValue{element->getBaseName(), value, DateTypeOf(type), fixed} : CheckedValue());
     if (rules_ == ValueRules::Classic && type && type->getType() == DatatypeValidator::Double) {
         // The second text of such a report is not shown, so both are one.
         if (value.find_first_of(u"eEI") != value.npos)

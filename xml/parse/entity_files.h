@@ -1,8 +1,8 @@
 // Which files a parse may open. A document is outside input: what it names is opened only when it is a schema or a DTD
-// in the folder of the map or of the card's own schema. Schemas may take in others, wherever these are. Nothing comes over
-// the network: what a schema names there was kept beside it. And no entity of a document is ever read from a file. A
-// document that declares parameter entities could have those of a DTD in a file say what it likes: then that DTD takes
-// in no other file.
+// in the folder of the map or of the card's own schema. Schemas may take in others, wherever these are. Nothing comes
+// over the network: what a schema names there was kept beside it. And no entity of a document is ever read from a file.
+// A document that declares parameter entities could have those of a DTD in a file say what it likes: then that DTD
+// takes in no other file.
 #pragma once
 
 #include <algorithm>

@@ -292,8 +292,8 @@ final class SchemaModel {
     }
 
     /**
-     * When a group repeats that may hold one element alone, twice and more, nothing tells where the next one begins: the
-     * first one has all of them.
+     * When a group repeats that may hold one element alone, twice and more, nothing tells where the next one begins:
+     * the first one has all of them.
      */
     private static void openEnds(SchemaType layer) {
         boolean isAlone = layer.kind == Kind.CHOICE

@@ -154,16 +154,16 @@ std::string RawNumberOf(const std::string& digits, const CardColumn& column, siz
 
 CardColumn::Form FormOf(const ColumnEntry& entry) {
     using Form = CardColumn::Form;
-    constexpr size_t kNumber = 0, kInteger = 0, kZoned = 2, kFloat = 3, kPacked = 4;
+    constexpr size_t kNumber = 0;
     const size_t presentation = NumberIn(entry.nPresentation);
     const bool isRaw = UpperAscii(entry.cBinary) == 'Y';
     if (NumberIn(entry.nKind) != kNumber) return isRaw ? Form::Bytes : Form::Text;
-    if (presentation == kZoned) return Form::Zoned;
+    if (presentation == ColumnPresentation::Zoned) return Form::Zoned;
     if (!isRaw) return Form::Number;
-    return presentation == kFloat     ? Form::Float
-           : presentation == kPacked  ? Form::Packed
-           : presentation == kInteger ? Form::Integer
-                                      : Form::Unknown;
+    return presentation == ColumnPresentation::Float     ? Form::Float
+           : presentation == ColumnPresentation::Packed  ? Form::Packed
+           : presentation == ColumnPresentation::Integer ? Form::Integer
+                                                         : Form::Unknown;
 }
 
 size_t CountItems(const Column& column) {

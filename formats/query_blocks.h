@@ -61,7 +61,9 @@ struct ColumnEntry {
     char nKind[4];          ///< 0 number, 1 text, 2 date and time
     char nPresentation[4];  ///< of binary items
     char cSigned;           ///< 'Y', 'N', or a blank for a text
-    char nSize[11];         ///< bytes; then "B" where the highest comes first, ".2" for decimals without a point
+    /// Bytes; then "B" where the highest comes first, ".2" for decimals without a point; then "+" when the item also
+    /// stands for all columns that follow.
+    char nSize[11];
     char nLanguage[3], nCharset[3];
 };
 static_assert(sizeof(ColumnEntry) == 60);

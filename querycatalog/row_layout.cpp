@@ -92,7 +92,9 @@ class RowFinder {
         for (const uint16_t part : Parts(group)) {
             const StructTypeInfo info = Info(part);
             if (info.byClass == kClassGroup) CollectItems(part, items);
-            if (info.byClass == kClassItem && !info.bRuleExclude) items.push_back(part);
+            // One that excludes values, and names none, is no column: it holds the length of the next one.
+            const bool isLength = info.bRuleExclude && GetMemberCount(tree_, part) == 0;
+            if (info.byClass == kClassItem && !isLength) items.push_back(part);
         }
         seen_.erase(group);  // it may stand in the row a second time
     }

@@ -54,7 +54,16 @@ class ItemDescriber {
         for (const InputComponent& part : type.group->components) {
             if (!part.type) continue;
             if (part.type->group) AddAll(*part.type);
-            if (map_.file.Types()[part.type->number].classes.Has(TypeClass::Item)) Add(*part.type, part.maximum != 1);
+            const TypeRecord& record = map_.file.Types()[part.type->number];
+            // One that excludes values, and names none, is no column: it holds the length of the next one.
+            const bool isLength =
+                record.item.restrictionFlags.Has(RestrictionFlag::Exclude) && record.item.restriction == 0;
+            if (record.classes.Has(TypeClass::Item) && !isLength) Add(*part.type, record);
+            if (part.maximum == 1 || columns.empty()) continue;
+            ColumnEntry& last = columns.back();  // nobody knows how many columns it stands for
+            const std::string size(TextView(last.nSize, sizeof last.nSize));
+            if (!size.ends_with('+')) (size + '+').copy(last.nSize, sizeof last.nSize);
+            break;
         }
         seen_.erase(type.number);  // it may stand in the row a second time
     }
@@ -63,14 +72,9 @@ class ItemDescriber {
     std::vector<std::string> patterns;
 
   private:
-    void Add(const InputType& type, bool isRepeated) {
-        const TypeRecord& record = map_.file.Types()[type.number];
+    void Add(const InputType& type, const TypeRecord& record) {
         const ItemFields& item = record.item;
         const bool isBinary = record.classes.Has(TypeClass::Binary);
-        const bool isPlain = !isBinary && item.format.Has(ItemFormat::Text) &&
-                             (item.charset <= kCharsetAscii || item.charset == kCharsetUtf8);
-        // Any number of fields that are as the database writes them says nothing of its columns.
-        if (isRepeated && isPlain) return;
         ColumnEntry& column = columns.emplace_back();
         std::string& pattern = patterns.emplace_back();
         CopyText(column.szName, sizeof column.szName, map_.file.TypeName(type.number));

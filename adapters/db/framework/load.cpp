@@ -303,7 +303,7 @@ class TableLoad : public Load {
             all.push_back(&column);
             if (!column.isOwn) loaded.push_back(&column);
         }
-        const size_t items = format_.columns.size();
+        const size_t items = format_.lastRepeats ? 0 : format_.columns.size();
         const bool hasGroups = std::ranges::any_of(described_, [](const Column& c) { return IsGroup(c.kind); });
         const bool lacksOwn = loaded.size() < all.size() && items != 0 && items == loaded.size();
         if (items > all.size() && !hasGroups) {

@@ -21,9 +21,15 @@ bool HasSyntax(const OutputType& type) {
 
 }  // namespace
 
+void ValueWriter::Leave(TypeId number, const Value& value) {
+    const OutputType& type = plan_.Type(number);
+    if (type.item && value.object) objects_.Copy(type, *value.card, value.object);
+}
+
 bool ValueWriter::Place(TypeId number, const OpenGroup* around, const Value& value) {
     const TypeId partition = value.object ? PartitionOf(number, *value.card, value.object) : kNoType;
     const OutputType& type = plan_.Type(partition != kNoType ? partition : number);
+    if (type.item && value.object) objects_.Copy(type, *value.card, value.object);
     if (type.item && value.isLeft) return objects_.PlaceLargeItem(type, around, value);
     if (type.item) return objects_.PlaceItem(type, around, value);
     if (value.isGroup && value.object) return CopyGroup(type, around, *value.card, value.object);
@@ -34,6 +40,7 @@ bool ValueWriter::Place(TypeId number, const OpenGroup* around, const Value& val
 // ------------------------------------------------------------------------------------------------------------- copies
 
 bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original) {
+    objects_.Copy(type, from, original);
     OpenGroup group = objects_.Open(type, around);
     if (!type.input->outside && StandsEmpty(from, original) && HasSyntax(type)) text_.Append({});
     const size_t first = originals_.size();
@@ -56,10 +63,10 @@ bool ValueWriter::CopyObject(TypeId number, const OpenGroup* around, Card& from,
     if (!type.item) return CopyGroup(type, around, from, original.object);
     const Arena::Scope texts(run_.arena);
     const Value value = FindObject(run_, from, original.object);
+    if (value.IsNone() && !(StandsEmpty(from, original.object) && HasSyntax(type))) return false;
+    objects_.Copy(type, from, original.object);
     if (value.isLeft) return objects_.PlaceLargeItem(type, around, value);
-    if (!value.IsNone()) return objects_.PlaceItem(type, around, value);
-    return StandsEmpty(from, original.object) && HasSyntax(type) &&
-           objects_.PlaceWithoutValue(type, around);
+    return value.IsNone() ? objects_.PlaceWithoutValue(type, around) : objects_.PlaceItem(type, around, value);
 }
 
 /// Gives every component the parts that are of its type, in their order. `isWhole`: none is missing, though some that

@@ -574,6 +574,7 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
                 partitioned = TypeReached(c_, steps);
             }
             CheckOwnReference(rule, path, steps);
+            CheckInside(rule, path);
         } catch (const CompileError& error) {
             if (wanted != Wanted::Object) wanted = Wanted::Object, in.SkipExpression();
             const compiler::UnknownName unknown = error.unknown.value_or(compiler::UnknownName{path.front().name});
@@ -593,6 +594,35 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
         }
     }
     return true;
+}
+
+/// IN finds the objects of one type, though several may have the name.
+void MapAnalysis::CheckInside(const CheckedRule& rule, const std::vector<PathPart>& path) {
+    for (size_t i = 1; i < path.size(); ++i) {
+        if (path[i].relation != Opcode::InOp) continue;
+        const auto typeOf = [&](size_t last) {
+            return TypeReached(c_, compiler::ResolveReference(c_, rule.target, {path.begin(), path.begin() + last + 1}));
+        };
+        const compiler::CompiledType& around = c_.types[typeOf(i - 1)];
+        const std::u16string name = path[i].name.substr(0, path[i].name.find(u'['));
+        const std::vector<uint16_t> types = around.tree->Inside(around.source, name);
+        if (types.size() < 2) continue;
+        // With the names around them, but for the tree's root, they can be told from each other.
+        const auto nameOf = [&](uint16_t type) {
+            std::string full = ToUtf8(around.tree->FullName(type));
+            return full.substr(0, full.rfind(' '));
+        };
+        std::vector<std::string> others;
+        for (const uint16_t type : types)
+            if (type != c_.types[typeOf(i)].source) others.push_back(nameOf(type));
+        const std::u16string text = ReferenceText(path);
+        rule.report({.message = Message::SeveralInside,
+                     .text = FormatTemplate(Text(Message::SeveralInside), rule.map, rule.object, text),
+                     .name = text,
+                     .passage = rule.text.Find(name),
+                     .reason = FormatTemplate(Text("SeveralInside"), text, nameOf(types.front()), List(others, ""),
+                                              others.front())});
+    }
 }
 
 /// Outputs are built card by card, and each from its first object to its last.

@@ -673,7 +673,9 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
                          .reason = FormatTemplate(Text("NoRule"), name),
                          .follows = isLost});
         };
-        if (card.objects.rule == 0 && card.objects.children.empty()) report(card.objects);
+        const TypeRecord& type = c_.types[card.record.type].record;
+        const bool hasParts = !type.IsGroup() || type.classes.Has(TypeClass::Partitioned) || type.group.componentCount != 0;
+        if (hasParts && card.objects.rule == 0 && card.objects.children.empty()) report(card.objects);
         std::vector<const ObjectNode*> left = {&card.objects};
         while (!left.empty()) {
             const ObjectNode& around = *left.back();

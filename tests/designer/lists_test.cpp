@@ -228,8 +228,7 @@ TEST_F(ListsInWindow, ARuleInACellStaysOpenUntilItIsOne) {
     editor()->selectAll();
     Type("=1 x");
     grid.setFocus();
-    QApplication::processEvents();
-    ASSERT_TRUE(editor() && editor()->hasFocus()) << "no rule yet";
+    ASSERT_TRUE(QTest::qWaitFor([&] { return editor() && editor()->hasFocus(); })) << "no rule yet";
     EXPECT_EQ(editor()->textCursor().position(), 3);
     Press(Qt::Key_Delete);
     Press(Qt::Key_Return, Qt::ControlModifier);

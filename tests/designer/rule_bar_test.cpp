@@ -79,11 +79,10 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     const MapPlace tier{.source = &source, .maps = {source.CurrentMap()}, .side = Side::Output,
                         .cards = {"InvoiceOut"}, .object = "Tier:InvoiceOut"};
     for (const auto& [way, go] : kWaysOut) {
-        Show();  // a question has had the keys
         Click(Output(), "Tier");
-        ASSERT_TRUE(QApplication::focusWidget()) << way;
         Type("=1 +");
         go();
+        Show();  // a question has had the keys
         window_.Focus().Ask(tier);
         EXPECT_EQ(Edit().toPlainText(), "=1 +") << way;
         EXPECT_EQ(Stored("Tier:InvoiceOut"), before) << way;

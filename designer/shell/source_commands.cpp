@@ -125,7 +125,7 @@ constexpr Command kCommands[] = {
 
 bool OfferCheckOut(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
     if (!source.IsReadOnly() || !WhyNot(ControlStep::CheckOut, source).isEmpty()) return false;
-    const QString question = Commands::tr("%1 is under source control, and can be saved once it is checked out.");
+    const QString question = Commands::tr("%1 is under source control. Check it out, so that your edits can be saved?");
     if (!Confirm(parent, question.arg(source.Name()), Commands::tr("Check out"))) return false;
     Take<ControlStep::CheckOut>(focus, source, parent);
     return !source.IsReadOnly();

@@ -127,9 +127,11 @@ template <class Body>
 void With(JNIEnv* env, jlong number, Body body) {
     const std::shared_ptr<Session> session = Sessions::Instance().Find(number);
     if (!session) return;
-    const std::lock_guard guard(session->calls);
     try {
-        body(*session);
+        {
+            const std::lock_guard guard(session->calls);
+            body(*session);
+        }
         session->SendStep(env);
     } catch (const JavaError&) {
         // The peer has lost the other machine; it ends its run by itself.

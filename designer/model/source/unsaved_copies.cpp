@@ -78,10 +78,13 @@ void UnsavedCopies::Write() {
     if (CMapEditWorkSpace::GetItsInstance().Options().minutesBetweenSaves == 0) return;
     for (CMapEditDoc* const source : sources_.All()) {
         const auto known = copies_.find(source);
-        if (!source->IsChanged())
+        if (!source->IsChanged()) {
             Drop(source);
-        else if (known == copies_.end() || known->second.edit != source->LastEdit())
-            WriteOne(*source);
+            continue;
+        }
+        const bool isOld = known == copies_.end() || known->second.edit != source->LastEdit();
+        if (isOld && !WriteOne(*source))
+            Q_EMIT Failed(tr("No copy could be made of the edits in %1. Save them.").arg(source->Name()));
     }
 }
 
@@ -91,18 +94,19 @@ bool UnsavedCopies::WriteOne(CMapEditDoc& source) {
     // Another designer may work on the same source.
     const bool isBeside =
         source.HasFile() && (isOwn || !QFileInfo::exists(Beside(path)) || Lock(Beside(path)).IsOpen());
-    for (const QString& file : {isBeside ? Beside(path) : QString(), BesideSettings(path)}) {
-        if (file.isEmpty() || !source.WriteCopy(file)) continue;
-        const LeftCopy place{path, file, source.HasFile()};
-        if (isOwn && copies_[&source].place != place) Drop(&source);
-        // One of a source that can only be read is written again all the same.
-        QFile::setPermissions(file, QFile::permissions(file) | QFile::WriteOwner | QFile::ReadOwner);
-        copies_[&source] = {place, source.LastEdit(), Lock(file)};
-        QList<LeftCopy> known = Known();
-        if (!known.contains(place)) Keep(known << place);
-        return true;
+    QString file = Beside(path);
+    if (!isBeside || !source.WriteCopy(file)) {
+        file = BesideSettings(path);
+        if (!source.WriteCopy(file)) return false;
     }
-    return false;
+    const LeftCopy place{path, file, source.HasFile()};
+    if (isOwn && copies_[&source].place != place) Drop(&source);
+    // One of a source that can only be read is written again all the same.
+    QFile::setPermissions(file, QFile::permissions(file) | QFile::WriteOwner | QFile::ReadOwner);
+    copies_[&source] = {place, source.LastEdit(), Lock(file)};
+    QList<LeftCopy> known = Known();
+    if (!known.contains(place)) Keep(known << place);
+    return true;
 }
 
 void UnsavedCopies::Drop(CMapEditDoc* source) {

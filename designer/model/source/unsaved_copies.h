@@ -40,6 +40,9 @@ class UnsavedCopies : public QObject {
     /// Empty: it has none.
     QString CopyOf(CMapEditDoc&) const;
 
+  signals:
+    void Failed(const QString& sentence);
+
   private:
     explicit UnsavedCopies(MapSources&);
     struct Copy {

@@ -27,7 +27,11 @@ inline constexpr CharsetCode kCharsetLatin1 = 11;
 
 inline constexpr CharsetCode kFirstConverterCharset = 12;
 inline constexpr CharsetCode kConverterUtf8 = 12;
+inline constexpr CharsetCode kConverterUtf16 = 13;  ///< a card begins with the mark of its byte order
 inline constexpr CharsetCode kConverterUtf16Le = 15;
+inline constexpr CharsetCode kConverterUtf32 = 16;  ///< likewise
+inline constexpr CharsetCode kFirstJapaneseConverter = 42, kLastJapaneseConverter = 47;
+inline constexpr CharsetCode kConverterHz = 137;  ///< Chinese, double-byte runs between "~{" and "~}"
 inline constexpr CharsetCode kLastCharset = 237;
 inline constexpr CharsetCode kCharsetMixed = 249;  ///< a mark, no set: the text is in the map's native set
 

@@ -5,17 +5,9 @@
 #include "engine/values/text_convert.h"
 
 namespace weft::engine {
-namespace {
-
-bool HangsOnWhatIsBefore(const Charset& set) {
-    return set.form == CharForm::Shifted || set.form == CharForm::Converter;
-}
-
-}  // namespace
-
 WorkedText::WorkedText(Call& call, const Value& value)
     : call_(call), value_(value), set_(&call.Set(value)), text_(call.Text(value)), result_(set_->code) {
-    if (value.kind != Value::Kind::Text || !HangsOnWhatIsBefore(*set_)) return;
+    if (value.kind != Value::Kind::Text || !NeedsTextBefore(*set_)) return;
     set_ = &call.run.texts.Set(kConverterUtf16Le);
     text_ = TextOf(call.run, value, set_->code);
 }
@@ -33,6 +25,7 @@ Value WorkedText::Part(std::string_view part) const {
     if (result_ != set_->code) part = run.arena.Keep(ConvertedText(run.texts, set_->code, result_, part));
     Value result = MakeText(part, result_);
     result.bidi = value_.bidi;
+    result.keepsSet = result_ == value_.charset && KeepsSet(run, value_);
     return result;
 }
 

@@ -20,10 +20,7 @@ class JoinedText {
 
     bool IsEmpty() const { return text_.empty(); }
     /// As a value that lives as long as the rule's evaluation.
-    Value Result() {
-        const std::string_view kept = run_.arena.Keep(text_);
-        return isRaw_ ? MakeBytes(kept) : MakeText(kept, charset_);
-    }
+    Value Result();
     Value ResultIn(CharsetCode charset);
 
   private:
@@ -32,6 +29,7 @@ class JoinedText {
     Run& run_;
     std::string text_;
     CharsetCode charset_ = 0;
+    bool keepsSet_ = false;
     bool isPlain_ = true;
     bool isRaw_ = false;  ///< what is not plain in it are bytes of no known set
 };

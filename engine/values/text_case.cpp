@@ -59,11 +59,6 @@ void ChangeUnits(std::u16string& text, CaseChange change, int locale) {
     text = std::move(out);
 }
 
-/// A set where a character can be taken out without looking at its neighbours.
-bool StandsAlone(const Charset& set) {
-    return set.form != CharForm::Shifted && set.form != CharForm::Converter;
-}
-
 /// Marks above and below a letter stay with it.
 bool IsMark(char32_t code) {
     return u_getCombiningClass(static_cast<UChar32>(code)) != 0;
@@ -101,7 +96,7 @@ std::string ChangeCase(const TextState& state, const Charset& set, std::string_v
 }
 
 std::string KeepCharacters(const TextState& state, const Charset& set, std::string_view text, uint8_t classes) {
-    if (!StandsAlone(set)) {
+    if (NeedsTextBefore(set)) {
         std::u16string units;
         std::string out;
         if (!DecodeText(state, set, text, units)) return std::string(text);

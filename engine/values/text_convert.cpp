@@ -230,6 +230,17 @@ std::string EncodeRows(const ConverterLoan& jis, std::u16string_view text) {
     return rows;
 }
 
+/// What their converters leave to be done in sets with shift codes: a text begins and ends with single bytes.
+void CloseShifts(const Charset& set, std::string& text) {
+    constexpr std::string_view kToAscii = "\x1B(B";
+    if (set.code == kCharsetJis && text.ends_with(kToAscii)) text.replace(text.size() - kToAscii.size(), 3, ShiftIn(set));
+    if (set.code != kConverterHz) return;
+    if (text.starts_with(ShiftIn(set))) text.erase(0, ShiftIn(set).size());
+    CharacterReader reader(set, text);
+    while (!reader.AtEnd()) reader.Next();
+    if (reader.DoubleByte()) text += ShiftIn(set);
+}
+
 bool FitsOneByte(const Charset& set, std::u16string_view text) {
     if (set.form != CharForm::Byte && set.form != CharForm::MultiByte) return false;
     return std::ranges::all_of(text, [&](char16_t unit) { return unit < 0x100 && set.unicode[unit] == unit; });
@@ -313,6 +324,7 @@ bool EncodeText(const TextState& state, const Charset& set, std::u16string_view 
     const ConverterLoan loan(set.code == kCharsetCiiKanji ? kCharsetJis : set.code, state.substituteCharacters);
     if (!loan) return false;
     out = set.code == kCharsetCiiKanji ? EncodeRows(loan, text) : loan.Encode(text);
+    if (set.form == CharForm::Shifted) CloseShifts(set, out);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/values/lost_characters.h"
 #include "engine/values/text_convert.h"
 
 namespace weft::engine {
@@ -13,7 +14,7 @@ WorkedText::WorkedText(Call& call, const Value& value)
 }
 
 void WorkedText::MakeRoomFor(const Value& other) {
-    if (value_.kind == Value::Kind::Bytes || FitsCharset(call_.run, other, result_)) return;
+    if (value_.kind == Value::Kind::Bytes || CanTakeIn(call_.run, result_, IsAscii(text_), other)) return;
     set_ = &call_.run.texts.Set(kConverterUtf8);
     text_ = TextOf(call_.run, value_, set_->code);
     result_ = set_->code;
@@ -22,10 +23,18 @@ void WorkedText::MakeRoomFor(const Value& other) {
 Value WorkedText::Part(std::string_view part) const {
     if (value_.IsRaw()) return MakeBytes(part);
     Run& run = call_.run;
-    if (result_ != set_->code) part = run.arena.Keep(ConvertedText(run.texts, set_->code, result_, part));
-    Value result = MakeText(part, result_);
+    CharsetCode charset = set_->code;
+    if (result_ != charset) {
+        // Capitals, for example, may be missing in the text's own set.
+        const auto [text, isLossy] = TellLosses([&] { return ConvertedText(run.texts, charset, result_, part); });
+        if (!isLossy) {
+            part = run.arena.Keep(text);
+            charset = result_;
+        }
+    }
+    Value result = MakeText(part, charset);
     result.bidi = value_.bidi;
-    result.keepsSet = result_ == value_.charset && KeepsSet(run, value_);
+    result.keepsSet = charset == value_.charset && KeepsSet(run, value_);
     return result;
 }
 

@@ -39,12 +39,19 @@ void JoinedText::Add(const Value& value) {
     } else if (const CharsetCode common = CommonSet(run_.texts, charset_, isPlain_, charset, isPlain)) {
         charset_ = common;
     } else {
-        if (!FitsCharset(run_, value, charset_)) Become(kConverterUtf8);
+        if (!CanTakeIn(run_, charset_, isPlain_, value)) Become(RoomierSet(charset));
         text = TextOf(run_, value, charset_);
     }
     isPlain_ = isPlain_ && isPlain;
     keepsSet_ = (keepsSet_ && charset_ == before) || (charset_ == charset && KeepsSet(run_, value));
     AppendText(run_.texts.Set(charset_), text_, text);
+}
+
+/// Where it holds what is there, the double-byte set of the next text: host records have mixed fields.
+CharsetCode JoinedText::RoomierSet(CharsetCode next) const {
+    const CharForm form = run_.texts.Set(next).form;
+    const bool isWide = form == CharForm::Shifted || form == CharForm::MultiByte;
+    return isWide && FitsCharset(run_, MakeText(text_, charset_), next) ? next : kConverterUtf8;
 }
 
 void JoinedText::Become(CharsetCode charset) {

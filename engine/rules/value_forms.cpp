@@ -215,6 +215,11 @@ bool FitsCharset(Run& run, const Value& value, CharsetCode charset) {
     return meaning(charset, TextOf(run, value, charset)) == meaning(own, text);
 }
 
+bool CanTakeIn(Run& run, CharsetCode charset, bool isPlain, const Value& more) {
+    if (!FitsCharset(run, more, charset)) return false;
+    return charset != kCharsetAscii || !isPlain || IsAscii(TextOf(run, more, charset));
+}
+
 bool KeepsSet(const Run& run, const Value& value) {
     return value.keepsSet || (value.isGroup && run.texts.Set(value.charset).plainAscii);
 }

@@ -34,6 +34,10 @@ CharsetCode CharsetOf(const Run& run, const Value& value);
 /// Whether the value's text can be written in the character set without losing any of it.
 bool FitsCharset(Run& run, const Value& value, CharsetCode charset);
 
+/// Whether the value can come into a text of that set. One of `isPlain` ASCII stays that: nobody could tell later what
+/// other characters it has.
+bool CanTakeIn(Run& run, CharsetCode charset, bool isPlain, const Value& more);
+
 /// For whoever lies outside the engine: UTF-8. What is no text stays as it is, and so does what KeepsSet.
 std::string OutsideText(Run& run, const Value& value);
 /// Whether it does. Other characters in texts of plain ASCII are of a set that nobody told.

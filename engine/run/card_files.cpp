@@ -32,8 +32,9 @@ int32_t OpenTarget(Run& run, const Card& card, const std::string& resource) {
 }
 
 /// In sets where a card's beginning tells the order of bytes: the low one comes first, unless an input says otherwise.
-void FindOrderMark(const InputType& type, bool isNew, Card& card) {
-    if (type.outside || !isNew) return;
+void FindOrderMark(const InputPlan& types, Card& card) {
+    const InputType& type = types.Type(card.record.type);
+    if (type.outside) return;
     const Charset& set = FirstSet(type);
     card.orderMark = ByteOrderMark(set);
     if (card.orderMark.empty() || !card.IsInput() || card.data.Ahead(0, set.unit).starts_with(card.orderMark)) return;
@@ -78,7 +79,7 @@ RunCode OpenCard(Run& run, CardId index) {
     EnvironmentFile file(run.environment, handle);
     const uint64_t start = !record.IsInput() && card->source.appendsToTarget ? file.Size() : 0;
     card->data = CardData(file, run.settings.dataBlocks, start);
-    FindOrderMark(run.map.input->Type(record.type), start == 0, *card);
+    if (start == 0 && run.map.input) FindOrderMark(*run.map.input, *card);
 
     if (record.IsInput() && card->source.reusesWorkFile && !run.settings.InMemory()) {
         EnvironmentFile earlier(run.environment,

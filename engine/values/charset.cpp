@@ -1,6 +1,7 @@
 #include "engine/values/charset.h"
 
 #include <unicode/uchar.h>
+#include <unicode/ustring.h>
 
 #include <algorithm>
 #include <cstring>
@@ -83,6 +84,10 @@ size_t FirstCharacter(const Charset& set, std::string_view text, bool& doubleByt
 
 size_t CountCharacters(const Charset& set, std::string_view text) {
     if (set.width != 0) return text.size() / set.width;
+    if (set.form == CharForm::Converter) {
+        const std::u16string units = ConverterLoan(set.code).Decode(text);
+        return static_cast<size_t>(u_countChar32(units.data(), static_cast<int32_t>(units.size())));
+    }
     size_t at = 0;
     return StepOver(set, text, at, text.size(), text.size());
 }

@@ -56,7 +56,9 @@ constexpr bool IsConverterCharset(CharsetCode code) {
 
 /// The name for people. A code that is not in the table gives the name of code 0.
 const std::string& CharsetName(CharsetCode code);
-/// The set of exactly this name, A to Z folded, blanks at the end aside; 0 when there is none.
+/// The name by which people know it better, if there is one: "windows-1252".
+const std::string& FamiliarName(CharsetCode code);
+/// The set of exactly this name, or of such a familiar one, A to Z folded, blanks at the end aside; 0 when there is none.
 CharsetCode FindCharset(std::string_view name);
 
 /// What ucnv_open takes; empty for code 0, for codes without a row and where the library has no such converter.

@@ -16,10 +16,9 @@ namespace {
 /// The text in the set that an argument names. A group's items may have sets of their own, so its text is in the one
 /// that the rule says; all other texts are converted.
 Value InNamedSet(Call& call, const Value& text, bool isGroup, size_t nameIndex) {
-    const std::string_view name = call.TextArgument(nameIndex, kConverterUtf8).value_or(std::string_view());
-    const CharsetCode charset = CharsetOfName(call.run.texts, name);
-    if (text.kind != Value::Kind::Text) return text;
-    Value result = MakeText(isGroup ? text.text : TextOf(call.run, text, charset), charset);
+    const std::optional<CharsetCode> charset = call.CharsetArgument(nameIndex);
+    if (text.kind != Value::Kind::Text || !charset) return text;
+    Value result = MakeText(isGroup ? text.text : TextOf(call.run, text, *charset), *charset);
     result.keepsSet = true;
     return result;
 }

@@ -33,12 +33,6 @@ std::vector<std::vector<OpenConverter>>& Stock() {
     return stock;
 }
 
-/// A card has one mark of its byte order, its texts have none.
-std::string NameForTexts(CharsetCode code) {
-    const bool hasMark = code == kConverterUtf16 || code == kConverterUtf32;
-    return ConverterName(code) + (hasMark ? "LE" : "");
-}
-
 /// Their tables have one dash and one wave for several of Unicode.
 bool IsJapanese(CharsetCode code) {
     return (code >= kCharsetEuc && code <= kCharsetJis) ||
@@ -46,7 +40,7 @@ bool IsJapanese(CharsetCode code) {
 }
 
 OpenConverter Open(CharsetCode code, bool substitute) {
-    const std::string name = NameForTexts(code);
+    const std::string& name = ConverterName(code);
     if (name.empty()) return nullptr;
     UErrorCode error = U_ZERO_ERROR;
     OpenConverter converter(ucnv_open(name.c_str(), &error));

@@ -111,7 +111,7 @@ std::string KeepCharacters(const TextState& state, const Charset& set, std::stri
     bool last = false;
     for (CharacterReader reader(set, text); !reader.AtEnd();) {
         reader.Next();
-        const bool mark = !set.builtIn && !reader.IsOneByte() && IsMark(reader.CodePoint());
+        const bool mark = !reader.IsOneByte() && IsMark(reader.CodePoint());
         last = mark ? last : (reader.Classes() & classes) != 0;
         if (last) kept += reader.Bytes();
     }
@@ -119,11 +119,9 @@ std::string KeepCharacters(const TextState& state, const Charset& set, std::stri
 }
 
 bool AllCharacters(const Charset& set, std::string_view text, CharClass wanted) {
-    const bool units = set.builtIn && set.width == 2;
     bool all = false;
     for (CharacterReader reader(set, text); !reader.AtEnd(); all = true) {
         reader.Next();
-        if (units && reader.CodePoint() > 0xFF) break;  // the engine's own wide sets judge Latin-1 only
         const uint8_t classes = reader.Classes();
         const bool lower = set.builtIn ? (classes & kLetter) && !(classes & kUpper) : (classes & kLower) != 0;
         if (wanted == kLower ? !lower : !(classes & wanted)) return false;

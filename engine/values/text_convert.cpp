@@ -356,7 +356,7 @@ std::string EncodeAscii(const Charset& set, std::string_view ascii) {
     return out;
 }
 
-CharsetCode CharsetOfName(const TextState& state, std::string_view name) {
+std::optional<CharsetCode> CharsetOfName(const TextState& state, std::string_view name) {
     constexpr size_t kLongestName = 30;
     constexpr CharsetCode kNames = kCharsetLatin1 + 1;
     name = name.substr(0, kLongestName);
@@ -367,8 +367,9 @@ CharsetCode CharsetOfName(const TextState& state, std::string_view name) {
     for (CharsetCode code = 0; code < kNames; ++code)
         if (begins(GetCharsetInfo(code).listName)) return code == kCharsetNative ? state.native : code;
     if (begins("mixed")) return kCharsetMixed;
-    const CharsetCode converter = FindConverter(name);
-    return converter == 0 ? state.native : converter;
+    CharsetCode found = FindConverter(name);
+    if (found == kCharsetNative) found = FindCharset(name);
+    return found == kCharsetNative ? std::nullopt : std::optional(found);
 }
 
 }  // namespace weft

@@ -107,7 +107,8 @@ CharsetCode FindCharset(std::string_view name) {
     for (const CharsetInfo& info : kCharsets) {
         if (EqualFolded(trimmed(Full().names[info.code]), trimmed(name))) return info.code;
     }
-    return EqualFolded(name.substr(0, kWindowsPages.size()), kWindowsPages) ? FindConverter(trimmed(name)) : kCharsetNative;
+    return EqualFolded(name.substr(0, kWindowsPages.size()), kWindowsPages) ? FindConverter(trimmed(name))
+                                                                            : kCharsetNative;
 }
 
 CharsetCode FindConverter(std::string_view name) {

@@ -58,7 +58,8 @@ constexpr bool IsConverterCharset(CharsetCode code) {
 const std::string& CharsetName(CharsetCode code);
 /// The name by which people know it better, if there is one: "windows-1252".
 const std::string& FamiliarName(CharsetCode code);
-/// The set of exactly this name, or of such a familiar one, A to Z folded, blanks at the end aside; 0 when there is none.
+/// The set of exactly this name, or of such a familiar one, A to Z folded, blanks at the end aside; 0 when there is
+/// none.
 CharsetCode FindCharset(std::string_view name);
 
 /// What ucnv_open takes; empty for code 0, for codes without a row and where the library has no such converter.

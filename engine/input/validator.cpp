@@ -74,9 +74,9 @@ RunCode ReadCard(Run& run, Card& card) {
     reader.depth = 1;
     const auto mark = static_cast<uint32_t>(card.orderMark.size());
     const uint32_t start = mark != 0 && card.data.Ahead(0, mark).starts_with(card.orderMark) ? mark : 0;
-    Found root = isTold
-                     ? ReadParts(reader, type)
-                     : reader.Read(type, start, {.known = true, .ends = type.item ? &reader.literals.Stops() : nullptr});
+    Found root =
+        isTold ? ReadParts(reader, type)
+               : reader.Read(type, start, {.known = true, .ends = type.item ? &reader.literals.Stops() : nullptr});
     card.consumed = root.end;
     // The next burst begins with a component, not with the delimiter before it.
     if (card.source.inBursts && root && type.group && type.group->delimiter && !type.terminator &&

@@ -1,8 +1,8 @@
 // Texts put one behind the other, whatever their character sets.
 //
 // The result has the set of the first text. As long as it holds only characters that ASCII has, it takes the set of the
-// next one instead, so a plain text in a rule costs no character of the data behind it. Where neither set can hold both,
-// the result is UTF-8. Raw bytes stay raw beside plain texts; beside others they count as UTF-8.
+// next one instead, so a plain text in a rule costs no character of the data behind it. Where neither set can hold
+// both, the result is UTF-8. Raw bytes stay raw beside plain texts; beside others they count as UTF-8.
 
 #pragma once
 

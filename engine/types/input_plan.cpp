@@ -389,7 +389,7 @@ const Charset& FirstSet(const InputType& type) {
     const InputType* first = &type;
     constexpr int kDeepest = 100;  // types may hold themselves
     for (int depth = 0; depth < kDeepest && !first->item && !first->initiator; ++depth) {
-        const InputType* inside = !first->partitions.empty()        ? first->partitions[0]
+        const InputType* inside = !first->partitions.empty()         ? first->partitions[0]
                                   : first->group->components.empty() ? nullptr
                                                                      : first->group->components[0].type;
         if (!inside) break;

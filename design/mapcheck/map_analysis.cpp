@@ -167,7 +167,8 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
     };
     try {
         compiler::CompiledCard& added = compiler::AddCard(c_, map, card, isInput);
-        if (runtime_ != kNoAppliance) CheckForAppliance(map, added, card);
+        if (runtime_ != kNoAppliance || c_.platformNumber == compiler::kAppliancePlatform)
+            CheckForAppliance(map, added, card);
         if (isInput && !card.bIntegralMode && card.dwFetchUnit == 1)
             singles_.insert(static_cast<CardId>(c_.cards.size() - 1));
         if (DescribeType(c_, added.record.type).kind != OperandClass::Category) return;
@@ -206,13 +207,13 @@ void MapAnalysis::CheckForAppliance(uint16_t map, const compiler::CompiledCard& 
         finding.object = card.name;
         Report(map, std::move(finding));
     };
-    if (source.byIOType != 0) {
+    if (runtime_ != kNoAppliance && source.byIOType != 0) {
         const Message message = isInput ? Message::InputAdapter : Message::OutputAdapter;
         report({.message = message,
                 .text = FormatTemplate(Text(message), NameOf(map), card.name),
                 .reason = FormatTemplate(Text("ApplianceAdapter"), card.name)});
     }
-    if (FindFolded(TextView(source.lpszTreeName), u".xsd") != std::u16string_view::npos) {
+    if (runtime_ != kNoAppliance && FindFolded(TextView(source.lpszTreeName), u".xsd") != std::u16string_view::npos) {
         const Message message = isInput ? Message::InputTree : Message::OutputTree;
         const auto first =
             static_cast<size_t>(isInput ? c_.maps[map].record.firstInput : c_.maps[map].record.firstOutput);
@@ -260,8 +261,14 @@ std::u16string MapAnalysis::WhyNoType(CardId card, const SourceCardEx& source) c
         turned = std::string(word) + (turned.empty() ? "" : " ") + turned;
         left.remove_prefix(std::min(left.size(), word.size() + 1));
     }
-    const bool isTurned = std::ranges::find(types, turned) != types.end();
-    if (const std::string meant = isTurned ? turned : Closest(types, name); !meant.empty())
+    // Or they leave out those between the first and the root.
+    const std::string own = name.substr(0, name.find(' ') + 1);
+    const auto inside =
+        std::ranges::find_if(types, [&own](const std::string& type) { return !own.empty() && type.starts_with(own); });
+    const std::string meant = std::ranges::find(types, turned) != types.end() ? turned
+                              : inside != types.end()                          ? *inside
+                                                                               : Closest(types, name);
+    if (!meant.empty())
         return FormatTemplate(Text("MeantType"), name, SplitPath(TextView(source.lpszTreeName)).Name(), meant);
     return FormatTemplate(Text("NoType"), name, SplitPath(TextView(source.lpszTreeName)).Name(), List(types, name));
 }

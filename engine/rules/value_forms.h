@@ -17,7 +17,7 @@
 namespace weft::engine {
 
 /// Null for NONE and dates. A text is read as its type says, a computed one plainly: digits with a sign and a point.
-/// What follows the number in it does not count, and a text without digits is 0.
+/// What follows the number in it does not count, and a text without digits is 0, which is told as a loss.
 std::optional<Number> NumberOf(Run& run, const Value& value);
 std::optional<Decimal> DecimalOf(Run& run, const Value& value);
 /// Without its fraction; 0 for what is no number or too great.
@@ -40,11 +40,17 @@ bool CanTakeIn(Run& run, CharsetCode charset, bool isPlain, const Value& more);
 
 /// For whoever lies outside the engine: UTF-8. What is no text stays as it is, and so does what KeepsSet.
 std::string OutsideText(Run& run, const Value& value);
-/// Whether it does. Other characters in texts of plain ASCII are of a set that nobody told.
+/// Whether it does. Items of western sets take every byte: other characters in plain ASCII are of a set that nobody told,
+/// and what is UTF-8 was never Latin-1.
 bool LeavesAsItIs(const Run& run, const Value& value);
 /// Whether a text leaves the map in its own set, as a rule asked for that or it is the data of a whole group, whose
 /// items may be anything. Texts that are made of it do so too, unless they need another set.
 bool KeepsSet(const Run& run, const Value& value);
+
+/// For messages: "Price '12,50'", or the text alone. Of a long one only the beginning.
+std::string ShownValue(Run& run, TypeId type, const Value& value);
+/// Tells that a rule made a text with "#" in place of a value.
+void TellFilled(std::string_view text, std::string_view why);
 
 /// -1, 0 or 1: as numbers when one of them is a number, as dates when both are, else as texts. NONE equals NONE and
 /// comes before everything else.

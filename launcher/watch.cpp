@@ -83,6 +83,14 @@ std::string Watch::TargetThatTriggers() const {
     return {};
 }
 
+std::string Watch::MissingFolder() const {
+    for (const WatchedCard& card : definition_.cards) {
+        const std::string folder(SplitPath(std::string_view(card.text)).folder);
+        if (card.triggers && IsFileAdapter(card.adapter) && !FolderExists(folder)) return folder;
+    }
+    return {};
+}
+
 void Watch::CompleteCard(WatchedCard& card, const ResourceNames* names) const {
     card.text = Resolved(names, card.text);
     card.backup = Resolved(names, card.backup);

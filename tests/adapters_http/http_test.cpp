@@ -352,7 +352,7 @@ TEST_F(Http, ServersMustProveWhoTheyAre) {
         {trusting + anna, {0, "CN=localhost"}},
         {trusting + " -cert none", {-99, "SSL init failed. none is missing."}},
         {page + " -ca none", {-99, "SSL init failed. none is missing."}},
-        {trusting + " -sproto SSLv3", {-99, "SSL init failed."}},
+        {trusting + " -sproto SSLv3", {-99, "SSL init failed. SSL 2 and SSL 3 are not supported any more."}},
         {trusting + " -sproto TLSv9", {QPI_INVALID_ARGUMENT, "Invalid SSL protocol."}},
         {trusting + " -str none", {QPI_INVALID_ARGUMENT, "Invalid SSL algorithm strength."}},
     };

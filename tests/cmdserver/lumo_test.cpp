@@ -352,6 +352,15 @@ TEST_F(Lumo, ReadsWhatComesThroughAPipe) {
     }
 }
 
+TEST_F(Lumo, KeepsPasswordsOutOfTheListOfProcesses) {
+    ASSERT_EQ(Start({"mkfifo", "pipe"}).status, 0);
+    ChildProcess lumo({WEFT_LUMO, Path("Main"), "-R0", "-IF1", Path("pipe"), "-OASINK1", "-url http://me:secret@there/"},
+                      {.sharesStreams = true});
+    const File pipe(Path("pipe"), FileMode::Append);  // waits until it is read
+    const std::string shown = ReadTextFile("/proc/" + std::to_string(lumo.Id()) + "/cmdline").value_or("");
+    EXPECT_NE(shown.find("-url http://me:***@there/"), shown.npos) << shown;
+}
+
 /// The folder belongs to root, the file in it is everyone's.
 TEST_F(Lumo, KeepsTheOldTargetInAFolderThatMayNotBeWritten) {
     if (UserName() != "root") GTEST_SKIP() << "needs root";

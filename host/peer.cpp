@@ -22,6 +22,8 @@ class ListedEnd {
         socklen_t length = sizeof address_;
         if (call(socket.Handle(), reinterpret_cast<sockaddr*>(&address_), &length) != 0) address_.ss_family = AF_UNSPEC;
     }
+    /// False once the other side has broken the connection off.
+    bool IsKnown() const { return address_.ss_family != AF_UNSPEC; }
     bool IsIpv6() const { return address_.ss_family == AF_INET6; }
 
     /// Programs also reach IPv4 through sockets for IPv6.
@@ -73,6 +75,7 @@ std::optional<uid_t> OwnerOf(const char* list, const std::string& ends) {
 
 Peer PeerOf(const Socket& socket) {
     const ListedEnd peer(socket, getpeername), own(socket, getsockname);
+    if (!peer.IsKnown()) return Peer::OtherUser;
     const auto find = [&](const char* list, bool inIpv6) {
         return OwnerOf(list, peer.Text(inIpv6) + " " + own.Text(inIpv6));
     };

@@ -8,6 +8,7 @@
 #include "formats/watched_cards.h"
 #include "host/clock.h"
 #include "host/files.h"
+#include "host/lock_holders.h"
 #include "host/notices.h"
 #include "host/process.h"
 #include "host/product.h"
@@ -133,7 +134,8 @@ bool Launcher::TakeSystems() {
         const FileInfo info = GetFileInfo(path).value_or(FileInfo());
         if (info.number != 0 && !taken.emplace(info.device, info.number).second) return;
         File file(path, mode, FileLock::Exclusive);
-        if (file.Error() == std::errc::operation_would_block) errors_.push_back({StartError::Kind::InUse, path});
+        if (file.Error() == std::errc::operation_would_block && !IsLockedByStrangers(path))
+            errors_.push_back({StartError::Kind::InUse, path});
         taken_.push_back(std::move(file));
     };
     for (const std::unique_ptr<Watch>& watch : watches_) take(watch->SystemFile(), FileMode::Read);

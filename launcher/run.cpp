@@ -149,6 +149,8 @@ uint16_t TriggeredRun::CallMap() {
     LoadedMap own;
     uint16_t error = kMapRunNoMemory;
     RunCallerRecord* map = watch_.Map(own, error);
+    if (!map && error == kMapCardOverrideBad)
+        record_.trouble = "The map was replaced by one that has other cards than the system file";
     if (!map) return error;
     const RunHost host = Host();
     constexpr uint16_t kMessageSize = 256;

@@ -1,5 +1,6 @@
 // The program as a shell sees it.
 
+#include "host/child_process.h"
 #include "host/process.h"
 #include "tests/maprun/run_folder.h"
 
@@ -354,9 +355,9 @@ TEST_F(Lumo, ReadsWhatComesThroughAPipe) {
 
 TEST_F(Lumo, KeepsPasswordsOutOfTheListOfProcesses) {
     ASSERT_EQ(Start({"mkfifo", "pipe"}).status, 0);
-    ChildProcess lumo({WEFT_LUMO, Path("Main"), "-R0", "-IF1", Path("pipe"), "-OASINK1", "-url http://me:secret@there/"},
-                      {.sharesStreams = true});
-    const File pipe(Path("pipe"), FileMode::Append);  // waits until it is read
+    const std::string pipeName = Path("pipe"), sink = "-url http://me:secret@there/";
+    ChildProcess lumo({WEFT_LUMO, Path("Main"), "-R0", "-IF1", pipeName, "-OASINK1", sink}, {.sharesStreams = true});
+    const File pipe(pipeName, FileMode::Append);  // waits until it is read
     const std::string shown = ReadTextFile("/proc/" + std::to_string(lumo.Id()) + "/cmdline").value_or("");
     EXPECT_NE(shown.find("-url http://me:***@there/"), shown.npos) << shown;
 }

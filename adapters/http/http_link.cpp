@@ -331,7 +331,7 @@ void HttpLink::Transfer::SetTls() {
     const std::string& password = tls.keyPassword.empty() ? tls.certificatePassword : tls.keyPassword;
     Set(CURLOPT_SSLCERT, run_.PathOf(tls.certificate).c_str());
     if (!tls.key.empty()) Set(CURLOPT_SSLKEY, run_.PathOf(tls.key).c_str());
-    if (!password.empty()) Set(CURLOPT_KEYPASSWD, password.c_str());
+    Set(CURLOPT_KEYPASSWD, password.c_str());  // also an empty one, or the terminal is asked
 }
 
 void HttpLink::Transfer::SetRequest() {

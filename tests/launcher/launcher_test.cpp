@@ -333,6 +333,8 @@ TEST_F(Launched, WhoReplacesAFileByALinkShowsNothing) {
     std::filesystem::create_symlink(Path("secret"), Path("in/b.l"));
     EXPECT_EQ(write(pipe, "y\n", 2), 2);
     close(pipe);
+    ASSERT_TRUE(Soon([&] { return !FileExists(Path("in/a.l")); }));
+    close(OpenPipe());  // the other input is opened all the same
     EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("Permission denied") != std::string::npos; }));
     EXPECT_EQ(Stop(), 0);
     EXPECT_EQ(Read("out/all"), "a,y\n");

@@ -219,7 +219,10 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
         result = walk.EvaluateOther();
     }
     rule.Gives(result.value);
-    if (result.value.IsNone()) return false;
+    if (result.value.IsNone()) {
+        values_.Leave(part.type, result.value);
+        return false;
+    }
     if (result.value.isGroup && result.value.object) {
         if (const std::optional<bool> isBuilt = BuildCopy(part.type, around, result.value)) return *isBuilt;
         state_.RecordParts(result.value.card, result.value.object);
@@ -267,7 +270,7 @@ bool CardBuilder::TakesRows(const RowMap* map, TypeId type, const OpenGroup* aro
 std::optional<bool> CardBuilder::BuildRow(const RowMap* map, TypeId type, const OpenGroup* around,
                                           const Scope& called) {
     if (!TakesRows(map, type, around)) return std::nullopt;
-    const std::optional<bool> isBuilt = rows_.Write(*map, objects_.ReleasesInside(*map->type, around), called);
+    const std::optional<bool> isBuilt = rows_.Write(*map, objects_.EndsInside(*map->type, around), called);
     if (isBuilt && *isBuilt) objects_.Want(kNoType);
     return isBuilt;
 }
@@ -284,7 +287,7 @@ uint32_t CardBuilder::BuildMore(const OutputPart& part, const OpenGroup& group, 
     RuleFrame& frame = course.walk->Frame();
     const RowMap* map = plan_.Rows().Find(frame.CurrentRule(), part.type);
     if (!TakesRows(map, part.type, &group)) return 0;
-    return rows_.WriteMore(*map, objects_.ReleasesInside(*map->type, &group), frame, most, course.isAhead);
+    return rows_.WriteMore(*map, objects_.EndsInside(*map->type, &group), frame, most, course.isAhead);
 }
 
 }  // namespace weft::engine

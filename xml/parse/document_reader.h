@@ -59,6 +59,7 @@ struct Attribute {
     bool isGiven = true;
 
     bool IsNil() const { return name.local == u"nil" && name.nameSpace == kInstanceNameSpace; }
+    bool IsType() const { return name.local == u"type" && name.nameSpace == kInstanceNameSpace; }
     bool IsTrue() const { return value.find(u"true") != value.npos || value.find(u'1') != value.npos; }
 };
 
@@ -103,6 +104,9 @@ class DocumentEvents {
             std::u16string prefix, nameSpace;
         };
         virtual std::vector<Binding> All() const = 0;
+        /// Whether the document declares entities; markup that goes elsewhere has to stand without them.
+        virtual bool HasEntities() const { return false; }
+        virtual void ExpandEntities(std::u16string&) const {}
     };
     const Prefixes* prefixes = nullptr;
 };

@@ -517,6 +517,9 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
         EXPECT_EQ(fails({ini, "-S0,0,0", Path("sales.qsl")}),
                   "launcherapp: Another Launcher uses it: " + Path("sales.qsl") + "\n");
     }
+    EXPECT_EQ(fails({ini, "-S0,0,0", "-C=/no/names", Path("sales.qsl")}),
+              "launcherapp: The names for paths and commands cannot be read: /no/names\n");
+    EXPECT_EQ(fails({ini, "--syst=x"}), "launcherapp: There is no option --syst=x; --help lists them.\n");
     const std::string missing = ": No such file or directory\n";
     Write("wrong.ini", "[Connections Manager]\nShareConnectionThreads=4\n");
     EXPECT_EQ(fails({"-N=" + Path("wrong.ini"), "-S0,0,0", "-D=" + Path("no/t"), "-Lcsewh=" + Path("no/s"),

@@ -185,12 +185,8 @@ std::error_code Overwrite(const std::string& target, File& source) {
             return ErrorOf(failure);
         }
     }
-    constexpr uint64_t kPiece = 1024 * 1024;
-    std::vector<char> buffer(std::min(size + 1, kPiece));
-    while (const size_t got = source.Read(buffer.data(), buffer.size()))
-        if (!file.Write(buffer.data(), got)) break;
-    if (source.Error()) return source.Error();
-    if (file.Error() || !file.Truncate(size) || !file.Flush() || !file.Close()) return file.Error();
+    if (const std::error_code error = CopyContent(source, file)) return error;
+    if (!file.Truncate(size) || !file.Flush() || !file.Close()) return file.Error();
     return RemoveFile(source.Path());
 }
 
@@ -228,6 +224,19 @@ std::optional<Content> ReadAll(const PathArg& path, std::error_code* error) {
     if (error) *error = file.Error();
     if (file.Error()) return std::nullopt;
     return content;
+}
+
+/// Of an opened file when the name is empty.
+std::optional<FileState> StateOf(int handle, const char* name, const std::optional<struct stat>& status) {
+    if (!status || !S_ISREG(status->st_mode)) return std::nullopt;
+    FileState state{.device = status->st_dev,
+                    .number = status->st_ino,
+                    .size = static_cast<uint64_t>(status->st_size),
+                    .modified = status->st_mtim.tv_sec * kNanosecondsPerSecond + status->st_mtim.tv_nsec};
+    struct statx more {};
+    if (statx(handle, name, AT_EMPTY_PATH, STATX_BTIME, &more) == 0 && more.stx_mask & STATX_BTIME)
+        state.created = more.stx_btime.tv_sec * kNanosecondsPerSecond + more.stx_btime.tv_nsec;
+    return state;
 }
 
 std::optional<FileInfo> InfoOf(const std::string& native) {
@@ -374,6 +383,12 @@ std::optional<uint64_t> File::Size() {
     return static_cast<uint64_t>(status.st_size);
 }
 
+std::optional<FileState> File::State() const {
+    struct stat status;
+    if (fstat(handle_, &status) != 0) return std::nullopt;
+    return StateOf(handle_, "", status);
+}
+
 bool File::Truncate(uint64_t size) {
     return Retry([&] { return ftruncate(handle_, off_t(size)); }) == 0 || Fail(errno);
 }
@@ -482,11 +497,9 @@ std::optional<FileInfo> GetFileInfoExactly(const PathArg& path) {
     return InfoOf(NativePath(path));
 }
 
-int64_t WhenCreated(const PathArg& path) {
-    struct statx status {};
-    const int failure = statx(AT_FDCWD, NativePath(path).c_str(), 0, STATX_BTIME, &status);
-    if (failure || !(status.stx_mask & STATX_BTIME)) return 0;
-    return status.stx_btime.tv_sec * kNanosecondsPerSecond + status.stx_btime.tv_nsec;
+std::optional<FileState> GetFileState(const PathArg& path) {
+    const std::string native = NativePath(path);
+    return StateOf(AT_FDCWD, native.c_str(), Status(native));
 }
 
 bool FileExists(const PathArg& path) {
@@ -561,10 +574,16 @@ std::error_code CopyFile(const PathArg& from, const PathArg& to) {
     if (!source) return source.Error();
     if (IsSameFile(from, to)) return ErrorOf(EEXIST);
     FileReplacement replacement(to, from);
-    std::vector<char> buffer(1024 * 1024);
-    while (size_t got = source.Read(buffer.data(), buffer.size()))
-        if (!replacement.Content().Write(buffer.data(), got)) break;
+    CopyContent(source, replacement.Content());
     return source.Error() ? source.Error() : replacement.Commit();
+}
+
+std::error_code CopyContent(File& from, File& to) {
+    constexpr uint64_t kLeast = 4096, kMost = 1024 * 1024;  // some files do not tell their size
+    std::vector<char> buffer(std::clamp(from.Size().value_or(0) + 1, kLeast, kMost));
+    while (const size_t got = from.Read(buffer.data(), buffer.size()))
+        if (!to.Write(buffer.data(), got)) break;
+    return from.Error() ? from.Error() : to.Error();
 }
 
 std::error_code FlushFolder(const PathArg& path) {

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "host/bytes.h"
+#include "host/file_state.h"
 #include "host/paths.h"
 
 namespace weft {
@@ -78,6 +79,8 @@ class File {
 
     bool Seek(uint64_t position);
     std::optional<uint64_t> Size();
+    /// Null for what is no plain file.
+    std::optional<FileState> State() const;
     /// Cuts (or extends with zeros) to this size; the position stays.
     bool Truncate(uint64_t size);
     /// Returns when the data is on the disk.
@@ -144,8 +147,8 @@ struct FileInfo {
 std::optional<FileInfo> GetFileInfo(const PathArg& path);
 /// For names that arrived: other spellings are not looked for.
 std::optional<FileInfo> GetFileInfoExactly(const PathArg& path);
-/// Nanoseconds since 1970; 0 when the file system does not know. Tells a file from the next one that gets its number.
-int64_t WhenCreated(const PathArg& path);
+/// Of exactly this name; null for what is no plain file.
+std::optional<FileState> GetFileState(const PathArg& path);
 bool FileExists(const PathArg& path);  ///< a file, not a folder
 bool FolderExists(const PathArg& path);
 bool IsLink(const PathArg& path);
@@ -165,6 +168,8 @@ std::error_code RenameFile(const PathArg& from, const PathArg& to);
 std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durable durable = Durable::Yes);
 /// Fails with std::errc::file_exists when the target exists.
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
+/// All bytes of an opened file, to the end of another one.
+std::error_code CopyContent(File& from, File& to);
 /// Replaces an existing target, which stays as it was when the copy fails. Who may not read the file may not read a new
 /// copy either.
 std::error_code CopyFile(const PathArg& from, const PathArg& to);

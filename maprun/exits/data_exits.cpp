@@ -104,7 +104,6 @@ bool GetForRule(OutsideCall& call) {
 }
 
 bool PutForRule(OutsideCall& call) {
-    call.sendsData = true;
     return UseAdapter(call, PutFile);
 }
 

@@ -174,6 +174,11 @@ int OpenLike(const std::string& path, int flags, const std::optional<struct stat
     return handle;
 }
 
+/// The name must not reach the disk long before the data: a failure of power would leave an empty file.
+void BeginFlush(const File& file) {
+    (void)!sync_file_range(file.Handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
 /// Gives a file another one's content, with room for all of it before the first byte is changed.
 std::error_code Overwrite(const std::string& target, File& source) {
     File file(Exactly(target), FileMode::ReadWrite, FileLock::Exclusive);
@@ -308,6 +313,10 @@ File File::CreateNameless(const PathArg& folder, const PathArg& model) {
     file.handle_ = OpenLike(ResolvePath(folder), O_TMPFILE, Status(ResolvePath(model)));
     if (!file) file.Fail(errno);
     if (file) file.path_ = "/proc/self/fd/" + std::to_string(file.handle_);
+    if (file && access(file.path_.c_str(), F_OK) != 0) {  // as where /proc is missing
+        file.Fail(errno);
+        file.Close();
+    }
     return file;
 }
 
@@ -448,9 +457,11 @@ FileReplacement::~FileReplacement() {
     if (!temporary_.empty()) unlink(temporary_.c_str());
 }
 
-std::error_code FileReplacement::Commit() {
+std::error_code FileReplacement::Commit(Durable durable) {
     if (!error_) error_ = file_.Error();
-    if (!error_ && (isNameless_ || !temporary_.empty()) && !file_.Flush()) error_ = file_.Error();
+    const bool isBeside = isNameless_ || !temporary_.empty();
+    if (!error_ && isBeside && durable == Durable::Yes && !file_.Flush()) error_ = file_.Error();
+    if (!error_ && isBeside && durable == Durable::No) BeginFlush(file_);
     while (!error_ && isNameless_ && temporary_.empty()) {
         std::string name = NameBeside(target_);
         error_ = file_.GiveName(name);
@@ -479,14 +490,14 @@ std::optional<std::vector<uint8_t>> ReadBinaryFile(const PathArg& path, std::err
     return ReadAll<std::vector<uint8_t>>(path, error);
 }
 
-std::error_code WriteFileSafely(const PathArg& path, ByteView content) {
+std::error_code WriteFileSafely(const PathArg& path, ByteView content, Durable durable) {
     FileReplacement replacement(path);
     replacement.Content().Write(content);
-    return replacement.Commit();
+    return replacement.Commit(durable);
 }
 
-std::error_code WriteFileSafely(const PathArg& path, std::string_view content) {
-    return WriteFileSafely(path, AsBytes(content));
+std::error_code WriteFileSafely(const PathArg& path, std::string_view content, Durable durable) {
+    return WriteFileSafely(path, AsBytes(content), durable);
 }
 
 std::optional<FileInfo> GetFileInfo(const PathArg& path) {
@@ -553,8 +564,7 @@ std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durabl
     if (old)
         if (error = TakeOver(source.Handle(), *old); error) return error;
     if (durable == Durable::Yes && !source.Flush()) return source.Error();
-    // The name must not reach the disk long before the data: a failure of power would leave an empty file.
-    if (durable == Durable::No) (void)!sync_file_range(source.Handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
+    if (durable == Durable::No) BeginFlush(source);
     error = RenameNative(source.Path(), target);
     const bool isFolderClosed = error == std::errc::permission_denied || error == std::errc::operation_not_permitted;
     return isFolderClosed && old ? Overwrite(target, source) : error;

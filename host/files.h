@@ -112,7 +112,7 @@ class FileReplacement {
     ~FileReplacement();
 
     File& Content() { return file_; }
-    std::error_code Commit();
+    std::error_code Commit(Durable durable = Durable::Yes);
     /// Copies the old file, if there is one, to another name first.
     std::error_code CommitKeepingOld(const PathArg& old);
 
@@ -130,8 +130,8 @@ class FileReplacement {
 std::optional<std::string> ReadTextFile(const PathArg& path, std::error_code* error = nullptr);
 std::optional<std::vector<uint8_t>> ReadBinaryFile(const PathArg& path, std::error_code* error = nullptr);
 /// Writes beside the file, then puts it in place: it holds the old or the new content, never a part.
-std::error_code WriteFileSafely(const PathArg& path, std::string_view content);
-std::error_code WriteFileSafely(const PathArg& path, ByteView content);
+std::error_code WriteFileSafely(const PathArg& path, std::string_view content, Durable durable = Durable::Yes);
+std::error_code WriteFileSafely(const PathArg& path, ByteView content, Durable durable = Durable::Yes);
 
 // ------------------------------------------------------------------------------------------------------- Files by name
 

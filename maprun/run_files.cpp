@@ -437,7 +437,8 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     }
     if (!card.input) code = map_->CodeWithLosses(code);
     card.code = code;
-    card.hasInvalid |= card.input && code == kMapInContainsErrWarn;
+    const bool isWarning = Classify(code, map_->options.dwFailFlags).code > 0;
+    card.hasInvalid |= card.input && code == kMapInContainsErrWarn && isWarning;
     card.burstBytes = bytes;
     card.bytes += bytes;
     file->burstBytes = moreFollows ? bytes : 0;
@@ -466,7 +467,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             const DataPlace place = PlaceOfData(card.adapter);
             // What other bursts have read may have gone with them.
             const bool hasLosses = isOver ? WhyItStays(*map_, card) != nullptr
-                                          : map_->hasLostSentData || card.code == kMapInContainsErrWarn;
+                                          : map_->hasLostSentData || (card.hasInvalid && card.code == kMapInContainsErrWarn);
             const bool keeps = input && hasLosses && card.success != OnSuccess::Keep && outcome == 0;
             if (keeps && isOver && place == DataPlace::Adapter)
                 TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_, card));

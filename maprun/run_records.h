@@ -92,7 +92,7 @@ struct CardCourse {
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
     std::optional<FileState> source;  ///< the plain file that was opened for an input
     bool isUnread = false;      ///< data of a source that was to go were left
-    bool hasInvalid = false;    ///< the run went on without objects of it that are not valid
+    bool hasInvalid = false;    ///< the run went on without what is not valid in it, and nobody has said that it may
 };
 
 /// A card of a running map.

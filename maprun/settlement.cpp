@@ -38,15 +38,15 @@ bool LeavesSources(const RunCall& call, const MapRun& map) {
 ///  - the old content of a target, which may be gone before the new one is written, or is added to;
 ///  - the only copy of data that the run, or a map that it called, took from where they were;
 ///  - what a host such as the Launcher counts as done from now on.
-Durable DurabilityOf(const RunCall& call, const RunCard& card, bool isOnlyCopy) {
-    const std::optional<FileInfo> old = GetFileInfo(Exactly(card.text));
-    return call.host || isOnlyCopy || (old && (old->size != 0 || card.appends)) ? Durable::Yes : Durable::No;
+Durable DurabilityOf(const RunCall& call, const std::string& target, bool appends, bool isOnlyCopy) {
+    const std::optional<FileInfo> old = GetFileInfo(Exactly(target));
+    return call.host || isOnlyCopy || (old && (old->size != 0 || appends)) ? Durable::Yes : Durable::No;
 }
 
 /// All new data reach the disk before the first file is put in place: a journal that says "being placed" is believed
 /// after a failure of power, and a disk that turns out to be full costs no old target.
 bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
-    if (DurabilityOf(call, card, isOnlyCopy) == Durable::No) return true;
+    if (DurabilityOf(call, card.text, card.appends, isOnlyCopy) == Durable::No) return true;
     File file(Exactly(card.shadow), FileMode::Read);
     if (file && file.Flush()) return true;
     map.NoteTrouble(card.text, file.Error().message());
@@ -81,7 +81,7 @@ bool HasChanged(const RunCard& source) {
 bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
     TellPlacing(call, map, &card, false);
     const auto place = [&] {
-        if (card.appends) return AppendFile(card.text, card.shadow, DurabilityOf(call, card, isOnlyCopy));
+        if (card.appends) return AppendFile(card.text, card.shadow, DurabilityOf(call, card.text, true, isOnlyCopy));
         const bool isOther = card.input && HasChanged(card);
         return isOther ? make_error_code(kHasChanged) : ReplaceFile(card.text, card.shadow, Durable::No);
     };
@@ -146,19 +146,22 @@ bool IsAccepted(const RunCard& card, bool succeeded) {
     return succeeded || !card.rollback || (standsAlone && card.code == kMapCompleted);
 }
 
-constexpr const char* kSentInVain = "what a rule sent has not arrived";
+constexpr const char* kSentInVain = "not all that was sent has arrived";
 
 using Folders = std::set<std::string>;
 
-/// Those in which the run put files, links followed.
+/// The one in which a file is really put.
+void AddFolderOf(const std::string& file, Folders& folders) {
+    std::error_code isPlanted;
+    const std::string path = FollowLinks(ResolvePath(Exactly(file)), isPlanted);
+    if (!isPlanted) folders.emplace(SplitPath(std::string_view(path)).folder);
+}
+
+/// Those in which the run put files.
 Folders FoldersOf(const MapRun& map, bool input) {
     Folders folders;
-    for (const RunCard& card : map.cards) {
-        if (card.input != input || !card.IsFile() || !card.isDone) continue;
-        std::error_code isPlanted;
-        const std::string path = FollowLinks(ResolvePath(Exactly(card.text)), isPlanted);
-        if (!isPlanted) folders.emplace(SplitPath(std::string_view(path)).folder);
-    }
+    for (const RunCard& card : map.cards)
+        if (card.input == input && card.IsFile() && card.isDone) AddFolderOf(card.text, folders);
     return folders;
 }
 
@@ -225,6 +228,12 @@ class Placement {
 };
 
 }  // namespace
+
+Durable DurabilityOfRule(const RunCall& call, const MapRun& map, const std::string& path) {
+    const bool isOnlyCopy = IsOnlyCopy(call, map);
+    if (isOnlyCopy && call.chain) AddFolderOf(path, call.chain->folders);
+    return DurabilityOf(call, path, false, isOnlyCopy);
+}
 
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
     Placement placement(call, map, code);

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 
+#include "host/files.h"
 #include "maprun/run_records.h"
 
 namespace weft::maprun {
@@ -14,6 +15,9 @@ namespace weft::maprun {
 /// Makes sure that the new files can take their places and outlive a failure of power. Before adapters hear how the run
 /// went: they may remove what they gave. The code to go on with.
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code);
+/// How a rule's data go to a file; called before they do. Their folder is flushed with those of the cards, when it has to
+/// be.
+Durable DurabilityOfRule(const RunCall& call, const MapRun& map, const std::string& path);
 /// Puts targets and changed sources in place, and writes backups. The code to go on with: a run that had succeeded
 /// fails when a file cannot be put in place; that file then stays beside its target.
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);

@@ -13,6 +13,7 @@
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/host_calls.h"
+#include "maprun/settlement.h"
 
 namespace weft::maprun {
 namespace {
@@ -59,7 +60,8 @@ bool TakeData(OutsideCall& call, AdapterUse& use) {
 bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call);
-    const std::error_code error = WriteFileSafely(path, call.Data());
+    if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
+    const std::error_code error = WriteFileSafely(path, call.Data(), DurabilityOfRule(call.run, call.map, path));
     return !error || NotFound(call, call.name + ": " + error.message());
 }
 

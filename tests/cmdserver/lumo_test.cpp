@@ -238,7 +238,7 @@ TEST_F(Lumo, NamesCallsOfRulesThatFailed) {
                                   ": done, but:\n"
                                   "  PUT failed 2 times: none/x: No such file or directory\n"
                                   "  RUN Missing failed 2 times: The compiled map could not be opened\n  " +
-                                  Path("Source.txt") + " stays: what a rule sent has not arrived\n");
+                                  Path("Source.txt") + " stays: not all that was sent has arrived\n");
     EXPECT_EQ(Read("Target.txt"), "sent3\nsent3\nasked\n");
     EXPECT_EQ(Read("Source.txt"), "a\nb\n?c\n");
     const std::string trace = Read("Calls.qtr");
@@ -441,7 +441,7 @@ TEST_F(Lumo, LosesNothingOnAFullDisk) {
     WriteManyOrders();
     Write("Target.txt", "old\n");
     const std::vector<std::string> before = Names();
-    const Outcome outcome = Start({"bash", "-c", "trap '' XFSZ; ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main",
+    const Outcome outcome = Start({"bash", "-c", "ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main",
                                    "-WM", "-IF1", "many.txt"});
     EXPECT_EQ(outcome.status, kMapDiskWriteError);
     EXPECT_EQ(outcome.output, "lumo: " + Path("Main.qmc") +

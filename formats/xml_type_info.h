@@ -25,9 +25,13 @@ struct XmlTypeInfo {
         kQualified = 0x0080,     ///< in documents its name is in its namespace
         kNillable = 0x0100,
         kSubstitutes = 0x0400,  ///< others may stand in its place
+        kNeverEmpty = 0x4000,   ///< the empty text is none of its values
     };
 
-    std::u16string schemaName, nameSpace, schemaType;
+    std::u16string schemaName, nameSpace;
+    /// Of an element of any name: "urn:a ##local" are the namespaces that it may be in, "## urn:a ##local" those that it
+    /// may not be in, where ##local means none. All without them.
+    std::u16string schemaType;
     int32_t key = 0;
     uint16_t flags = 0;
 

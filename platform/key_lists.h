@@ -55,6 +55,7 @@ QPI_KEY_LIST_FAMILY(qpiStrKeyList, QPISTRKEYLIST, const char*)
 namespace weft::platform {
 
 /// A red-black tree of nodes that it owns, without keys: those who know them say where a new node belongs.
+/// It is no std::map, as a look-up in vain tells callers the entry where it ended, which depends on the tree's form.
 class WEFT_EXPORT KeyTree {
   public:
     struct Node {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "design/compiler/model/types.h"
 #include "design/mapcheck/mapcheck.h"
 #include "design/ruleparse/ruleparse.h"
 #include "formats/rule_code.h"
@@ -126,13 +127,19 @@ void CheckComponentRules(uint16_t runtime, const SourceTree& tree, uint16_t type
             const std::u16string path = at.path + u":" + component.name;
             if (component.type != 0) steps.push_back({component.type, path});
             if (component.rule.empty()) continue;
+            const std::u16string reason = FormatTemplate(Text("ApplianceRule"), component.rule, path);
+            if (runtime == kNoAppliance) {
+                if (compiler::RunsOnAppliance(tree.ParsedRule(at.type, i), component)) continue;
+                report(Make(Message::RuleLeftOut,
+                            FormatTemplate(Text(Message::RuleLeftOut), map, path, component.rule), reason));
+                continue;
+            }
             ParsedRule* parsed = nullptr;
             ParseRule(component.rule.c_str(), &parsed, component.isIdentifier ? kRuleIdentifier : kRuleStructure);
             const Block block = Block::Adopt(parsed);
             const auto body = parsed ? OpenRule(RuleBytes(parsed)) : std::nullopt;
             const auto missing = body ? WhatIsNotOffered(runtime, body->code) : std::optional<std::u16string>(u"");
             if (!missing) continue;
-            const std::u16string reason = FormatTemplate(Text("ApplianceRule"), component.rule, path);
             if (!missing->empty())
                 report(Make(Message::ComponentFunction,
                             FormatTemplate(Text(Message::ComponentFunction), map, path, *missing, component.rule),

@@ -26,7 +26,8 @@ struct UsedType {
     bool operator==(const UsedType&) const = default;
 };
 
-/// Reports the component rules below the type that the appliance cannot follow.
+/// Reports the component rules below the type that the appliance cannot follow. With kNoAppliance the map was not made
+/// for it, but is built for it: then these rules are left out, which is a warning.
 void CheckComponentRules(uint16_t runtime, const compiler::SourceTree& tree, uint16_t type, bool isInput,
                          const std::u16string& map, const std::function<void(Finding)>& report);
 

@@ -16,53 +16,12 @@ namespace weft::mapcheck {
 
 /// By number, as texts/root.txt has them.
 enum class Message : uint16_t {
-    AbortedByUser = 6017,
-    Unresolved = 6018,
-    NotOneOutput = 6019,
-    ArgumentCount = 6020,
-    RuleRequired = 6021,
-    UnknownType = 6022,
-    Circular = 6023,
-    Syntax = 6024,
-    UnknownMap = 6025,
-    BadCard = 6026,
-    CardOfCategory = 6027,
-    WrongGroup = 6028,
-    WrongItem = 6029,
-    BadFunctionArgument = 6030,
-    OutputType = 6031,
-    OutputItem = 6032,
-    TreeNotInMap = 6033,
-    AssignsItself = 6034,
-    UnknownComment = 6035,
-    NoPartition = 6036,
-    BadOperand = 6037,
-    InputTree = 6038,
-    OutputTree = 6039,
-    LaterInOutput = 6041,
-    BadAudit = 6042,
-    ManyInputs = 6043,
-    ManyOutputs = 6044,
-    NoSuchFunction = 6045,
-    MayBeTooLong = 6070,  ///< warnings from here
-    BadPattern = 6071,
-    GivesNothing = 6072,
-    SameFile = 6073,
-    NoFile = 6074,
-    OnlyTheFirst = 6075,
-    AlwaysFirst = 6076,
+#define MESSAGE(name, number) name = number,
+#include "design/mapcheck/findings.def"
+#undef MESSAGE
+    FirstWarning = MayBeTooLong,
     LastWarning = 6089,
     Compiler = 7000,  ///< added to a status of the compiler
-    ComponentFunction = 8012,
-    TreeNotExported = 8013,
-    MapNotExported = 8014,
-    FileNotOpened = 8015,
-    InputAdapter = 8018,
-    OutputAdapter = 8019,
-    ExternalFunction = 8020,
-    InputComponentRule = 8100,
-    OutputComponentRule = 8101,
-    CorruptedCard = 8110,
 };
 
 /// Texts of the analyzer by number or word; empty when the bundle is missing.
@@ -86,7 +45,7 @@ struct Finding {
     bool follows = false;  ///< another finding of the same rule is the cause
     uint32_t order = 0;    ///< findings are told by this
 
-    bool IsError() const { return message < Message::MayBeTooLong || message > Message::LastWarning; }
+    bool IsError() const { return message < Message::FirstWarning || message > Message::LastWarning; }
     /// As in "M105".
     std::u16string Number() const { return text.substr(0, text.find(u'\t')); }
 };

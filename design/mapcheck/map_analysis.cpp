@@ -167,7 +167,8 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
     };
     try {
         compiler::CompiledCard& added = compiler::AddCard(c_, map, card, isInput);
-        if (runtime_ != kNoAppliance) CheckForAppliance(map, added, card);
+        if (runtime_ != kNoAppliance || c_.platformNumber == compiler::kAppliancePlatform)
+            CheckForAppliance(map, added, card);
         if (isInput && !card.bIntegralMode && card.dwFetchUnit == 1)
             singles_.insert(static_cast<CardId>(c_.cards.size() - 1));
         if (DescribeType(c_, added.record.type).kind != OperandClass::Category) return;
@@ -206,13 +207,13 @@ void MapAnalysis::CheckForAppliance(uint16_t map, const compiler::CompiledCard& 
         finding.object = card.name;
         Report(map, std::move(finding));
     };
-    if (source.byIOType != 0) {
+    if (runtime_ != kNoAppliance && source.byIOType != 0) {
         const Message message = isInput ? Message::InputAdapter : Message::OutputAdapter;
         report({.message = message,
                 .text = FormatTemplate(Text(message), NameOf(map), card.name),
                 .reason = FormatTemplate(Text("ApplianceAdapter"), card.name)});
     }
-    if (FindFolded(TextView(source.lpszTreeName), u".xsd") != std::u16string_view::npos) {
+    if (runtime_ != kNoAppliance && FindFolded(TextView(source.lpszTreeName), u".xsd") != std::u16string_view::npos) {
         const Message message = isInput ? Message::InputTree : Message::OutputTree;
         const auto first =
             static_cast<size_t>(isInput ? c_.maps[map].record.firstInput : c_.maps[map].record.firstOutput);

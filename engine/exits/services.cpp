@@ -107,6 +107,11 @@ struct Services::Callbacks {
         return Guarded(table, 0,
                        [&](Call& call, Tables&) -> int32_t { return call.receiver && call.receiver->Mark(fault); });
     }
+    static int32_t NoteObject(ServiceTable* table, const char* note, uint32_t length) {
+        return Guarded(table, 0, [&](Call& call, Tables&) -> int32_t {
+            return call.receiver && call.receiver->Note({note, note ? length : 0});
+        });
+    }
     static int32_t TellFault(ServiceTable* table, uint32_t position, const char* text) {
         return Guarded(table, 0, [&](Call& call, Tables&) -> int32_t {
             call.card.outsideFaults.Add(position, text);
@@ -286,6 +291,7 @@ struct Services::Callbacks {
             .read = Read,
             .seek = Seek,
             .tell = Tell,
+            .noteObject = NoteObject,
         };
     }
 };

@@ -40,6 +40,8 @@ class ObjectReceiver {
     virtual bool TakeValue(std::string_view value, bool checkNow) = 0;
     /// The object that began last is invalid; `fault` is a SERVICE_FAULT_...
     virtual bool Mark(uint16_t fault) = 0;
+    /// For the object that began last; see ObjectNotes.
+    virtual bool Note(std::string_view) { return false; }
     virtual bool End(TypeId type, uint32_t length) = 0;
 };
 

@@ -90,7 +90,7 @@ Found CardReader::ReadPartition(const InputType& type, uint32_t at, const Contex
     if (type.initiator && !Match(*type.initiator, Edge::Initiator, at, type)) return {};
     Context trial = context;
     trial.known = false;
-    trial.isTrial = true;
+    trial.isTrial = trial.isWhole = true;
     const Mark mark = SetMark();
     const auto count = static_cast<uint32_t>(type.partitions.size());
     uint32_t taken = count;
@@ -107,8 +107,16 @@ Found CardReader::ReadPartition(const InputType& type, uint32_t at, const Contex
             if (found && found.type->group && taken == count) taken = i;
             Undo(mark);
         }
+        trial.isWhole = false;
+        for (uint32_t i = 0; i < count && taken == count; ++i) {
+            const InputType& part = *type.partitions[i];
+            const bool mayBeCut = part.group && part.group->Is(InputGroup::Format::Fixed);
+            if (mayBeCut && Read(part, at, trial)) taken = i;
+            Undo(mark);
+        }
         Decide(&type, at, taken);
     }
+    trial.isWhole = false;
     if (taken != count) return Read(*type.partitions[taken], at, trial);
     Trace(TraceEvent::PartitionFailed, type, at);
     return {.fault = Fault::WrongType};

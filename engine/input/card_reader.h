@@ -62,8 +62,11 @@ struct Context {
     bool byInitiator = false;              ///< it exists when its initiator is there
     /// Not null: a delimiter, a terminator or the end of the card comes behind it, and it never holds these.
     const StopSet* ends = nullptr;
+    /// The record around it ends at a literal in force, and may do so before its full size: blanks were cut off.
+    bool mayBeCut = false;
     bool isSized = false;  ///< it takes all data up to the limit
     bool isTrial = false;  ///< it may be another partition
+    bool isWhole = false;  ///< in a trial: a record without all its fields is another partition, rather than cut
 
     bool InFixedGroup() const { return group && group->Is(InputGroup::Format::Fixed); }
 };

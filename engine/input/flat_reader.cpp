@@ -89,11 +89,15 @@ bool FlatReader::ReadFixed(const Context& context, Found& found) {
 
     Fields fields;
     size_t at = 0;
+    // Records whose blanks were cut off end within a text.
+    const bool holdsStop = stops.Keys().Find(data.substr(0, group.width)) != group.width;
+    const bool mayBeCut = context.ends || context.mayBeCut;
     for (const InputComponent& component : group.components) {
         const InputType& type = *component.type;
         const InputItem& item = *type.item;
-        if (!item.binary && stops.Keys().Has(data[at])) return false;
         const std::string_view field = data.substr(at, item.width);
+        const std::string_view free = mayBeCut ? field : field.substr(0, 1);  // of literals
+        if (holdsStop && !item.binary && stops.Keys().Find(free) != free.size()) return false;
         const bool padded = !item.pad.text.empty();
         const std::string_view value = padded ? WithoutPads(item, field) : field;
         if (!value.empty() && !check_.IsRight(type, padded, value)) return false;

@@ -168,8 +168,11 @@ class GroupReader {
                 if (index == restart_) restartCount_ = occurrences;
                 return Restart();
             }
+            const bool isPlace = EndOfPlace().has_value();
+            if (isPlace && IsOwnDelimiter()) MeetDelimiter();
             MissRequired(index, occurrences);
-            break;
+            if (!isPlace || now_.isAbandoned) break;
+            ++occurrences;  // its place is there, and those behind it may have data
         }
         if (index == restart_) restartCount_ = occurrences;
         if (occurrences >= component.minimum) complete_ = std::max(complete_, index + 1);
@@ -199,8 +202,18 @@ class GroupReader {
     }
 
     /// Whether nothing is as good as the component here.
-    bool MayBeEmpty(const InputComponent& component) const {
+    bool MayBeEmpty(const InputComponent& component) {
+        if (IsCutOff(component)) return true;
         return !context_.isTrial && now_.fault == Fault::None && (!component.type || !component.type->needsContent);
+    }
+
+    /// Whether the record ended before the component, which was nothing but blanks.
+    bool IsCutOff(const InputComponent& component) {
+        const InputItem* const item = component.type ? component.type->item.get() : nullptr;
+        const bool mayBeBlank = group_.Is(InputGroup::Format::Fixed) && component.mayBeLast && item &&
+                                !item->binary && !item->pad.text.empty();
+        return mayBeBlank && now_.hasContent && !context_.isWhole &&
+               (r_.AtEnd(cursor_.At()) || r_.IsStop(cursor_.At()));
     }
 
     void MissRequired(size_t index, uint32_t occurrences) {
@@ -215,7 +228,24 @@ class GroupReader {
             return;
         }
         RecordForeign(component, cursor_.At(), 0);
-        if (group_.isExplicit) cursor_.TakePlace(cursor_.At());
+        if (group_.isExplicit) cursor_.TakePlace(EndOfPlace().value_or(cursor_.At()));
+    }
+
+    /// Whether a delimiter stands here that could be of no group around.
+    bool IsOwnDelimiter() {
+        const StopSet& around = *mark_.literals.stops;
+        return cursor_.Delimits(DelimiterPlace::Postfix) && !context_.isTrial &&
+               around.LongestAt(r_.run.texts, r_.Ahead(cursor_.At(), around.Reach())) == 0;
+    }
+
+    /// Where the next component's place ends that delimiters give it without data; null when they give it none.
+    std::optional<uint32_t> EndOfPlace() {
+        const uint32_t at = cursor_.At();
+        if (!group_.isExplicit) return std::nullopt;
+        if (!cursor_.Delimits(DelimiterPlace::Postfix))
+            return cursor_.HasDelimiter() || !cursor_.IsBegun() ? std::optional(at) : std::nullopt;
+        const std::optional<uint32_t> length = r_.AtEnd(at) ? std::nullopt : cursor_.DelimiterAt(at);
+        return length ? std::optional(at + *length) : std::nullopt;
     }
 
     /// A place between delimiters belongs to its component. When that is not there, the data are no object of any kind.
@@ -273,6 +303,7 @@ class GroupReader {
                                         .release = type_.release ? &*type_.release : nullptr,
                                         .byInitiator = component.flags.Has(ComponentFlag::ByInitiator),
                                         .ends = EndsOf(index, occurrences),
+                                        .mayBeCut = MayBeCut(component),
                                         .isSized = cursor_.IsSized(),
                                     });
         if (!found) {
@@ -386,6 +417,12 @@ class GroupReader {
                             (group_.order == InputGroup::Order::Sequence && index + 1 == group_.components.size() &&
                              occurrences + 1 == component.maximum);
         return isLast ? context_.ends : nullptr;
+    }
+
+    /// Whether the end of the record may stand within the component: blanks were cut off behind it.
+    bool MayBeCut(const InputComponent& component) const {
+        return component.mayBeLast && !cursor_.IsDelimited() && r_.limit == CardReader::kNoLimit &&
+               (context_.ends || context_.mayBeCut);
     }
 
     // --------------------------------------------------------------------------------------------------------- places

@@ -1,6 +1,7 @@
 #include "engine/input/item_reader.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/input/card_reader.h"
 #include "engine/values/charset_reader.h"
@@ -38,6 +39,7 @@ uint32_t ItemReader::Measure(const InputType& type, const Context& context, bool
         return r_.Reaches(at, item.maxBytes) ? item.maxBytes : Remaining(at);
     const bool isWhole = fixed != 0 && r_.Reaches(at, fixed);
     const StopSet& stops = r_.literals.Stops();
+    if (isWhole && !context.ends && context.mayBeCut) return CutLength(stops, type, at, fixed);
     if (isWhole && (!context.ends || stops.Empty())) return fixed;
     if (context.isSized) return isWhole && r_.AtEnd(at + fixed) ? fixed : Remaining(at);
     if (item.restriction.Measures() && (item.kind == InputItem::Kind::Syntax || !context.ends)) {
@@ -47,8 +49,11 @@ uint32_t ItemReader::Measure(const InputType& type, const Context& context, bool
     }
     const uint32_t length = ScanTo(stops, type, at);
     if (context.ends) {
+        // Between fields that nothing parts, only the record can end here.
+        const bool isCut = context.group && !context.group->Is(InputGroup::Format::Delimited) &&
+                           r_.limit == CardReader::kNoLimit;
         const bool isShort = isWhole && length < fixed && !HasOwnValue();
-        return isShort && HoldsDelimiters(type, context, padded, at, fixed) ? fixed : length;
+        return isShort && !isCut && HoldsDelimiters(type, context, padded, at, fixed) ? fixed : length;
     }
     // Nothing else tells where the next component begins.
     if (item.maxChars != 0 && length > item.maxChars) {
@@ -56,6 +61,17 @@ uint32_t ItemReader::Measure(const InputType& type, const Context& context, bool
         return static_cast<uint32_t>(BytesOfFirst(*type.set, r_.Ahead(at, length).substr(0, length), count));
     }
     return item.maxBytes != 0 ? std::min(length, item.maxBytes) : length;
+}
+
+/// Of data of a fixed size within a record that may end before they do.
+uint32_t ItemReader::CutLength(const StopSet& stops, const InputType& type, uint32_t at, uint32_t fixed) {
+    const auto behind = static_cast<uint32_t>(std::min<size_t>(at + fixed + stops.Reach() - 1, r_.limit));
+    const uint32_t limit = std::exchange(r_.limit, behind);
+    const uint32_t length = ScanTo(stops, type, at);
+    r_.limit = limit;
+    if (length < fixed) return length;
+    ForgetValue();
+    return fixed;
 }
 
 /// Data of a fixed size may hold the delimiter of their group: they are right with it, and one comes behind them too.

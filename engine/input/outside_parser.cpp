@@ -53,6 +53,7 @@ class OutsideObjects final : public ObjectReceiver {
         object.before = r_.card.objects.Latest();
         object.fault = Fault::None;
         object.hasValue = object.mayLackParts = false;
+        object.note.clear();
         object.lastComponent = 0;
         object.counts.assign(type.group ? type.group->components.size() : 0, 0);
         return true;
@@ -70,6 +71,12 @@ class OutsideObjects final : public ObjectReceiver {
         if (depth_ == 0 || fault > kLastFault) return false;
         Top().fault = static_cast<Fault>(fault);
         Top().mayLackParts = fault == SERVICE_FAULT_NONE;
+        return true;
+    }
+
+    bool Note(std::string_view note) override {
+        if (depth_ == 0) return false;
+        Top().note = note;
         return true;
     }
 
@@ -120,6 +127,7 @@ class OutsideObjects final : public ObjectReceiver {
         bool hasValue = false;
         bool mayLackParts = false;
         std::string value;             // as the exit gave it
+        std::string note;
         std::vector<uint32_t> counts;  // of its components
         size_t lastComponent = 0;      // where the next object is looked for first
     };
@@ -195,11 +203,12 @@ class OutsideObjects final : public ObjectReceiver {
             found_ = found;  // whoever asked for it records it
             return;
         }
-        RecordPart(found, object.component);
+        const ObjectRef ref = RecordPart(found, object.component);
+        if (ref && !object.note.empty()) r_.card.objects.KeepNote(ref, object.note);
     }
 
     /// Of the innermost open object.
-    void RecordPart(const Found& found, size_t component) {
+    ObjectRef RecordPart(const Found& found, size_t component) {
         r_.depth += static_cast<int>(depth_);
         const ObjectRef ref = r_.Record(found);
         if (!FitsGroup(component, ref)) {
@@ -207,6 +216,7 @@ class OutsideObjects final : public ObjectReceiver {
             if (ref) r_.MarkInvalid(ref, Fault::RuleFailed);
         }
         r_.depth -= static_cast<int>(depth_);
+        return ref;
     }
 
     bool FitsGroup(size_t number, ObjectRef ref) {

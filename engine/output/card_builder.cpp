@@ -219,7 +219,10 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
         result = walk.EvaluateOther();
     }
     rule.Gives(result.value);
-    if (result.value.IsNone()) return false;
+    if (result.value.IsNone()) {
+        values_.Leave(part.type, result.value);
+        return false;
+    }
     if (result.value.isGroup && result.value.object) {
         if (const std::optional<bool> isBuilt = BuildCopy(part.type, around, result.value)) return *isBuilt;
         state_.RecordParts(result.value.card, result.value.object);

@@ -175,6 +175,7 @@ void ObjectWriter::BeginPlace(OpenGroup& group, bool isRequired) {
 bool ObjectWriter::LeavePlace(OpenGroup& group, const ComponentPlace& place, const OutputText::Mark& before,
                               const OutputText::Mark& behind) {
     if (!place.isRequired && !place.staysEmpty) {
+        outside_.Copy({}, false);
         text_.Restore(before);
         return false;
     }

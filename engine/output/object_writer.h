@@ -84,6 +84,12 @@ class ObjectWriter {
         return isBuilt;
     }
 
+    /// What is opened or placed next is a copy of the object.
+    void Copy(const OutputType& type, Card& from, ObjectRef original) {
+        if (type.input->outside)
+            outside_.Copy(from.objects.NoteOf(original), from.objects.Get(original).type == type.input->number);
+    }
+
     // Objects whose data are known.
     bool PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value);
     /// The same for a value that was left in its card: it goes from there in pieces, if the item lets it.

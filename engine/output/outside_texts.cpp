@@ -32,12 +32,16 @@ bool OutsideTexts::Ask(const OutputType& type, uint16_t exit, std::string_view v
         table.xml.lpdwItemLength = &valueLength;
         table.xml.lpdwEscapedLength = &escapedLength_;
         table.xml.lpdwTakenBack = &takenBack_;
+        table.xml.lpNote = note_.empty() ? nullptr : note_.data();
+        table.xml.dwNoteLength = static_cast<uint32_t>(note_.size());
+        table.xml.bNoteIsOfType = noteIsOfType_;
         isWritten = call.Send() && call.Parameters().nReturn >= 0;
         lacksValue_ = table.xml.bLacksValue;
         wanted = table.xml.dwWantedRoom;
         if (wanted <= escaped_.size()) break;
     }
     isNewCard_ = false;
+    note_ = {};
     startLength_ = std::min<uint32_t>(startLength_, XML_EXIT_BUFFER_SIZE);
     endLength_ = std::min<uint32_t>(endLength_, XML_EXIT_BUFFER_SIZE);
     escapedLength_ = std::min(escapedLength_, static_cast<uint32_t>(escaped_.size()));

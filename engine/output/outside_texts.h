@@ -18,7 +18,15 @@ class OutsideTexts {
   public:
     OutsideTexts(Run& run, Card& card) : run_(run), card_(card) {}
 
-    void Begin() { isNewCard_ = true; }
+    void Begin() {
+        isNewCard_ = true;
+        note_ = {};
+    }
+    /// What is asked for next is a copy of an object with this note. `isOfType`: both have the same type.
+    void Copy(std::string_view note, bool isOfType) {
+        note_ = note;
+        noteIsOfType_ = isOfType;
+    }
     /// `exit` is an XML_EXIT_... of the first family. The texts hold until the next call. `isDropped`: the end of a
     /// group of which nothing stays. False when the object cannot be written.
     bool Ask(const OutputType& type, uint16_t exit, std::string_view value = {}, bool isDropped = false);
@@ -37,6 +45,8 @@ class OutsideTexts {
     Card& card_;
     bool lacksValue_ = false;
     bool isNewCard_ = true;  // the exit was not asked about it yet
+    std::string_view note_;
+    bool noteIsOfType_ = false;
     std::string start_, end_, escaped_;
     uint32_t startLength_ = 0, endLength_ = 0, escapedLength_ = 0, takenBack_ = 0;
 };

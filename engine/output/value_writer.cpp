@@ -7,9 +7,11 @@
 namespace weft::engine {
 namespace {
 
-/// Whether an object was recorded for the syntax around it alone: a blank line is a line.
-bool StandsEmpty(const Object& original) {
-    return original.length == 0 && !original.IsOnlyPlace() && !original.IsInvalid();
+/// Whether an object was recorded for the syntax around it alone: a blank line is a line, and so is an element whose
+/// text is an empty CDATA section.
+bool StandsEmpty(Card& from, ObjectRef ref) {
+    const Object original = from.objects.Get(ref);
+    return from.SizeOf(ref, original) == 0 && !original.IsOnlyPlace() && !original.IsInvalid();
 }
 
 bool HasSyntax(const OutputType& type) {
@@ -19,9 +21,15 @@ bool HasSyntax(const OutputType& type) {
 
 }  // namespace
 
+void ValueWriter::Leave(TypeId number, const Value& value) {
+    const OutputType& type = plan_.Type(number);
+    if (type.item && value.object) objects_.Copy(type, *value.card, value.object);
+}
+
 bool ValueWriter::Place(TypeId number, const OpenGroup* around, const Value& value) {
     const TypeId partition = value.object ? PartitionOf(number, *value.card, value.object) : kNoType;
     const OutputType& type = plan_.Type(partition != kNoType ? partition : number);
+    if (type.item && value.object) objects_.Copy(type, *value.card, value.object);
     if (type.item && value.isLeft) return objects_.PlaceLargeItem(type, around, value);
     if (type.item) return objects_.PlaceItem(type, around, value);
     if (value.isGroup && value.object) return CopyGroup(type, around, *value.card, value.object);
@@ -32,8 +40,9 @@ bool ValueWriter::Place(TypeId number, const OpenGroup* around, const Value& val
 // ------------------------------------------------------------------------------------------------------------- copies
 
 bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original) {
+    objects_.Copy(type, from, original);
     OpenGroup group = objects_.Open(type, around);
-    if (!type.input->outside && StandsEmpty(from.objects.Get(original)) && HasSyntax(type)) text_.Append({});
+    if (!type.input->outside && StandsEmpty(from, original) && HasSyntax(type)) text_.Append({});
     const size_t first = originals_.size();
     FindParts(from, original);
     if (type.input->outside && originals_.size() == first) text_.Append({});  // an element without content
@@ -54,10 +63,10 @@ bool ValueWriter::CopyObject(TypeId number, const OpenGroup* around, Card& from,
     if (!type.item) return CopyGroup(type, around, from, original.object);
     const Arena::Scope texts(run_.arena);
     const Value value = FindObject(run_, from, original.object);
+    if (value.IsNone() && !(StandsEmpty(from, original.object) && HasSyntax(type))) return false;
+    objects_.Copy(type, from, original.object);
     if (value.isLeft) return objects_.PlaceLargeItem(type, around, value);
-    if (!value.IsNone()) return objects_.PlaceItem(type, around, value);
-    return StandsEmpty(from.objects.Get(original.object)) && HasSyntax(type) &&
-           objects_.PlaceWithoutValue(type, around);
+    return value.IsNone() ? objects_.PlaceWithoutValue(type, around) : objects_.PlaceItem(type, around, value);
 }
 
 /// Gives every component the parts that are of its type, in their order. `isWhole`: none is missing, though some that

@@ -19,6 +19,8 @@ class ValueWriter {
     void Begin() { originals_.clear(); }
     /// False when the value gives nothing.
     bool Place(TypeId type, const OpenGroup* around, const Value& value);
+    /// The value is nothing. If something has to stand there all the same, it is a copy of the value's object.
+    void Leave(TypeId type, const Value& value);
 
   private:
     struct Original {

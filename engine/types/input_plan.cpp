@@ -1,6 +1,7 @@
 #include "engine/types/input_plan.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "engine/values/literal_text.h"
 #include "engine/values/plain_text.h"
@@ -34,6 +35,8 @@ class Planner {
         }
         ById<TypeId, Visit> visits(types_.size(), Visit::New);
         for (InputType& type : types_) FindNeedForContent(type, visits);
+        for (InputType& type : types_)
+            if (type.group) FindLast(*type.group);
         ById<TypeId, bool> shown(types_.size());
         for (const InputType& type : types_) {
             if (!map_.Types()[type.number].releaseFlags.Has(SyntaxFlag::Audited)) continue;
@@ -376,6 +379,17 @@ class Planner {
         }
         visits[type.number] = Visit::Done;
         return type.needsContent;
+    }
+
+    static void FindLast(InputGroup& group) {
+        bool mayBeLast = group.order == InputGroup::Order::Sequence;
+        for (InputComponent& component : group.components | std::views::reverse) {
+            const InputType* const type = component.type;
+            const bool isBlankItem = type && type->item && !type->HasSyntax() && type->item->MayBeBlank();
+            const bool mayBeBlank = isBlankItem || (type && !type->needsContent);
+            component.mayBeLast = mayBeLast && (component.minimum <= 1 || mayBeBlank);
+            mayBeLast = mayBeLast && (component.minimum == 0 || mayBeBlank);
+        }
     }
 
     const CompiledMap& map_;

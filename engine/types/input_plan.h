@@ -89,6 +89,8 @@ struct InputItem {
     bool HasFixedSize() const { return maxBytes != 0 && minBytes == maxBytes; }
     bool HasFixedCharacters() const { return maxChars != 0 && minChars == maxChars; }
     bool HasPresentation() const { return kind == Kind::Number || kind == Kind::Date || refusesNull; }
+    /// Whether blanks can be all its data in a group of fixed format.
+    bool MayBeBlank() const { return !binary && (!pad.text.empty() || AcceptsAnything()); }
     bool AcceptsAnything() const { return binary || (kind == Kind::Text && !restriction.Given()); }
 };
 
@@ -98,6 +100,7 @@ struct InputComponent {
     Flags<ComponentFlag> flags;
     uint32_t minimum = 0;
     uint32_t maximum = 0;  ///< 0 no limit
+    bool mayBeLast = false;  ///< of a sequence: what comes behind it can be blanks, which may have been cut off
     /// In a group without a place for missing components: a delimited group with the same delimiter, and how many
     /// delimiters stand for it when it is missing.
     uint32_t sharedDelimiters = 0;

@@ -130,6 +130,7 @@ void CardObjects::DropAfter(ObjectRef last) {
         next_ = 1;
     }
     values_.DropAfter(last.value);
+    notes_.DropAfter(last.value);
 }
 
 bool CardObjects::Share() {
@@ -340,6 +341,12 @@ uint32_t NumberAt(std::string_view bytes, size_t at) {
 }  // namespace
 
 void CardObjects::Keep() {
+    if (!notes_.AreNone()) {
+        // The file has no room for them: what stands there fits no types.
+        if (!WorkFile().WriteAt(0, std::string(kTrailerMark) + std::string(kTrailerSize - kTrailerMark.size(), '\0')))
+            Abort(kMapDiskWriteError);
+        return;
+    }
     const size_t types = typePages_.size();
     for (Page* page : pages_)
         if (page) WritePage(*page);

@@ -22,6 +22,7 @@
 #include <vector>
 
 #include "engine/base/environment.h"
+#include "engine/workspace/object_notes.h"
 #include "engine/workspace/page_pool.h"
 #include "engine/workspace/stored_values.h"
 #include "formats/flags.h"
@@ -118,6 +119,10 @@ class CardObjects {
     /// For large ones: a value that was begun and written there is given to the object.
     void StoreValue(ObjectRef ref);
     StoredValues& Values() { return values_; }
+
+    /// Of an object that was recorded just now.
+    void KeepNote(ObjectRef ref, const std::string& note) { notes_.Give(ref.value, note); }
+    std::string_view NoteOf(ObjectRef ref) const { return notes_.Of(ref.value); }
 
     Object Get(ObjectRef ref) {
         const PageEntry& entry = EntryOf(ref);
@@ -221,6 +226,7 @@ class CardObjects {
     bool isShared_ = false;
     bool isKept_ = false;  // then the work file has room for nothing but what Reuse wants
     StoredValues values_;
+    ObjectNotes notes_;
 };
 
 }  // namespace weft::engine

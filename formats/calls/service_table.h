@@ -78,6 +78,9 @@ typedef struct XmlExitCallBlock {
     const uint8_t** lplpCard;    /* where the card is being read */
     uint32_t* lpdwTakenBack;     /* out, while output is built: bytes written last that the first text replaces, such as
                                     the end of a start tag that gets an attribute */
+    const char* lpNote;          /* what noteObject has kept with the object that is copied here, or null */
+    uint32_t dwNoteLength;
+    uint8_t bNoteIsOfType; /* and the two are of the same type */
 } XmlExitCallBlock;
 
 struct ServiceTable {
@@ -133,4 +136,7 @@ struct ServiceTable {
 
     XmlValidationCall validation;
     XmlExitCallBlock xml;
+
+    /* Keeps a text with the innermost open object, for the time when it is copied into an XML card (lpNote). */
+    int32_t (*noteObject)(ServiceTable*, const char* note, uint32_t length);
 };

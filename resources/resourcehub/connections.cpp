@@ -14,11 +14,22 @@ namespace {
 constexpr const char *kModule = "rmsesmgr", *kSessions = "sesmgr";
 constexpr int kRefused = -600;
 
+/// Cards that share a connection of these share what is open there, too.
+bool HasSessions(const AdapterType& type) {
+    return AdptTestCondition(type.Id(), AdapterAbility::AsksDatabases);
+}
+
 void Refuse(QPIOBJ* adapter, const char* text) {
     if (IntegerOf(adapter, QPI_ERROR_CODE) == 0) qpiObjectSetError(adapter, kRefused, text);
 }
 
 }  // namespace
+
+bool IsRulesCall(const AdapterType& type, QPIOBJ* adapter) {
+    enum Context : int { kGetFunction = 17, kPutFunction = 18, kLookup = 19, kQuery = 20 };
+    const int context = IntegerOf(adapter, QPI_ADAPT_CONTEXT);
+    return HasSessions(type) && context >= kGetFunction && context <= kQuery;
+}
 
 // ----------------------------------------------------------------------------------------------------------- One group
 
@@ -26,15 +37,22 @@ ConnectionGroup::ConnectionGroup(Hub& hub, std::string name)
     : hub_(hub), name_(std::move(name)), limits_(hub.settings.LimitsOf(name_)) {}
 
 ConnectionGroup::Request ConnectionGroup::RequestOf(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter) {
-    constexpr int kWholeMap = 1, kLookup = 19, kQuery = 20;
-    const int context = IntegerOf(adapter, QPI_ADAPT_CONTEXT);
-    const bool asksDatabase = context == kLookup || context == kQuery;  // once for each object of a burst
-    const Sharing sharing = IntegerOf(adapter, QPI_ADAPT_SCOPE) == kWholeMap ? Sharing::SameMap
-                            : asksDatabase                                   ? Sharing::SameBurst
+    const int scope = IntegerOf(adapter, QPI_ADAPT_SCOPE);
+    const Sharing sharing = scope == CardScope::Map                          ? Sharing::SameMap
+                            : scope == CardScope::Burst && HasSessions(*type) ? Sharing::SameBurst
                                                                              : Sharing::Nobody;
     QPIOBJ* map = MapOf(adapter);
     const bool keepsOnFailure = IntegerOf(adapter, QPI_ADAPT_ON_FAILURE) == kCommit;
-    return {type, adapter, RunKey{IntegerOf(map, QPI_MAP_INSTANCE), map}, sharing, keepsOnFailure};
+    const RunKey run{IntegerOf(map, QPI_MAP_INSTANCE), map};
+    return {type, adapter, run, sharing, IsRulesCall(*type, adapter), keepsOnFailure};
+}
+
+void ConnectionGroup::GiveTo(Connection& connection, const Request& request) {
+    connection.run = request.run;
+    connection.sharing = request.sharing;
+    connection.isOfRules = request.isOfRule;
+    connection.keepsOnFailure = request.keepsOnFailure;
+    connection.refused.reset();
 }
 
 bool ConnectionGroup::MayUse(const Connection& connection, const Request& request) const {
@@ -45,7 +63,9 @@ bool ConnectionGroup::MayUse(const Connection& connection, const Request& reques
     const bool isOfRun = holdsNothing ? connection.run.IsTiedTo(request.run) : connection.run == request.run;
     // Work of one transaction has one end.
     const bool endsAlike = holdsNothing || connection.keepsOnFailure == request.keepsOnFailure;
-    return isOfRun && endsAlike && connection.sharing == request.sharing && request.sharing != Sharing::Nobody;
+    const bool isShared = request.sharing != Sharing::Nobody && connection.sharing != Sharing::Nobody;
+    const bool lastsAlike = connection.sharing == request.sharing || request.isOfRule || connection.isOfRules;
+    return isOfRun && endsAlike && isShared && lastsAlike;
 }
 
 bool ConnectionGroup::IsStale(const Connection& connection, const Request& request) const {
@@ -62,20 +82,18 @@ void ConnectionGroup::Remove(const std::shared_ptr<Connection>& connection) {
     ++counts_.closed;
 }
 
-/// Asks the plug-in for each connection that is free, without holding the lock.
+/// Asks the plug-in for each connection that may do, without holding the lock.
 std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Request& request) {
-    const std::vector<std::shared_ptr<Connection>> candidates(connections_.begin(), connections_.end());
+    std::vector<std::shared_ptr<Connection>> candidates(connections_.begin(), connections_.end());
+    // The run's own come first: in another one, its work would not see what it has open here, or wait for it for ever.
+    std::ranges::stable_partition(candidates, [](const auto& connection) { return connection->users > 0; });
     const std::string command = TextOf(request.adapter, QPI_ADAPT_COMMAND_LINE);
     for (const std::shared_ptr<Connection>& connection : candidates) {
         if (!MayUse(*connection, request)) continue;
-        // Rules may ask for thousands of connections, all with one command. What databases are asked stands elsewhere.
-        if (connection->users > 0 && !command.empty() && connection->refused == command) continue;
+        // Rules may ask for thousands of connections, all with one command. Which database is meant stands elsewhere.
+        if (connection->users > 0 && !HasSessions(*request.type) && connection->refused == command) continue;
         const bool isIdle = connection->users++ == 0;
-        if (isIdle) {
-            connection->run = request.run;
-            connection->sharing = request.sharing;
-            connection->keepsOnFailure = request.keepsOnFailure;
-        }
+        if (isIdle) GiveTo(*connection, request);
         lock.unlock();
         int isUsable = 0;
         const int32_t answer =
@@ -90,7 +108,10 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
                        std::chrono::duration_cast<std::chrono::seconds>(idle).count());
             hub_.Trace({kSessions, 1535}, isStale ? "found, expired, close -- open new one" : "found -- reuse session");
         }
-        if (isUsable && !isStale && !connection->isDead) return connection;
+        if (isUsable && !isStale && !connection->isDead) {
+            if (connection->isOfRules) GiveTo(*connection, request);
+            return connection;
+        }
         --connection->users;
         connection->refused = command;
         if ((isStale || connection->isDead) && connection->users == 0) {
@@ -204,9 +225,7 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     hub_.Trace({kModule, 1509}, "%8.8x (OK)", number);
     ++counts_.opened;
     connection->users = 1;
-    connection->run = request.run;
-    connection->sharing = request.sharing;
-    connection->keepsOnFailure = request.keepsOnFailure;
+    GiveTo(*connection, request);
     const bool areEnough = limits_.softLimit && connections_.size() >= limits_.softLimit;
     connections_.push_front(connection);
     const uint32_t idle = limits_.idleSeconds == kAlwaysTested ? 0 : limits_.idleSeconds;
@@ -217,9 +236,14 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     return connection;
 }
 
-bool ConnectionGroup::IsSharedNow(const Connection& connection) const {
+void ConnectionGroup::CountWork(Connection& connection, int change) {
     const Lock lock(lock_);
-    return connection.users > 1;
+    connection.openWork += change;
+}
+
+int ConnectionGroup::OpenWork(const Connection& connection) const {
+    const Lock lock(lock_);
+    return connection.openWork;
 }
 
 void ConnectionGroup::Release(const std::shared_ptr<Connection>& connection, bool isDead) {

@@ -6,7 +6,8 @@
 //     group.Release(connection, result == QPI_CONNECTION_FAILED);
 //
 // A connection serves one map run at a time. Cards of the run share it when all their transactions last as long as the
-// map, so that none settles what another has open. Limits hold for all adapters that may use each other's connections.
+// map, or all of a database as long as a burst, so that none settles what another has open. What rules ask of a database
+// joins either. Limits hold for all adapters that may use each other's connections.
 #pragma once
 
 #include <chrono>
@@ -50,11 +51,16 @@ struct Connection {
     int users = 0;
     RunKey run;
     Sharing sharing = Sharing::Nobody;
+    bool isOfRules = false;  ///< no card has it yet
     bool keepsOnFailure = false;
+    int openWork = 0;                    ///< of how many users
     bool isDead = false;                 ///< closed by its last user
     std::optional<std::string> refused;  ///< the command of the latest adapter that could not use it
     std::chrono::steady_clock::time_point lastUse = std::chrono::steady_clock::now();
 };
+
+/// Of a rule to a database: DBLOOKUP, DBQUERY, GET or PUT.
+bool IsRulesCall(const AdapterType& type, QPIOBJ* adapter);
 
 /// Counted for people, by the adapters that share their connections.
 struct ConnectionCounts {
@@ -71,14 +77,16 @@ class ConnectionGroup {
         QPIOBJ* adapter;
         RunKey run;
         Sharing sharing;
+        bool isOfRule;
         bool keepsOnFailure;  ///< its work stays when the map fails
     };
     static Request RequestOf(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter);
     /// Null, with an error of the adapter, when none can be had.
     std::shared_ptr<Connection> Acquire(const Request& request);
     void Release(const std::shared_ptr<Connection>& connection, bool isDead);
-    /// Others of the same run have it, too.
-    bool IsSharedNow(const Connection& connection) const;
+    /// Users begin and end their work there.
+    void CountWork(Connection& connection, int change);
+    int OpenWork(const Connection& connection) const;
 
     void CloseIdle();
     void CloseAll();
@@ -101,6 +109,7 @@ class ConnectionGroup {
     using Lock = std::unique_lock<std::mutex>;
     using Connections = std::list<std::shared_ptr<Connection>>;
 
+    static void GiveTo(Connection& connection, const Request& request);
     bool MayUse(const Connection& connection, const Request& request) const;
     std::shared_ptr<Connection> FindUsable(Lock& lock, const Request& request);
     /// Whether it has been idle for long and no longer answers.

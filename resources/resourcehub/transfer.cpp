@@ -84,7 +84,7 @@ int32_t Transfer::BeginTransaction() {
         Call(PluginCall::BeginTrans, [&] { return qpiAdaptBeginTransaction(adapter_, connection_->object); });
     if (isGlobal) hub_.Trace({kGlobal, 530}, "%p rc=%d", MapOf(adapter_), result);
     if (result < 0 && result != QPI_ILLEGAL_CALL) return result;
-    hasTransaction_ = true;
+    SetOpen(true);
     Notify(direction_ == Direction::Get ? kGetBegins : kPutBegins);
     return QPI_SUCCESS;
 }
@@ -102,7 +102,8 @@ int32_t Transfer::EndTransaction(Outcome outcome, bool isLast) {
     } else if (event_) {
         event_->EndBurst(outcome == Outcome::RollBack);
     }
-    if (!std::exchange(hasTransaction_, false)) return QPI_SUCCESS;
+    if (!hasTransaction_) return QPI_SUCCESS;
+    SetOpen(false);
     Notify(direction_ == Direction::Get ? kGetEnds : kPutEnds);
     constexpr int kCommits = 0, kRollsBack = 1;
     const int action = outcome == Outcome::Commit ? kCommits : kRollsBack;
@@ -115,22 +116,22 @@ int32_t Transfer::EndTransaction(Outcome outcome, bool isLast) {
 }
 
 int32_t Transfer::Settle(bool isLast) {
+    if (IsPartOfOthers()) return QPI_SUCCESS;
     const bool hasFailed = IntegerOf(MapOf(adapter_), QPI_ERROR_CODE) != 0;
     const bool isUndone = hasFailed && IntegerOf(adapter_, QPI_ADAPT_ON_FAILURE) == kRollBack;
     return EndTransaction(isUndone ? Outcome::RollBack : Outcome::Commit, isLast);
 }
 
-bool Transfer::IsRulesCall() const {
-    enum Context : int { kGetFunction = 17, kPutFunction = 18, kLookup = 19, kQuery = 20 };
-    const int context = IntegerOf(adapter_, QPI_ADAPT_CONTEXT);
-    return record_.type->Id() == CARD_ADAPTER_DATABASE && context >= kGetFunction && context <= kQuery;
+void Transfer::SetOpen(bool isOpen) {
+    if (std::exchange(hasTransaction_, isOpen) != isOpen) group_.CountWork(*connection_, isOpen ? 1 : -1);
 }
 
 bool Transfer::IsPartOfOthers() const {
-    return IsRulesCall() && connection_ && group_.IsSharedNow(*connection_);
+    return connection_ && IsRulesCall(*record_.type, adapter_) && group_.OpenWork(*connection_) > int{hasTransaction_};
 }
 
 void Transfer::Release() {
+    SetOpen(false);
     const std::shared_ptr<Connection> connection = std::exchange(connection_, nullptr);
     if (connection && !isListeners_) group_.Release(connection, isDead_);
 }
@@ -142,7 +143,7 @@ void Transfer::Abandon() {
 
 int32_t Transfer::Move(bool isBurst) {
     // A rule may ask thousands of times: each wakes the connection's thread once.
-    if (IsRulesCall()) return RunInThreadOf(connection_.get(), [&] { return MoveHere(isBurst); });
+    if (IsRulesCall(*record_.type, adapter_)) return RunInThreadOf(connection_.get(), [&] { return MoveHere(isBurst); });
     return MoveHere(isBurst);
 }
 
@@ -163,7 +164,7 @@ int32_t Transfer::MoveHere(bool isBurst) {
     }
     hasMoved_ |= result >= 0;
     // An adapter of the old form tells only now whether it left something open.
-    if (!record_.type->IsOpen(adapter_)) hasTransaction_ = false;
+    if (!record_.type->IsOpen(adapter_)) SetOpen(false);
     return result;
 }
 

@@ -43,7 +43,7 @@ class Transfer {
     void Abandon();
 
     bool IsOpen() const { return hasTransaction_; }
-    /// A rule's call to a database in which others have work open: their end is the end of this, too.
+    /// A rule's call to a database in which others of the run have work open: their end is the end of this, too.
     bool IsPartOfOthers() const;
     bool IsAtEnd() const { return isAtEnd_; }
     bool HasMoved() const { return hasMoved_; }
@@ -53,8 +53,7 @@ class Transfer {
   private:
     enum class Outcome { Commit, RollBack };
 
-    /// Of a rule to a database: DBLOOKUP, DBQUERY, GET or PUT.
-    bool IsRulesCall() const;
+    void SetOpen(bool isOpen);
     int32_t MoveHere(bool isBurst);
     int32_t Call(PluginCall call, const std::function<int32_t()>& body, int number = 0);
     void Notify(int code);

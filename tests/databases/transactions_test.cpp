@@ -170,6 +170,40 @@ TEST_F(Transactions, RowsComeInBursts) {
     EXPECT_EQ(Read("bad.txt"), "3|row\n13|row\n23|row\n");
 }
 
+/// Two cards and a rule of one map, whose rows name each other's.
+TEST_F(Transactions, CardsAndRulesSeeEachOthersRows) {
+    Given(7);
+    Sql("alter table orders add primary key (id);"
+        "create table lines (id integer primary key references orders, name text);"
+        "create table notes (id integer references lines, name text)");
+    shop_.Map("Note", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", R"~(=Id:One + DBQUERY("insert into notes values (:bind(" + Id:One + "), 'x')", )~"
+                             R"~("shop.qdq", "shop"))~"}});
+    for (const uint16_t scope : {CardScope::Map, CardScope::Burst}) {
+        for (const bool inBursts : {false, true}) {
+            Sql("truncate orders, lines, notes");
+            CardOf source = File("Given");
+            source.edit = [&](SourceCard& card) {
+                card.bIntegralMode = !inBursts;
+                card.dwFetchUnit = 3;
+            };
+            const auto target = [&](const char* card, const char* table) {
+                return CardOf{card, "Rows", [=, edit = Table(table).edit](SourceCard& record) {
+                                  edit(record);
+                                  record.wScope = scope;
+                              }};
+            };
+            const std::string name = "Scope" + std::to_string(scope) + (inBursts ? "InBursts" : "");
+            shop_.Map(name, {source}, {target("Orders", "orders"), target("Lines", "lines"), File("Got")},
+                      {{"Row:Orders", "=Row:Given"}, {"Row:Lines", "=Row:Given"}, {"Row:Got", "=Note(Row:Given)"}});
+            ASSERT_FALSE(WriteFileSafely(Path("map.qmc"), ByteView(shop_.TryCompile(name).file)));
+            const std::string output = Start({WEFT_LUMO, Path("map.qmc")});
+            EXPECT_EQ(code_, 0) << name << ": " << output;
+            EXPECT_EQ(Sql("select (select count(*) from lines), (select count(*) from notes)"), "7|7\n") << name;
+        }
+    }
+}
+
 /// A question a row, more than the server has places for sessions.
 TEST_F(Transactions, QuestionsOfRulesShareASession) {
     Given(300);

@@ -4,6 +4,7 @@
 #include "formats/calls/card_info.h"
 #include "host/notices.h"
 #include "tests/compiler/workshop.h"
+#include "textcodec/bundle.h"
 
 namespace weft::test {
 namespace {
@@ -30,12 +31,13 @@ class Analyzer : public testing::Test {
     }
     std::string Source() const { return shop_.Path("trade.qms"); }
 
-    Built Build(const std::string& map, int32_t suppressWarnings = 0, int32_t closeWhenDone = 1) const {
+    Built Build(const std::string& map, int32_t suppressWarnings = 0, int32_t closeWhenDone = 1,
+                uint32_t platform = kLinux) const {
         Save();
         Built built;
         SetAnalyzerCallback(Listen, &built);
         built.end =
-            MapAnalyzeA(nullptr, Source().c_str(), map.c_str(), closeWhenDone, suppressWarnings, kLinux, "out.qmc", 0);
+            MapAnalyzeA(nullptr, Source().c_str(), map.c_str(), closeWhenDone, suppressWarnings, platform, "out.qmc", 0);
         built.report = ReadTextFile(shop_.Path(map + ".qme")).value_or("none");
         return built;
     }
@@ -75,6 +77,13 @@ TEST_F(Analyzer, BuildsMapsAndReportsWhatIsWrong) {
     EXPECT_EQ(Build("Right").report, "") << "nothing of the build before";
     EXPECT_EQ(Build("Missing").findings, Lines({"M1004 Missing"}));
     EXPECT_EQ(Build("../Right").end, kBuildFailed);
+}
+
+TEST(Findings, HaveATextEach) {
+    TextSource texts("analyzeres");
+#define MESSAGE(name, number) EXPECT_TRUE(texts.Get(#number).starts_with(u"M")) << #name;
+#include "design/mapcheck/findings.def"
+#undef MESSAGE
 }
 
 TEST_F(Analyzer, CommandsMustFitTheirRecords) {
@@ -201,6 +210,16 @@ TEST_F(Analyzer, ApplianceMapsKeepToWhatItOffers) {
     const uint16_t map = shop_.Map("Main", {{"From1", "Checked"}}, {{"Out", "A"}}, {{"Out", "=GETFILENAME(From1)"}});
     SetMapRuntime(shop_.source, map, 2);
     EXPECT_EQ(Build("Main").findings, Lines({"M131 Main From1", "M138 Main From1", "M130 Main Out GETFILENAME"}));
+}
+
+TEST_F(Analyzer, MapsBuiltForTheApplianceTellWhichRulesTheyLose) {
+    shop_.Group("Checked", {{"A", 1, 1, "$ = \"a\""}, {"B", 1, 1, "$ > \"b\""}});
+    shop_.Map("Main", {{"From1", "Checked"}}, {{"Out", "A"}}, {{"Out", "=A:From1"}});
+    EXPECT_EQ(Build("Main").findings, Lines());
+    constexpr uint32_t kAppliance = 26;
+    const Built built = Build("Main", 0, 1, kAppliance);
+    EXPECT_EQ(built.end, kBuiltWithWarnings);
+    EXPECT_EQ(built.findings, Lines({"M207 Main From1"}));
 }
 
 TEST_F(Analyzer, MapsThatTheApplianceCompilesAreExported) {

@@ -402,6 +402,25 @@ TEST_F(GetAndPut, ShareFewConnections) {
     EXPECT_LE(connects, 2 * 4u) << "four of each adapter";
 }
 
+/// Else one card of a database would not see what the other one has written, whenever an earlier run left a connection.
+TEST_F(GetAndPut, ShareTheConnectionOfTheirRun) {
+    Open();
+    const Card card{.adapter = kObjectAdapter, .isInput = false, .command = "-server A"};
+    const std::vector<QPIOBJ*> cards = MakeMap({card, card}, 1), others = MakeMap({card}, 2), later = MakeMap({card}, 3);
+    for (QPIOBJ* put : {cards.at(0), others.at(0)}) {
+        uint8_t flags = RM_CALL_DATA;
+        EXPECT_EQ(Put(put, flags), 0);
+    }
+    uint8_t flags = RM_CALL_END;
+    EXPECT_EQ(Put(others[0], flags), 0);
+    Calls();
+    for (QPIOBJ* put : {cards.at(1), later.at(0)}) {
+        flags = RM_CALL_DATA;
+        EXPECT_EQ(Put(put, flags), 0);
+    }
+    EXPECT_EQ(Calls().find("Connect A"), std::string::npos) << "the idle one was left to the other run";
+}
+
 /// A map whose own cards hold all connections would wait for itself.
 TEST_F(GetAndPut, DoNotWaitForThemselves) {
     Open("HLim=1\n");

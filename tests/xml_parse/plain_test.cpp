@@ -206,6 +206,11 @@ TEST(PlainDocuments, KeepOnlyTheBeginningOfLargeTexts) {
         EXPECT_EQ(read(large + "\xC3\xA9" + large), std::to_string(2 * large.size() + 1) + " ");
         EXPECT_EQ(read(large + "<!-- -->"), whole + " ");
         EXPECT_EQ(read(std::string(2 * kLargeText, ' ') + "x"), std::to_string(2 * kLargeText + 1) + " ");
+
+        // Each piece is looked at once, however many there are.
+        std::string pieces;
+        for (int i = 0; i < 200'000; ++i) pieces += "&lt;b&gt;";
+        EXPECT_EQ(read(large + pieces), std::to_string(large.size() + 600'000) + " ");
     }
 }
 

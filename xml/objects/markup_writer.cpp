@@ -142,8 +142,83 @@ const MarkupWriter::Tags& MarkupWriter::TagsOf(uint16_t type) {
     return place->second;
 }
 
-Result MarkupWriter::StartElement(uint16_t type, bool breaksLine, Place& start, bool isNil) {
+/// The declarations that a copied value needs, where its prefixes are not those of here. Names whose prefix is taken get
+/// another one.
+std::string MarkupWriter::KeptPrefixes(const TagNote& note) {
+    constexpr std::string_view kOwn = "own";
+    std::string kept;
+    renamings_.clear();
+    for (const TagNote::Prefix& wanted : note.prefixes) {
+        const std::string& prefix = wanted.prefix;
+        if (prefix.empty() && (wanted.nameSpace.empty() || wanted.nameSpace == state_.plainNameSpace)) continue;
+        const auto ofCard = std::ranges::find(nameSpaces_.Entries(), prefix, &CardNameSpaces::Entry::prefix);
+        const bool isOfCard = ofCard != nameSpaces_.Entries().end();
+        if (isOfCard && !prefix.empty() && ofCard->nameSpace == wanted.nameSpace && state_.hasDeclarations) continue;
+        const auto ofTag = std::ranges::find(state_.kept, prefix, &TagNote::Prefix::prefix);
+        const bool isOfTag = ofTag != state_.kept.end();
+        if (isOfTag && ofTag->nameSpace == wanted.nameSpace) continue;
+        const bool isTaken = prefix.empty() || isOfCard || isOfTag || prefix == "xsi" || prefix.starts_with(kOwn);
+        const std::string here = isTaken ? OwnPrefix() : prefix;
+        kept += " xmlns:" + here + InQuotes(wanted.nameSpace);
+        state_.kept.push_back({here, wanted.nameSpace});
+        if (isTaken) renamings_.push_back({prefix.empty() ? prefix : prefix + ":", here + ":"});
+    }
+    return kept;
+}
+
+/// From here on names without a prefix are in no namespace, which the element itself may have to be in.
+void MarkupWriter::LeaveNameSpace(const TypeFacts& facts, std::string& name, std::string& declarations) {
+    const std::string plain = " xmlns" + InQuotes(state_.plainNameSpace);
+    if (const size_t at = declarations.find(plain); at != declarations.npos) declarations.erase(at, plain.size());
+    if (PrefixOf(facts).empty()) {
+        const std::string own = OwnPrefix();
+        declarations += " xmlns:" + own + InQuotes(facts.nameSpace);
+        name = own + ":" + name;
+        ownEnd_ = Encoded("</" + name + ">");
+    }
+    declarations += " xmlns=\"\"";
+    state_.plainNameSpace = {};
+}
+
+/// Those that the element's type does not have.
+std::string MarkupWriter::KeptAttributes(const TagNote& note, bool isNil) {
+    std::string kept;
+    for (const TagNote::Attribute& attribute : note.attributes) {
+        const bool isOfInstance = attribute.nameSpace == kInstance;
+        if (isNil && isOfInstance && attribute.name == "nil") continue;
+        const std::string* const known = nameSpaces_.PrefixOf(attribute.nameSpace);
+        std::string prefix = known && state_.hasDeclarations ? *known : std::string();
+        if (prefix.empty() && !attribute.nameSpace.empty()) {
+            prefix = attribute.nameSpace == kXml ? "xml" : isOfInstance ? "xsi" : OwnPrefix();
+            const bool isDeclared = attribute.nameSpace == kXml || (isOfInstance && state_.declaresInstance);
+            if (!isDeclared) kept += " xmlns:" + prefix + InQuotes(attribute.nameSpace);
+            state_.declaresInstance |= isOfInstance;
+        }
+        const bool isName = isOfInstance && attribute.name == "type";
+        kept += " " + (prefix.empty() ? std::string() : prefix + ":") + attribute.name +
+                InQuotes(isName ? WithPrefixesOfHere(attribute.value) : attribute.value);
+    }
+    return kept;
+}
+
+std::string MarkupWriter::WithPrefixesOfHere(std::string_view names) const {
+    std::string renamed;
+    size_t copied = 0;
+    ForEachName(names, [&](size_t at, size_t length) {
+        const std::string_view prefix = names.substr(at, length == 0 ? 0 : length + 1);
+        const auto found = std::ranges::find(renamings_, prefix, &Renaming::prefix);
+        if (found == renamings_.end()) return;
+        renamed.append(names.substr(copied, at - copied)).append(found->own);
+        copied = at + prefix.size();
+    });
+    return renamed.append(names.substr(copied));
+}
+
+Result MarkupWriter::StartElement(const XmlExitCallBlock& call, bool breaksLine, Place& start, bool isNil) {
+    const uint16_t type = call.wType;
     const TypeFacts& facts = FactsOf(type);
+    ownEnd_.clear();
+    state_.kept.clear();
     state_.declaresInstance = false;
     state_.ownPrefixes = 0;
     if (breaksLine) start.Put(Encoded(kLineEnd));
@@ -156,16 +231,27 @@ Result MarkupWriter::StartElement(uint16_t type, bool breaksLine, Place& start, 
         const bool isDeclared = prefix && !prefix->empty();
         if (!isDeclared) declarations += " xmlns:xsi" + InQuotes(kInstance);
         declarations += " " + (isDeclared ? *prefix : "xsi") + ":nil=\"true\"";
+        state_.declaresInstance = !isDeclared;
     }
     state_.elementNameSpace = facts.nameSpace;
-    const std::string tag =
-        declarations.empty() ? TagsOf(type).start : Encoded("<" + NameOf(facts) + declarations + ">");
-    if (tag.empty()) return kInvalid;
-    start.Put(tag);
     if (declares) {
         state_.hasDeclarations = true;
         declaring_.insert(type);
     }
+    std::string name = NameOf(facts);
+    if (call.lpNote) {
+        TagNote note = TagNote::Read({call.lpNote, call.dwNoteLength});
+        if (!call.bNoteIsOfType) note.attributes.clear();
+        const bool isPlain = std::ranges::any_of(note.prefixes, [](const TagNote::Prefix& prefix) {
+            return prefix.prefix.empty() && prefix.nameSpace.empty();
+        });
+        if (isPlain && !state_.plainNameSpace.empty()) LeaveNameSpace(facts, name, declarations);
+        declarations += KeptPrefixes(note);
+        declarations += KeptAttributes(note, isNil);
+    }
+    const std::string tag = declarations.empty() ? TagsOf(type).start : Encoded("<" + name + declarations + ">");
+    if (tag.empty()) return kInvalid;
+    start.Put(tag);
     return start.Outcome();
 }
 
@@ -186,10 +272,11 @@ Result MarkupWriter::StartGroup(ServiceTable& services) {
     if (facts.role == Role::Attribute) {
         state_.attributeParts = 0;
         Place none(nullptr, nullptr);
-        return StartAttribute(facts, start, none, *call.lpdwTakenBack);
+        return StartAttribute(call, start, none);
     }
     if (!facts.hasTag) return kValid;
-    const Result result = StartElement(call.wType, state_.breaksBefore && !isAroundMixed, start);
+    const Result result = StartElement(call, state_.breaksBefore && !isAroundMixed, start);
+    groups_.back().end = ownEnd_;
     state_.breaksBefore = true;
     return result;
 }
@@ -218,7 +305,7 @@ Result MarkupWriter::EndGroup(ServiceTable& services) {
         return end.Outcome();
     }
     if (!facts.hasTag) return kValid;
-    end.Put(TagsOf(call.wType).end);
+    end.Put(group.end.empty() ? TagsOf(call.wType).end : group.end);
     if (!IsMixedHere() && (form_.breaksBehindRoot || !groups_.empty())) end.Put(Encoded(kLineEnd));
     state_.breaksBefore = false;
     state_.hasDeclarations = group.before.hasDeclarations;
@@ -241,27 +328,35 @@ Result MarkupWriter::WriteItem(ServiceTable& services) {
     call.bLacksValue = facts.withoutValue == WithoutValue::Impossible && *call.lpdwItemLength == 0;
     if (!groups_.empty() && groups_.back().isAttribute) return WriteAttributePart(services, facts, end);
     if (facts.role == Role::Attribute) {
-        const Result result = StartAttribute(facts, start, end, *call.lpdwTakenBack);
+        const Result result = StartAttribute(call, start, end);
         return result < 0 ? result : WriteValue(services, facts, true);
     }
     if (facts.role == Role::Element && facts.hasTag) {
         const State before = state_;
         const bool isNil = facts.withoutValue == WithoutValue::Nil && *call.lpdwItemLength == 0;
-        Result result = StartElement(call.wType, state_.breaksBefore && !IsMixedHere(), start, isNil);
+        Result result = StartElement(call, state_.breaksBefore && !IsMixedHere(), start, isNil);
         if (result >= 0) result = WriteValue(services, facts, false);
-        end.Put(TagsOf(call.wType).end);
+        end.Put(ownEnd_.empty() ? TagsOf(call.wType).end : ownEnd_);
         if (!IsMixedHere()) end.Put(Encoded(kLineEnd));
         state_.breaksBefore = false;
         state_.hasDeclarations = before.hasDeclarations;
         state_.plainNameSpace = before.plainNameSpace;
         return std::min(result, end.Outcome());
     }
+    if (call.lpNote && state_.breaksBefore) {  // behind the start tag, which can still have declarations
+        const std::string declarations = KeptPrefixes(TagNote::Read({call.lpNote, call.dwNoteLength}));
+        if (!declarations.empty()) *call.lpdwTakenBack = static_cast<uint32_t>(Encoded(">").size());
+        if (!declarations.empty()) start.Put(Encoded(declarations + ">"));
+    }
     state_.breaksBefore = false;
     return WriteValue(services, facts, false);
 }
 
-Result MarkupWriter::StartAttribute(const TypeFacts& facts, Place& start, Place& end, uint32_t& takenBack) {
-    std::string before = " ";
+Result MarkupWriter::StartAttribute(const XmlExitCallBlock& call, Place& start, Place& end) {
+    const TypeFacts& facts = FactsOf(call.wType);
+    std::string before;
+    if (call.lpNote) before = KeptPrefixes(TagNote::Read({call.lpNote, call.dwNoteLength}));
+    before += " ";
     const bool isInstance = facts.nameSpace == kInstance && !nameSpaces_.PrefixOf(facts.nameSpace);
     if (isInstance && !state_.declaresInstance) before += "xmlns:xsi" + InQuotes(kInstance) + " ";
     if (NamesType(facts)) before += PrepareTypeName();
@@ -277,7 +372,7 @@ Result MarkupWriter::StartAttribute(const TypeFacts& facts, Place& start, Place&
     start.Put(markup);
     const std::string quote = facts.name.empty() ? "" : "\"";  // one of any name has its own
     end.Put(Encoded(state_.isInDeclaration ? quote : quote + ">"));
-    if (!state_.isInDeclaration) takenBack = static_cast<uint32_t>(Encoded(">").size());
+    if (!state_.isInDeclaration) *call.lpdwTakenBack = static_cast<uint32_t>(Encoded(">").size());
     return std::min(start.Outcome(), end.Outcome());
 }
 
@@ -385,6 +480,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     if (holdsMarkup && isAttribute && item.HoldsAscii()) renamed = WithPrefixOfHere(given);
     if (holdsMarkup && !isAttribute && item.HoldsAscii()) renamed = OutOfNameSpaceOfHere(given);
     if (isAttribute && NamesType(facts)) renamed = typePrefix_ + std::string(given.substr(given.find(':') + 1));
+    if (facts.holdsNames && call.lpNote && !renamings_.empty() && item.HoldsAscii()) renamed = WithPrefixesOfHere(given);
     const std::string_view value = renamed.empty() ? given : renamed;
     if (state_.isInDeclaration && facts.name == kEncoding) {
         if (const Result result = LearnEncoding(value, item); result < 0) {

@@ -17,6 +17,7 @@
 #include "xml/objects/type_model.h"
 #include "xml/parse/fragment_check.h"
 #include "xml/parse/reports.h"
+#include "xml/objects/tag_note.h"
 #include "xml/parse/texts.h"
 
 namespace weft::xml {
@@ -69,13 +70,17 @@ class MarkupWriter {
         uint32_t ownPrefixes = 0;           ///< that the open tag has for its attributes
         std::string_view elementNameSpace;  ///< of the open tag
         std::string_view plainNameSpace;    ///< of elements without a prefix
-        bool operator==(const State&) const = default;
+        std::vector<TagNote::Prefix> kept;  ///< that the open tag has for values that were copied
     };
     struct Group {
         uint16_t type;
         State before;
         bool isMixed;
         bool isAttribute;  ///< its value is a part of it, behind its name when that is one too
+        std::string end;   ///< of a tag that is not as its type has it
+    };
+    struct Renaming {
+        std::string prefix, own;  ///< both with their colons, if they have any
     };
     struct Tags {
         std::string start, end;  ///< without line breaks
@@ -103,8 +108,12 @@ class MarkupWriter {
     Result WriteItem(ServiceTable& services);
     Result WriteAttributePart(ServiceTable& services, const TypeFacts& facts, Place& end);
     /// `isNil`: it says itself that it has no value.
-    Result StartElement(uint16_t type, bool breaksLine, Place& start, bool isNil = false);
-    Result StartAttribute(const TypeFacts& facts, Place& start, Place& end, uint32_t& takenBack);
+    Result StartElement(const XmlExitCallBlock& call, bool breaksLine, Place& start, bool isNil = false);
+    std::string KeptPrefixes(const TagNote& note);
+    void LeaveNameSpace(const TypeFacts& facts, std::string& name, std::string& declarations);
+    std::string KeptAttributes(const TagNote& note, bool isNil);
+    std::string WithPrefixesOfHere(std::string_view names) const;
+    Result StartAttribute(const XmlExitCallBlock& call, Place& start, Place& end);
     Result WriteValue(ServiceTable& services, const TypeFacts& facts, bool isAttribute);
     static Result Refuse(ServiceTable& services, const char* reason);
     bool IsWhole(std::string_view markup, Encoding& item, bool isAttribute);
@@ -127,6 +136,8 @@ class MarkupWriter {
     std::optional<Encoding> named_;  ///< by the declaration that is being written
     FragmentCheck fragments_;
     std::string typePrefix_;  ///< with its colon, for the value of the open tag's xsi:type
+    std::string ownEnd_;      ///< of the element that has begun last, when its tag is not as its type has it
+    std::vector<Renaming> renamings_;  ///< of names in its values
     std::unordered_map<uint16_t, Tags> tags_;
     std::unordered_set<uint16_t> declaring_;  ///< types whose tags had the declarations
     std::unordered_map<uint16_t, TypeFacts> facts_;

@@ -5,6 +5,14 @@
 namespace weft::xml {
 namespace {
 
+/// `allowed`: see XmlTypeInfo::schemaType.
+bool MayBeIn(std::u16string_view allowed, std::u16string_view nameSpace) {
+    if (allowed.empty()) return true;
+    const std::u16string wanted = u' ' + std::u16string(nameSpace.empty() ? u"##local" : nameSpace) + u' ';
+    const bool isListed = (u' ' + std::u16string(allowed) + u' ').find(wanted) != allowed.npos;
+    return isListed != allowed.starts_with(u"## ");
+}
+
 bool IsAttribute(NameId name) {
     return name == kAnyAttribute || (name & kAttributeBit) != 0;
 }
@@ -110,7 +118,8 @@ bool Matcher::IsIt(const TypeNode& node, const Wanted& wanted) const {
             return false;
     }
     const bool isAttribute = node.role == Role::Attribute;
-    if (node.name == kUnknownName) return wanted.name == (isAttribute ? kAnyAttribute : kAnyElement);
+    if (node.name == kUnknownName)
+        return wanted.name == (isAttribute ? kAnyAttribute : kAnyElement) && MayBeIn(node.nameSpace, wanted.nameSpace);
     if (wanted.name != (isAttribute ? node.name | kAttributeBit : node.name)) return false;
     return isSameNameSpace();
 }
@@ -153,6 +162,7 @@ OpenNode& OpenNodes::Push(const TypeNode& node, uint32_t begin) {
     opened.part = 0;
     opened.isOfTag = opened.isRestart = opened.hasElements = false;
     opened.fault = 0;
+    opened.note.clear();
     opened.begin = begin;
     opened.current = OpenNode::kNone;
     opened.count = 0;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -21,6 +22,7 @@ struct OpenNode {
     bool isRestart = false;
     bool hasElements = false;
     uint8_t fault = 0;  ///< a SERVICE_FAULT_...
+    std::string note;   ///< see TagNote
     uint32_t begin = 0;
 
     static constexpr uint16_t kNone = UINT16_MAX;

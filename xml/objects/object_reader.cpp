@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/texts.h"
+#include "xml/objects/tag_note.h"
 #include "xml/parse/escapes.h"
 #include "xml/parse/tag_places.h"
 
@@ -75,6 +76,8 @@ void ObjectReader::Close(uint32_t end) {
     if (node.fault == 0 && node.node->isGroup && !isNil_ && Matcher::MissesLayer(node))
         node.fault = SERVICE_FAULT_PARTS;
     if (node.fault != 0 || isNil_) services_.markObject(&services_, node.fault);
+    if (!node.note.empty())
+        services_.noteObject(&services_, node.note.data(), static_cast<uint32_t>(node.note.size()));
     services_.endObject(&services_, node.node->type, extent.Length(), 1);
     if (watcher_) {
         const size_t size = Open().size();
@@ -134,12 +137,54 @@ void ObjectReader::KeepOuterPrefixes(const StartTag& tag) {
     });
 }
 
+/// The innermost one that a tag has opened.
+OpenNode& ObjectReader::Element() {
+    size_t element = Open().size() - 1;
+    while (element > 0 && !Open()[element].isOfTag) --element;
+    return Open()[element];
+}
+
+/// What prefixes in the item's value stand for, so that it means the same elsewhere. Only its type tells whether it holds
+/// names, but no other one is harmed by that.
+void ObjectReader::KeepPrefixes(OpenNode& item, std::u16string_view value, bool holdsNames) {
+    const auto isOfName = [](char16_t c) {
+        return c >= 0x80 || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
+               c == '-' || c == '.';
+    };
+    if (!form_.anyNameKeepsTag || !prefixes) return;
+    for (size_t colon = 0; (colon = value.find(u':', colon)) != value.npos; ++colon) {
+        size_t begin = colon;
+        while (begin > 0 && isOfName(value[begin - 1])) --begin;
+        const std::u16string_view prefix = value.substr(begin, colon - begin);
+        if (prefix.empty() || prefix == u"xml" || colon + 1 == value.size() || !isOfName(value[colon + 1])) continue;
+        const std::u16string_view nameSpace = prefixes->NameSpaceOf(prefix);
+        if (!nameSpace.empty()) TagNote::AddPrefix(item.note, prefix, nameSpace);
+    }
+    if (!holdsNames) return;
+    ForEachName(value, [&](size_t, size_t prefix) {
+        if (prefix != 0) return;
+        const std::u16string_view nameSpace = prefixes->NameSpaceOf({});
+        // Only the element can say that names without a prefix are in no namespace.
+        TagNote::AddPrefix(nameSpace.empty() ? Element().note : item.note, {}, nameSpace);
+    });
+}
+
+/// One that the element's type does not have.
+void ObjectReader::KeepAttribute(const Attribute& attribute) {
+    const bool isOfInstance = attribute.name.nameSpace == kInstanceNameSpace;
+    if (!form_.anyNameKeepsTag || !attribute.isGiven || IsNameSpaceDeclaration(attribute.name) ||
+        (isOfInstance && !attribute.IsType() && !attribute.IsNil()))
+        return;
+    KeepPrefixes(Element(), attribute.value, attribute.IsType());
+    TagNote::AddAttribute(Element().note, attribute.name.local, attribute.name.nameSpace, attribute.value);
+}
+
 /// `isThere`: the card holds the value at its place.
 void ObjectReader::HandOver(OpenNode& item, std::string_view value, Extent extent, bool isThere) {
     const uint16_t type = item.node->type;
     const auto length = static_cast<uint32_t>(value.size());
     item.begin = extent.begin;
-    if (item.fault == 0 && isThere) {
+    if (item.fault == 0 && isThere && item.note.empty()) {
         if (services_.addItem(&services_, type, value.data(), extent.begin, length) == 0)
             throw ParseFailure{kTypeHasErrors, FormatTemplate("Type %d is not taken here.", type)};
         if (watcher_) {
@@ -228,7 +273,7 @@ const Match& ObjectReader::FindElement(const Name& name) {
     if (const NameId id = IdWithPrefix(name); id != kUnknownName)
         if (const Match& match = matcher_.Find({id, {}})) return match;
     if (const Match& match = matcher_.Find({IdOf(name.local), name.nameSpace})) return match;
-    return matcher_.Find({kAnyElement, {}});
+    return matcher_.Find({kAnyElement, name.nameSpace});
 }
 
 /// Tells the run log how an element was looked for.
@@ -270,6 +315,8 @@ void ObjectReader::StartElement(const StartTag& tag, const TextRun& before) {
     if (!element.node->isGroup) element.begin = keepsTag ? tag.tag.begin : tag.tag.end;
     if (element.node->isGroup) {
         TakeAttributes(tag, element.begin);
+    } else if (!isOfAnyName) {
+        for (const Attribute& attribute : tag.attributes) KeepAttribute(attribute);
     }
     if (isOfAnyName && !Open().Top().node->isGroup) {
         skipping_ = Skipping::Markup;
@@ -311,7 +358,7 @@ bool ObjectReader::EnterElement(const StartTag& tag, const TextRun& before) {
 /// The type that xsi:type names lies among the parts of its element.
 void ObjectReader::EnterChosenType(const StartTag& tag, uint32_t begin) {
     for (const Attribute& attribute : tag.attributes) {
-        if (attribute.name.nameSpace != kInstanceNameSpace || attribute.name.local != u"type") continue;
+        if (!attribute.IsType()) continue;
         const size_t colon = attribute.value.find(u':');
         const bool hasPrefix = colon != attribute.value.npos && colon + 1 < attribute.value.size();
         const std::u16string_view local = hasPrefix ? attribute.value.substr(colon + 1) : attribute.value;
@@ -328,7 +375,8 @@ void ObjectReader::EnterChosenType(const StartTag& tag, uint32_t begin) {
 
 void ObjectReader::TakeAttributes(const StartTag& tag, uint32_t begin) {
     if (tag.attributes.empty()) return;
-    // What belongs to the element itself comes before its type, which would have to end for it.
+    // What belongs to the element itself comes before its type, which would have to end for it. So does the type's own
+    // name before the attributes of what is named.
     for (const Attribute& attribute : tag.attributes) {
         if (!attribute.IsNil()) continue;
         isNil_ = attribute.IsTrue();
@@ -336,7 +384,9 @@ void ObjectReader::TakeAttributes(const StartTag& tag, uint32_t begin) {
     }
     EnterChosenType(tag, begin);
     for (const Attribute& attribute : tag.attributes)
-        if (!attribute.IsNil()) TakeAttribute(attribute, tag);
+        if (attribute.IsType()) TakeAttribute(attribute, tag);
+    for (const Attribute& attribute : tag.attributes)
+        if (!attribute.IsNil() && !attribute.IsType()) TakeAttribute(attribute, tag);
     last_ = tag.tag.end;
     while (Open().Top().node->role == Role::Attributes) Close(std::max(tag.attributeArea.end, Open().Top().begin));
 }
@@ -376,7 +426,7 @@ void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag
     const Match* match = FindAttribute(name);
     const bool isKnown = match != nullptr;
     if (!isKnown) {
-        if (IsNameSpaceDeclaration(name) || name.nameSpace == kInstanceNameSpace) return;
+        if (IsNameSpaceDeclaration(name) || name.nameSpace == kInstanceNameSpace) return KeepAttribute(attribute);
         match = &matcher_.Find({kAnyAttribute, {}});
     }
     if (!*match) {
@@ -391,6 +441,8 @@ void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag
     Enter(*match, attribute.whole.Length() != 0 ? tag.attributeArea.begin : attribute.whole.begin, 1);
     OpenNode& node = matcher_.Enter(part, attribute.whole.begin);
     if (node.node->isGroup) return AddParts(attribute, isKnown);
+    // A writer names the types of its own card.
+    if (!attribute.IsType()) KeepPrefixes(node, attribute.value, node.node->holdsNames);
     if (isKnown) return AddItem(node, attribute.value, attribute.valueExtent);
     // One of any name keeps it.
     if (form_.anyNameKeepsTag && !name.prefix.empty() && name.prefix != u"xml") {
@@ -436,6 +488,7 @@ void ObjectReader::EndElement(Extent tag, const TextRun& before) {
         if (isMarkup) {
             AddMarkup(top, content);
         } else {
+            KeepPrefixes(top, before.text, top.node->holdsNames);
             AddItem(top, before, content);
         }
         if (isRoot) end_ = tag.end;
@@ -499,7 +552,9 @@ bool ObjectReader::PlaceText(const TextRun& text, const Match* next) {
 }
 
 void ObjectReader::AddText(uint16_t part, const TextRun& text) {
-    AddItem(matcher_.Enter(part, text.extent.begin), text, text.extent);
+    OpenNode& item = matcher_.Enter(part, text.extent.begin);
+    KeepPrefixes(item, text.text, item.node->holdsNames);
+    AddItem(item, text, text.extent);
     last_ = text.extent.end;
 }
 
@@ -534,8 +589,8 @@ bool ObjectReader::PassesOver(uint8_t fault) {
     return true;
 }
 
-void ObjectReader::Refuse(int16_t code, std::string text, std::string plain) {
-    reports_.TellOfTypes(last_, std::move(plain));
+void ObjectReader::Refuse(int16_t code, std::string text, std::string plain, bool isLack) {
+    reports_.TellOfTypes(last_, std::move(plain), isLack);
     reports_.Add(code, std::move(text), PassesOver(SERVICE_FAULT_COMPONENT));
 }
 
@@ -545,11 +600,14 @@ void ObjectReader::RefuseElement(const Name& name) {
                       "There is a mismatch between the typetree and input data. All type objects are not built.",
                       FormatTemplate("the card is no document of the element '%s'", name.local));
     }
+    const bool isLack = Element().node->WaysTo(model_.Find(name.local)).empty();
     Refuse(kNoType,
            FormatTemplate("No type to assign data was found \n[element name: %s, namespace: %s, current input "
                           "data offset: %d]",
                           name.local, name.nameSpace, last_),
-           FormatTemplate("the card has no type for the element '%s' there", name.local));
+           isLack ? FormatTemplate("the card has no type for the element '%s' there", name.local)
+                  : FormatTemplate("the element '%s' is there too often", name.local),
+           isLack);
 }
 
 }  // namespace weft::xml

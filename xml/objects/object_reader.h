@@ -74,6 +74,9 @@ class ObjectReader : public DocumentEvents {
     void HandOver(OpenNode& item, std::string_view value, Extent extent, bool isThere);
     void AddMarkup(OpenNode& item, Extent extent);
     void KeepOuterPrefixes(const StartTag& tag);
+    void KeepPrefixes(OpenNode& item, std::u16string_view value, bool holdsNames);
+    void KeepAttribute(const Attribute& attribute);
+    OpenNode& Element();
 
     // Parts of a document.
     bool EnterElement(const StartTag& tag, const TextRun& before);
@@ -96,7 +99,7 @@ class ObjectReader : public DocumentEvents {
     void Comment(const Pieces&... pieces);
     void TellSearch(const Name& name, const Match& match);
     void TellText(const TextRun& text);
-    void Refuse(int16_t code, std::string text, std::string plain);
+    void Refuse(int16_t code, std::string text, std::string plain, bool isLack = true);
     void RefuseElement(const Name& name);
 
     ServiceTable& services_;

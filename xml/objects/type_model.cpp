@@ -34,6 +34,7 @@ const TypeNode* TypeModel::Node(uint16_t type) {
     node->isChosenByType = facts.isChosenByType;
     node->partsAreTypes = facts.partsAreTypes;
     node->trimsBlanks = facts.trimsBlanks;
+    node->holdsNames = facts.holdsNames;
     node->charset = facts.charset;
     node->localName = ToUtf16(facts.name);
     node->nameSpace = ToUtf16(facts.nameSpace);

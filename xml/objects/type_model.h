@@ -42,7 +42,7 @@ struct TypeFacts {
     Role role = Role::None;
     PartOrder order = PartOrder::Sequence;
     std::string name;  ///< empty: an element or attribute of any name, taken with its markup
-    std::string nameSpace;
+    std::string nameSpace;  ///< of an element of any name: those that it may be in, as XmlTypeInfo tells them
     bool isMixed = false;
     bool standsForParts = false;  ///< an abstract element: those below it may stand in its place
     bool isChosenByType = false;  ///< found only by the name that an xsi:type gives
@@ -50,6 +50,7 @@ struct TypeFacts {
     WithoutValue withoutValue = WithoutValue::Empty;
     bool hasTag = false;       ///< an element that is written as one
     bool trimsBlanks = false;  ///< of a value; those around it mean nothing
+    bool holdsNames = false;   ///< a value is a name that may be in a namespace, or a list of them
     uint8_t charset = 0;       ///< of an item's values, or of a declaration
 };
 
@@ -82,6 +83,7 @@ struct TypeNode {
     bool mayBeEmpty = false;  ///< nothing has to stand in the document for it
     bool takesAttributes = false;
     bool trimsBlanks = false;
+    bool holdsNames = false;
     uint8_t charset = 0;  ///< of an item
     NameId name = kUnknownName;
     std::u16string nameSpace;

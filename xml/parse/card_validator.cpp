@@ -139,6 +139,7 @@ void CardValidator::faultInAttr(xercesc::XMLAttr& target, const xercesc::XMLAttD
 
 void CardValidator::preContentValidation(bool reuseGrammar, bool validateDefaults) {
     if (isDtd_) return dtd_.preContentValidation(reuseGrammar, validateDefaults);
+    LimitModels();
     SchemaValidator::preContentValidation(reuseGrammar, validateDefaults);
     PrepareTypes();
 }
@@ -200,14 +201,77 @@ void KeepBlanks(xercesc::UnionDatatypeValidator& type) {
 
 }  // namespace
 
-void CardValidator::PrepareTypes() {
+namespace {
+
+using xercesc::ContentSpecNode;
+
+/// `visit` is called with each node of a type's parts.
+template <class Visit>
+void ForEachNode(ContentSpecNode* parts, const Visit& visit) {
+    std::vector<ContentSpecNode*> left = {parts};
+    while (!left.empty()) {
+        ContentSpecNode* const node = left.back();
+        left.pop_back();
+        if (!node) continue;
+        visit(*node);
+        left.push_back(node->getFirst());
+        left.push_back(node->getSecond());
+    }
+}
+
+bool IsOnce(const ContentSpecNode& node) {
+    return node.getMinOccurs() == 1 && node.getMaxOccurs() == 1;
+}
+
+/// How many places for elements the library makes of the parts, when it writes each repetition out.
+double PlacesOf(const ContentSpecNode* node) {
+    if (!node) return 0;
+    const bool isElement = !node->getFirst() && !node->getSecond();
+    const double once = isElement ? 1 : PlacesOf(node->getFirst()) + PlacesOf(node->getSecond());
+    return once * std::max({node->getMinOccurs(), node->getMaxOccurs(), 1});
+}
+
+}  // namespace
+
+template <class Visit>
+void CardValidator::ForEachSchema(const Visit& visit) {
     if (!grammars_) return;
     xercesc::RefHashTableOfEnumerator<xercesc::Grammar> grammars = grammars_->getGrammarEnumerator();
     while (grammars.hasMoreElements()) {
         xercesc::Grammar& grammar = grammars.nextElement();
-        if (grammar.getGrammarType() != xercesc::Grammar::SchemaGrammarType) continue;
-        auto* registry = static_cast<xercesc::SchemaGrammar&>(grammar).getDatatypeRegistry()->getUserDefinedRegistry();
-        if (!registry) continue;
+        if (grammar.getGrammarType() == xercesc::Grammar::SchemaGrammarType)
+            visit(static_cast<xercesc::SchemaGrammar&>(grammar));
+    }
+}
+
+/// The library writes the parts of a type out as often as they may be there, unless only single elements repeat: with
+/// high limits it has no end. There it gets none, as whoever matches the document against the card's types counts, too.
+void CardValidator::LimitModels() {
+    constexpr double kMostPlaces = 300;
+    ForEachSchema([&](xercesc::SchemaGrammar& schema) {
+        auto* const registry = schema.getComplexTypeRegistry();
+        if (!registry) return;
+        xercesc::RefHashTableOfEnumerator<xercesc::ComplexTypeInfo> types(registry);
+        while (types.hasMoreElements()) {
+            ContentSpecNode* const parts = types.nextElement().getContentSpec();
+            bool repeatsGroups = false;
+            ForEachNode(parts, [&](const ContentSpecNode& node) {
+                repeatsGroups = repeatsGroups || (node.getFirst() && !IsOnce(node));
+            });
+            if (!repeatsGroups || PlacesOf(parts) <= kMostPlaces) continue;
+            ForEachNode(parts, [](ContentSpecNode& node) {
+                if (node.getMaxOccurs() > 1) node.setMaxOccurs(xercesc::SchemaSymbols::XSD_UNBOUNDED);
+            });
+            if (PlacesOf(parts) <= kMostPlaces) continue;
+            ForEachNode(parts, [](ContentSpecNode& node) { node.setMinOccurs(std::min(node.getMinOccurs(), 1)); });
+        }
+    });
+}
+
+void CardValidator::PrepareTypes() {
+    ForEachSchema([&](xercesc::SchemaGrammar& schema) {
+        auto* registry = schema.getDatatypeRegistry()->getUserDefinedRegistry();
+        if (!registry) return;
         xercesc::RefHashTableOfEnumerator<DatatypeValidator> types(registry);
         while (types.hasMoreElements()) {
             DatatypeValidator& type = types.nextElement();
@@ -215,7 +279,7 @@ void CardValidator::PrepareTypes() {
             if (rules_ == ValueRules::Classic && type.getType() == DatatypeValidator::Union)
                 KeepBlanks(static_cast<xercesc::UnionDatatypeValidator&>(type));
         }
-    }
+    });
 }
 
 }  // namespace weft::xml

@@ -45,6 +45,9 @@ class CardValidator : public xercesc::SchemaValidator {
     const CheckedValue& Checked() const { return checked_; }
 
   private:
+    template <class Visit>
+    void ForEachSchema(const Visit& visit);
+    void LimitModels();
     void PrepareTypes();
     std::u16string FaultOfPattern(xercesc::DatatypeValidator& type, std::u16string_view value) const;
     void TellFaultOfPattern(const std::u16string& fault);

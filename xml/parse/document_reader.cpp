@@ -212,7 +212,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
 
     void docCharacters(const XMLCh* const text, const XMLSize_t length, const bool) override {
         if (length == 0) return;
-        if (!hasText_) textBegin_ = stepBegin_;
+        if (!hasText_) {
+            textBegin_ = stepBegin_;
+            isOwnText_ = false;
+        }
         hasText_ = true;
         const std::u16string_view piece(text, length);
         if (StaysInCard(piece)) {
@@ -562,14 +565,15 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         text_.clear();
         return {taken_, extent, std::exchange(inCard_, 0) != 0};
     }
-    /// Whether a piece behind much text need not be kept besides the card's bytes.
-    bool StaysInCard(std::u16string_view piece) const {
-        if (text_.size() < kLargeText || !encoding_.HoldsAscii()) return false;
+    /// Whether a piece behind much text need not be kept besides the card's bytes. Once one differs from them, all that
+    /// follow are kept.
+    bool StaysInCard(std::u16string_view piece) {
+        if (text_.size() < kLargeText || isOwnText_ || !encoding_.HoldsAscii()) return false;
         const auto here = static_cast<uint32_t>(textBegin_ + text_.size());
-        const bool isFirst = inCard_ == 0;
-        if (isFirst && (IsBlank(text_) || !IsSameAscii(text_, stream_->View({textBegin_, here})))) return false;
         const uint32_t begin = here + inCard_;
-        return IsSameAscii(piece, stream_->View({begin, begin + static_cast<uint32_t>(piece.size())}));
+        const bool isSame = inCard_ != 0 || (!IsBlank(text_) && IsSameAscii(text_, stream_->View({textBegin_, here})));
+        isOwnText_ = !isSame || !IsSameAscii(piece, stream_->View({begin, begin + static_cast<uint32_t>(piece.size())}));
+        return !isOwnText_;
     }
     /// Something else follows a text that was left in the card.
     void FetchText() {
@@ -676,7 +680,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     PlacedText placed_;
     bool hasText_ = false;
     uint32_t textBegin_ = 0;
-    uint32_t inCard_ = 0;  ///< characters behind text_ that only the card has
+    uint32_t inCard_ = 0;     ///< characters behind text_ that only the card has
+    bool isOwnText_ = false;  ///< a large text is not what the card has there
     bool hadLargeText_ = false;
     std::u16string text_, taken_;
 

@@ -59,6 +59,7 @@ struct Attribute {
     bool isGiven = true;
 
     bool IsNil() const { return name.local == u"nil" && name.nameSpace == kInstanceNameSpace; }
+    bool IsType() const { return name.local == u"type" && name.nameSpace == kInstanceNameSpace; }
     bool IsTrue() const { return value.find(u"true") != value.npos || value.find(u'1') != value.npos; }
 };
 

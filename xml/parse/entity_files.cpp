@@ -44,6 +44,25 @@ std::string PathOf(std::string_view name) {
     return path;
 }
 
+/// What a schema takes in from the network was kept beside it when its types were read: java/classes/typesdb.
+std::string NameOfKept(std::string_view address) {
+    constexpr std::string_view kHex = "0123456789ABCDEF";
+    std::string name;
+    for (const char c : address.substr(address.find("://") + 3)) {
+        const bool isPlain = (c >= '0' && c <= '9') || (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || c == '.' ||
+                             c == '-';
+        const auto byte = static_cast<unsigned char>(c);
+        if (isPlain) {
+            name += c;
+        } else if (c == '/') {
+            name += '_';
+        } else {
+            name.append({'%', kHex[byte >> 4], kHex[byte & 0x0F]});
+        }
+    }
+    return name;
+}
+
 std::string FolderOf(std::string_view path) {
     return std::string(SplitPath(path).folder);
 }
@@ -128,6 +147,16 @@ void EntityFiles::attDef(const xercesc::DTDElementDecl&, const xercesc::DTDAttDe
     if (attribute.getValue()) defaultsLength_ += std::char_traits<char16_t>::length(attribute.getValue());
 }
 
+std::optional<std::string> EntityFiles::ReadKept(const std::string& address) {
+    lastSchema_ = address;
+    if (address.find("://") == address.npos) return std::nullopt;
+    for (const SchemaLocation& own : own_) {
+        const std::string file = JoinPath(FolderOf(own.file), NameOfKept(address));
+        if (!own.IsRemote() && FileExists(file)) return ReadTextFile(file);
+    }
+    return std::nullopt;
+}
+
 xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier* resource) {
     using Kind = xercesc::XMLResourceIdentifier;
     const auto text = [](const XMLCh* from) { return from ? ToUtf8(std::u16string_view(from)) : std::string(); };
@@ -153,6 +182,14 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
 
     if (isRemote && isSchema && text(resource->getNameSpace()) == "http://www.w3.org/XML/1998/namespace")
         return SourceOf(std::string(kSchemaOfXmlAttributes), path).release();
+
+    if (isRemote && isOfSchema) {
+        if (std::optional<std::string> kept = ReadKept(ToUtf8(std::u16string_view(
+                xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()).getURLText())))) {
+            CompleteRestrictions(*kept);
+            return SourceOf(*kept, lastSchema_).release();
+        }
+    }
 
     const bool isAllowed =
         !isRemote && !isOfDocument && !(isEntity && inElements_) && (isOwn || isOfSchema || IsBeside(path));

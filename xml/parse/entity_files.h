@@ -1,11 +1,13 @@
 // Which files a parse may open. A document is outside input: what it names is opened only when it is a schema or a DTD
-// in the folder of the map or of the card's own schema. Schemas may take in others, wherever these are; nothing comes
-// over the network, and no entity of a document is ever read from a file. A document that declares parameter entities
-// could have those of a DTD in a file say what it likes: then that DTD takes in no other file.
+// in the folder of the map or of the card's own schema. Schemas may take in others, wherever these are. Nothing comes over
+// the network: what a schema names there was kept beside it. And no entity of a document is ever read from a file. A
+// document that declares parameter entities could have those of a DTD in a file say what it likes: then that DTD takes
+// in no other file.
 #pragma once
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 #include <xercesc/framework/XMLEntityHandler.hpp>
@@ -80,6 +82,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
 
   private:
     bool IsBeside(const std::string& path) const;
+    std::optional<std::string> ReadKept(const std::string& address);
     /// What is opened now may be named by the document's own declarations.
     bool ObeysDocument() const { return inOwnSubset_ || (inFileSubset_ && declaresParameters_); }
 

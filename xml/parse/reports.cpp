@@ -52,8 +52,9 @@ std::string Reports::Text() const {
 void Reports::TellTo(ServiceTable& services) const {
     for (const Told& told : told_) services.tellFault(&services, told.position, told.text.c_str());
     if (!told_.empty()) return;
-    const char* const wayOut = hasSchema_ ? ", but the schema allows it: if that is newer, build the map again" : "";
-    for (const Told& told : toldOfTypes_) services.tellFault(&services, told.position, (told.text + wayOut).c_str());
+    constexpr const char* kWayOut = ", but the schema allows it: if that is newer, build the map again";
+    for (const Told& told : toldOfTypes_)
+        services.tellFault(&services, told.position, (told.text + (hasSchema_ && told.isLack ? kWayOut : "")).c_str());
 }
 
 void Reports::Answer(EXITPARAM& parameters) const {

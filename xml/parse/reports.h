@@ -54,8 +54,11 @@ class Reports {
     bool HasErrors() const { return worst_ < 0; }
     /// For those who must mend the data: what is wrong at this place of the card.
     void Tell(uint32_t position, std::string text) { told_.push_back({position, std::move(text)}); }
-    /// What the card's types lack: worth telling only when nothing else is wrong.
-    void TellOfTypes(uint32_t position, std::string text) { toldOfTypes_.push_back({position, std::move(text)}); }
+    /// What does not fit the card's types: worth telling only when nothing else is wrong. `isLack`: they lack something,
+    /// which the schema may have by now.
+    void TellOfTypes(uint32_t position, std::string text, bool isLack = true) {
+        toldOfTypes_.push_back({position, std::move(text), isLack});
+    }
     /// The document was checked against a schema. What its card's types lack then may have come with a newer one.
     void NoteSchema() { hasSchema_ = true; }
     void TellTo(ServiceTable& services) const;
@@ -76,6 +79,7 @@ class Reports {
     struct Told {
         uint32_t position;
         std::string text;
+        bool isLack = false;
     };
 
     const ResultTexts& texts_;

@@ -113,7 +113,7 @@ bool HoldsPrefix(std::u16string_view markup, std::u16string_view prefix) {
     }
     const std::u16string name = std::u16string(prefix) + u':';
     for (size_t at = 0; (at = markup.find(name, at)) != markup.npos; ++at)
-        if (at != 0 && u"</ \t\r\n\"'"sv.find(markup[at - 1]) != u"</ \t\r\n\"'"sv.npos) return true;
+        if (at != 0 && u"<>/ \t\r\n\"'"sv.find(markup[at - 1]) != markup.npos) return true;
     return false;
 }
 

@@ -30,7 +30,7 @@ void FindAttributes(const PlacedText& text, std::vector<AttributePlace>& out);
 Extent FindDocumentType(std::string_view prolog);
 Extent FindDocumentType(const PlacedText& prolog);
 
-/// Whether markup has elements or attributes with the prefix; without one only elements are looked for.
+/// Whether markup has names with the prefix, also as values; without one only elements are looked for.
 bool HoldsPrefix(std::u16string_view markup, std::u16string_view prefix);
 
 }  // namespace weft::xml

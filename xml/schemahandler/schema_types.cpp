@@ -48,10 +48,15 @@ constexpr std::u16string_view kNeverEmpty =
     u"language Name NCName NMTOKEN NMTOKENS ID IDREF IDREFS ENTITY ENTITIES integer nonPositiveInteger negativeInteger "
     u"long int short byte nonNegativeInteger unsignedLong unsignedInt unsignedShort unsignedByte positiveInteger ";
 
+std::u16string LocalTypeOf(const XmlTypeInfo& info) {
+    return info.schemaType.substr(info.schemaType.find(u':') + 1);
+}
+
 WithoutValue FormWithoutValue(const TypeRecord& record, const XmlTypeInfo& info) {
     if (record.IsGroup()) return WithoutValue::Empty;
-    const std::u16string type = info.schemaType.substr(info.schemaType.find(u':') + 1);
-    if (record.item.format.Has(ItemFormat::Text) && kNeverEmpty.find(u' ' + type + u' ') == kNeverEmpty.npos)
+    const std::u16string type = LocalTypeOf(info);
+    const bool isNeverEmpty = (info.flags & XmlTypeInfo::kNeverEmpty) != 0;
+    if (!isNeverEmpty && record.item.format.Has(ItemFormat::Text) && kNeverEmpty.find(u' ' + type + u' ') == kNeverEmpty.npos)
         return WithoutValue::Empty;
     return (info.flags & XmlTypeInfo::kNillable) != 0 ? WithoutValue::Nil : WithoutValue::Impossible;
 }
@@ -91,7 +96,11 @@ TypeFacts FactsOfSchema(const CompiledMap& map, uint16_t type) {
     if (!isWildcard && kind->kind != SchemaKind::Opaque) {
         facts.name = ToUtf8(info.schemaName.empty() ? ToUtf16(map.TypeName(TypeId{type})) : info.schemaName);
         if (has(XmlTypeInfo::kQualified)) facts.nameSpace = ToUtf8(info.nameSpace);
+    } else if (isWildcard) {
+        facts.nameSpace = ToUtf8(info.schemaType);
     }
+    const std::u16string values = LocalTypeOf(info);
+    facts.holdsNames = values == u"QName" || values == u"NOTATION";
     facts.isMixed = has(XmlTypeInfo::kMixed);
     facts.isChosenByType = has(XmlTypeInfo::kChosenByType);
     const bool isElement = facts.role == Role::Element;

@@ -86,9 +86,12 @@ class ComponentRuleCompiler {
     RuleWriter out_;
 };
 
-/// The appliance checks components against constants only.
-bool RunsOnAppliance(ByteView rule, uint16_t componentType) {
-    const std::optional<RuleBody> body = OpenRule(rule);
+}  // namespace
+
+bool RunsOnAppliance(ByteView parsedRule, const Component& component) {
+    // The tree's rules count its types from 0.
+    const auto componentType = static_cast<uint16_t>(component.type - 1);
+    const std::optional<RuleBody> body = OpenRule(parsedRule);
     if (!body) return false;
     Opcode previous = Opcode::StartOfRule;
     for (RuleReader reader(body->code); const auto record = reader.Next();) {
@@ -115,18 +118,13 @@ bool RunsOnAppliance(ByteView rule, uint16_t componentType) {
     return true;
 }
 
-}  // namespace
-
 uint16_t CompileComponentRule(Compilation& c, const CompiledType& group, size_t position, const Component& component) {
     if (component.rule.empty()) return 0;
     SourceTree& tree = *group.tree;
     const auto fail = [&]() { FailType(tree, group.source, kCompileBadRule, component.name + u" " + component.rule); };
     const std::vector<uint8_t> parsed = tree.ParsedRule(group.source, position);
     if (parsed.empty()) fail();
-    // The tree's rules count its types from 0.
-    if (c.platformNumber == kAppliancePlatform && !RunsOnAppliance(parsed, static_cast<uint16_t>(component.type - 1))) {
-        return 0;
-    }
+    if (c.platformNumber == kAppliancePlatform && !RunsOnAppliance(parsed, component)) return 0;
     try {
         const auto rule = ComponentRuleCompiler(c, tree).Compile(parsed);
         if (!rule) fail();

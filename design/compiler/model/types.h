@@ -34,6 +34,9 @@ void CompileSyntaxObjects(Compilation& compilation, CompiledType& type);
 /// object takes over its language and character set.
 Syntax CompileSyntax(Compilation& compilation, SourceTree& tree, SyntaxObject& object);
 
+/// The appliance checks components against constants only. Maps for it do without all other rules of components.
+bool RunsOnAppliance(ByteView parsedRule, const Component& component);
+
 /// The rule of a component, as Pool::Rules has it; 0 when there is none.
 uint16_t CompileComponentRule(Compilation& compilation, const CompiledType& group, size_t position,
                               const Component& component);

@@ -1,9 +1,18 @@
 package com.korvane.skyloom.kyx.typeTree.impl;
 
 import java.io.File;
+import java.io.FileInputStream;
 import java.io.IOException;
 import java.io.StringReader;
+import java.net.HttpURLConnection;
 import java.net.URI;
+import java.net.http.HttpClient;
+import java.net.http.HttpRequest;
+import java.net.http.HttpResponse;
+import java.nio.charset.StandardCharsets;
+import java.nio.file.Files;
+import java.nio.file.StandardCopyOption;
+import java.time.Duration;
 import java.util.ArrayList;
 import java.util.List;
 import org.apache.xerces.impl.xs.XMLSchemaLoader;
@@ -17,27 +26,36 @@ import org.apache.xerces.xs.StringList;
 import org.apache.xerces.xs.XSModel;
 import org.apache.xerces.xs.XSNamespaceItemList;
 
-/** Reads a schema and all that it takes in. */
+/**
+ * Reads a schema and all that it takes in. What comes over the network is kept beside the schema, where the next one who
+ * reads it finds it, and whoever checks documents: then nothing is fetched.
+ */
 final class SchemaFiles {
     private static final String XML = "http://www.w3.org/XML/1998/namespace";
     private static final String LIMITS = "http://apache.org/xml/properties/security-manager";
 
-    private SchemaFiles() {}
+    private static final Duration PATIENCE = Duration.ofSeconds(30);
+
+    private final File folder;
+
+    private SchemaFiles(String path) {
+        folder = new File(path).getAbsoluteFile().getParentFile();
+    }
 
     static XSModel load(String path) throws SchemaException {
         XMLSchemaLoader loader = new XMLSchemaLoader();
         Errors errors = new Errors();
         loader.setErrorHandler(errors);
-        loader.setEntityResolver(SchemaFiles::resolve);
+        loader.setEntityResolver(new SchemaFiles(path)::resolve);
         loader.setProperty(LIMITS, new SecurityManager());
         XSModel model = loader.loadURI(new File(path).toURI().toASCIIString());
-        if (errors.first != null) throw new SchemaException(errors.first);
+        if (errors.first != null) throw new SchemaException(errors.first + errors.unread);
         if (model == null) throw new SchemaException("This is no XML schema");
         return model;
     }
 
     /** Schemas come from where they say. What a document type declaration names is left out. */
-    private static XMLInputSource resolve(XMLResourceIdentifier wanted) throws IOException {
+    private XMLInputSource resolve(XMLResourceIdentifier wanted) throws IOException {
         if (wanted instanceof XMLSchemaDescription) return sourceOf(wanted);
         String name = wanted.getExpandedSystemId();
         return new XMLInputSource(wanted.getPublicId(), name, wanted.getBaseSystemId(), new StringReader(""), null);
@@ -55,17 +73,52 @@ final class SchemaFiles {
                     + "<attribute ref='xml:space'/><attribute ref='xml:id'/></attributeGroup></schema>";
 
     /** The parser itself cannot make an address of names with blanks, backslashes or letters beyond ASCII. */
-    private static XMLInputSource sourceOf(XMLResourceIdentifier wanted) {
+    private XMLInputSource sourceOf(XMLResourceIdentifier wanted) throws IOException {
         if (wanted.getLiteralSystemId() == null || wanted.getBaseSystemId() == null) return null;
         try {
             String name = wanted.getLiteralSystemId().trim().replace('\\', '/').replace(" ", "%20");
             String address = URI.create(wanted.getBaseSystemId()).resolve(name).toASCIIString();
             if (XML.equals(wanted.getNamespace()) && !address.startsWith("file:"))
                 return new XMLInputSource(null, address, null, new StringReader(XML_ATTRIBUTES), null);
-            return new XMLInputSource(null, address, null);
+            if (!address.matches("(?i)https?:.*")) return new XMLInputSource(null, address, null);
+            return new XMLInputSource(null, address, null, new FileInputStream(kept(address)), null);
         } catch (IllegalArgumentException e) {
             return null;
         }
+    }
+
+    private File kept(String address) throws IOException {
+        File file = new File(folder, nameOfKept(address));
+        if (file.exists()) return file;
+        HttpClient client = HttpClient.newBuilder()
+                .followRedirects(HttpClient.Redirect.NORMAL)
+                .connectTimeout(PATIENCE)
+                .build();
+        HttpRequest request = HttpRequest.newBuilder(URI.create(address)).timeout(PATIENCE).build();
+        File part = new File(folder, file.getName() + ".tmp");
+        try {
+            HttpResponse<byte[]> answer = client.send(request, HttpResponse.BodyHandlers.ofByteArray());
+            if (answer.statusCode() != HttpURLConnection.HTTP_OK)
+                throw new IOException("the server answers " + answer.statusCode());
+            Files.write(part.toPath(), answer.body());
+            Files.move(part.toPath(), file.toPath(), StandardCopyOption.ATOMIC_MOVE);
+            return file;
+        } catch (InterruptedException e) {
+            throw new IOException(e);
+        }
+    }
+
+    /** Whoever checks documents looks for the same name: xml/parse/entity_files.cpp. */
+    private static String nameOfKept(String address) {
+        StringBuilder name = new StringBuilder();
+        for (byte b : address.substring(address.indexOf("://") + 3).getBytes(StandardCharsets.UTF_8)) {
+            char c = (char) (b & 0xFF);
+            boolean isPlain = (c < 0x80 && Character.isLetterOrDigit(c)) || c == '.' || c == '-';
+            if (isPlain) name.append(c);
+            else if (c == '/') name.append('_');
+            else name.append(String.format("%%%02X", (int) c));
+        }
+        return name.toString();
     }
 
     /** The files on this machine, the schema itself first. */
@@ -76,16 +129,20 @@ final class SchemaFiles {
         for (int i = 0; i < spaces.getLength(); i++) {
             StringList locations = spaces.item(i).getDocumentLocations();
             for (int j = 0; locations != null && j < locations.getLength(); j++) {
-                String file = fileOf(locations.item(j));
+                String file = new SchemaFiles(path).fileOf(locations.item(j));
                 if (file != null && !files.contains(file)) files.add(file);
             }
         }
         return files;
     }
 
-    private static String fileOf(String location) {
-        if (!location.startsWith("file:")) return null;
+    private String fileOf(String location) {
         try {
+            if (location.matches("(?i)https?:.*")) {
+                File kept = new File(folder, nameOfKept(location));
+                return kept.exists() ? kept.getPath() : null;
+            }
+            if (!location.startsWith("file:")) return null;
             return new File(URI.create(location).getPath()).getPath();
         } catch (IllegalArgumentException e) {
             return null;
@@ -94,9 +151,13 @@ final class SchemaFiles {
 
     private static final class Errors implements XMLErrorHandler {
         String first;
+        /** The first file that was not found, which may be why others have no meaning. */
+        String unread = "";
 
         @Override
-        public void warning(String domain, String key, XMLParseException e) {}
+        public void warning(String domain, String key, XMLParseException e) {
+            if (unread.isEmpty() && "schema_reference.4".equals(key)) unread = "\n" + e.getMessage();
+        }
 
         @Override
         public void error(String domain, String key, XMLParseException e) {

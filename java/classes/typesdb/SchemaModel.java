@@ -11,6 +11,11 @@ import java.util.IdentityHashMap;
 import java.util.List;
 import java.util.Locale;
 import java.util.Map;
+import org.apache.xerces.impl.dv.InvalidDatatypeValueException;
+import org.apache.xerces.impl.dv.ValidatedInfo;
+import org.apache.xerces.impl.dv.XSSimpleType;
+import org.apache.xerces.impl.validation.ValidationState;
+import org.apache.xerces.xs.StringList;
 import org.apache.xerces.xs.XSAttributeDeclaration;
 import org.apache.xerces.xs.XSAttributeUse;
 import org.apache.xerces.xs.XSComplexTypeDefinition;
@@ -128,6 +133,27 @@ final class SchemaModel {
             type.flags |= SchemaType.QUALIFIED;
         }
         if (definition != null && definition.getName() != null) type.schemaType = definition.getName();
+        if (definition instanceof XSSimpleTypeDefinition simple) values(type, simple);
+    }
+
+    /** What the type's name does not tell. */
+    private static void values(SchemaType type, XSSimpleTypeDefinition definition) {
+        for (String names : List.of("QName", "NOTATION")) if (holds(definition, names)) type.schemaType = names;
+        if (!(definition instanceof XSSimpleType simple)) return;
+        try {
+            simple.validate("", new ValidationState(), new ValidatedInfo());
+        } catch (InvalidDatatypeValueException e) {
+            type.flags |= SchemaType.NEVER_EMPTY;
+        }
+    }
+
+    private static boolean holds(XSSimpleTypeDefinition definition, String primitive) {
+        return switch (definition.getVariety()) {
+            case XSSimpleTypeDefinition.VARIETY_LIST -> holds(definition.getItemType(), primitive);
+            case XSSimpleTypeDefinition.VARIETY_ATOMIC -> definition.derivedFrom(
+                    SCHEMA, primitive, XSConstants.DERIVATION_NONE);
+            default -> false;
+        };
     }
 
     private SchemaType complexType(XSComplexTypeDefinition definition) throws SchemaException {
@@ -207,7 +233,9 @@ final class SchemaModel {
         if (definition.getContentType() == XSComplexTypeDefinition.CONTENTTYPE_SIMPLE) {
             group.flags |= SchemaType.SIMPLE_CONTENT;
             XSSimpleTypeDefinition simple = definition.getSimpleType();
-            group.parts.add(new Part(add(group, "content", "_text", Kind.SIMPLE_CONTENT, content(simple)), 0, 1));
+            SchemaType text = add(group, "content", "_text", Kind.SIMPLE_CONTENT, content(simple));
+            values(text, simple);
+            group.parts.add(new Part(text, 0, 1));
         }
     }
 
@@ -255,11 +283,25 @@ final class SchemaModel {
             }
             SchemaType layer = layer(group, kind);
             particles(layer, inner);
+            if (maximum != 1) openEnds(layer);
             // Where one begins and the next one ends may be open, so there may be fewer than the schema asks for.
             if (!layer.parts.isEmpty()) group.parts.add(new Part(layer, Math.min(minimum, 1), maximum));
             return;
         }
         group.parts.add(new Part(withOwnName(group, part(group, term)), minimum, maximum));
+    }
+
+    /**
+     * When a sequence repeats that may hold one element alone, twice and more, nothing tells where the next one begins:
+     * the first one has all of them.
+     */
+    private static void openEnds(SchemaType layer) {
+        if (layer.kind != Kind.SEQUENCE || layer.parts.stream().filter(part -> part.minimum() > 0).count() != 1) return;
+        layer.parts.replaceAll(
+                part ->
+                        part.minimum() > 1 && part.minimum() < part.maximum()
+                                ? new Part(part.type(), part.minimum(), UNBOUNDED)
+                                : part);
     }
 
     /** The parts of a group differ in their names, so a shared type may need a layer of its own there. */
@@ -285,9 +327,11 @@ final class SchemaModel {
 
     /** An element, a choice of those that may stand in its place, or any element. */
     private SchemaType part(SchemaType group, XSTerm term) throws SchemaException {
-        if (term instanceof XSWildcard) {
+        if (term instanceof XSWildcard allowed) {
             group.flags |= SchemaType.WILDCARDS;
-            return wildcard(group, "anyElem", Kind.ANY_ELEMENT);
+            SchemaType any = wildcard(group, "anyElem", Kind.ANY_ELEMENT);
+            any.schemaType = nameSpaces(allowed);
+            return any;
         }
         XSElementDeclaration element = (XSElementDeclaration) term;
         boolean isGlobal = element.getScope() == XSConstants.SCOPE_GLOBAL;
@@ -303,6 +347,19 @@ final class SchemaModel {
             if (!other.getAbstract()) choice.parts.add(new Part(element(group, other), 1, 1));
         }
         return choice;
+    }
+
+    /** Several elements of any name may stand side by side. */
+    private static String nameSpaces(XSWildcard allowed) {
+        if (allowed.getConstraintType() == XSWildcard.NSCONSTRAINT_ANY) return "";
+        StringBuilder all = new StringBuilder(
+                allowed.getConstraintType() == XSWildcard.NSCONSTRAINT_NOT ? "## ##local" : "");
+        StringList list = allowed.getNsConstraintList();
+        for (int i = 0; i < list.getLength(); i++) {
+            String one = list.item(i);
+            all.append(all.isEmpty() ? "" : " ").append(one == null || one.isEmpty() ? "##local" : one);
+        }
+        return all.length() < 10_000 ? all.toString() : "";
     }
 
     /** Texts may stand between all elements, so these have no order here. */

@@ -43,7 +43,7 @@ final class SchemaType {
 
     /** What documents say of it, as bits of the type's names. */
     static final int SIMPLE_CONTENT = 0x0002, WILDCARDS = 0x0004, MIXED = 0x0008, ABSTRACT = 0x0010, RECURSIVE = 0x0020;
-    static final int CHOSEN_BY_TYPE = 0x0040, QUALIFIED = 0x0080, NILLABLE = 0x0100;
+    static final int CHOSEN_BY_TYPE = 0x0040, QUALIFIED = 0x0080, NILLABLE = 0x0100, NEVER_EMPTY = 0x4000;
 
     static final int UNBOUNDED = 0;
 
@@ -59,6 +59,7 @@ final class SchemaType {
     /** Null of the root. */
     final SchemaType parent;
 
+    /** The last one of what documents may hold there: a type of the schema, or namespaces. */
     String xmlName = "", nameSpace = "", schemaType = "";
     int flags;
 

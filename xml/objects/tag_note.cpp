@@ -1,0 +1,54 @@
+#include "xml/objects/tag_note.h"
+
+#include <algorithm>
+
+#include "xml/parse/texts.h"
+
+namespace weft::xml {
+namespace {
+
+// No document holds these characters.
+constexpr char kField = '\x01', kPrefix = '\x02', kAttribute = '\x03';
+
+}  // namespace
+
+void TagNote::AddPrefix(std::string& note, std::u16string_view prefix, std::u16string_view nameSpace) {
+    std::string entry(1, kPrefix);
+    AppendUtf8(prefix, entry);
+    entry += kField;
+    AppendUtf8(nameSpace, entry);
+    entry += kField;
+    if (note.find(entry) == note.npos) note += entry;
+}
+
+void TagNote::AddAttribute(std::string& note, std::u16string_view name, std::u16string_view nameSpace,
+                           std::u16string_view value) {
+    note += kAttribute;
+    for (const std::u16string_view field : {name, nameSpace, value}) {
+        AppendUtf8(field, note);
+        note += kField;
+    }
+}
+
+TagNote TagNote::Read(std::string_view note) {
+    TagNote read;
+    const auto field = [&] {
+        const size_t end = std::min(note.find(kField), note.size());
+        std::string text(note.substr(0, end));
+        note.remove_prefix(std::min(end + 1, note.size()));
+        return text;
+    };
+    while (!note.empty()) {
+        const bool isAttribute = note[0] == kAttribute;
+        note.remove_prefix(1);
+        std::string first = field(), second = field();
+        if (isAttribute) {
+            read.attributes.push_back({std::move(first), std::move(second), field()});
+        } else {
+            read.prefixes.push_back({std::move(first), std::move(second)});
+        }
+    }
+    return read;
+}
+
+}  // namespace weft::xml

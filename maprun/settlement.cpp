@@ -229,10 +229,12 @@ class Placement {
 
 }  // namespace
 
-Durable DurabilityOfRule(const RunCall& call, const MapRun& map, const std::string& path) {
+std::error_code WriteForRule(RunCall& call, const MapRun& map, const std::string& path, std::string_view data) {
+    if (!call.chain) call.chain = std::make_shared<RunChain>();
     const bool isOnlyCopy = IsOnlyCopy(call, map);
-    if (isOnlyCopy && call.chain) AddFolderOf(path, call.chain->folders);
-    return DurabilityOf(call, path, false, isOnlyCopy);
+    const std::error_code error = WriteFileSafely(path, data, DurabilityOf(call, path, false, isOnlyCopy));
+    if (!error && isOnlyCopy) AddFolderOf(path, call.chain->folders);
+    return error;
 }
 
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {

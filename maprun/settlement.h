@@ -6,8 +6,10 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <string_view>
+#include <system_error>
 
-#include "host/files.h"
 #include "maprun/run_records.h"
 
 namespace weft::maprun {
@@ -15,9 +17,8 @@ namespace weft::maprun {
 /// Makes sure that the new files can take their places and outlive a failure of power. Before adapters hear how the run
 /// went: they may remove what they gave. The code to go on with.
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code);
-/// How a rule's data go to a file; called before they do. Their folder is flushed with those of the cards, when it has to
-/// be.
-Durable DurabilityOfRule(const RunCall& call, const MapRun& map, const std::string& path);
+/// Writes what a rule gives to a file, and waits for the disk where a card would.
+std::error_code WriteForRule(RunCall& call, const MapRun& map, const std::string& path, std::string_view data);
 /// Puts targets and changed sources in place, and writes backups. The code to go on with: a run that had succeeded
 /// fails when a file cannot be put in place; that file then stays beside its target.
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);

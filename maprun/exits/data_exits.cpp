@@ -60,8 +60,7 @@ bool TakeData(OutsideCall& call, AdapterUse& use) {
 bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call);
-    if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
-    const std::error_code error = WriteFileSafely(path, call.Data(), DurabilityOfRule(call.run, call.map, path));
+    const std::error_code error = WriteForRule(call.run, call.map, path, call.Data());
     return !error || NotFound(call, call.name + ": " + error.message());
 }
 

@@ -466,8 +466,8 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             if (!file) continue;
             const DataPlace place = PlaceOfData(card.adapter);
             // What other bursts have read may have gone with them.
-            const bool hasLosses = isOver ? WhyItStays(*map_, card) != nullptr
-                                          : map_->hasLostSentData || (card.hasInvalid && card.code == kMapInContainsErrWarn);
+            const bool isInvalid = card.hasInvalid && card.code == kMapInContainsErrWarn;
+            const bool hasLosses = isOver ? WhyItStays(*map_, card) != nullptr : map_->hasLostSentData || isInvalid;
             const bool keeps = input && hasLosses && card.success != OnSuccess::Keep && outcome == 0;
             if (keeps && isOver && place == DataPlace::Adapter)
                 TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_, card));

@@ -263,9 +263,10 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     Placement placement(call, map, code);
     const auto isRejected = [&](const RunCard& card) {
-        return card.input ? WhyItStays(map, card) != nullptr : placement.IsRejected(card);
+        return card.input ? card.success != OnSuccess::Keep && WhyItStays(map, card) : placement.IsRejected(card);
     };
-    if (!placement.Succeeded() || std::ranges::any_of(map.cards, isRejected)) TellRejecting(call);
+    if (!placement.Succeeded() || map.hasLostSentData || std::ranges::any_of(map.cards, isRejected))
+        TellRejecting(call);
     const bool isOnlyCopy = IsOnlyCopy(call, map);
     const auto settle = [&](RunCard& card) {
         if (!card.isOpened || !card.IsFile()) return;

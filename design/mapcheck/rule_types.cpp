@@ -287,7 +287,7 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
     const std::optional<RuleRecord> record = in.Next();
     if (!record) return;
     ObjectDescriptor type;
-    bool fits = true;
+    bool fits = true, isBinaryDate = false;
     if (IsOperator(record->code)) {
         const Operands inner = CheckOperator(in, record->code);
         before.isSound &= inner.isSound;
@@ -303,7 +303,8 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
         } else if (type.kind == OperandClass::Condition) {
             fits = code == static_cast<uint16_t>(Opcode::EqOp) || IsLogical(code);
         } else if (type.IsItem() && type.itemFormat == 1 && !isResult && type.itemKind >= kItemDateTime) {
-            fits = false;  // binary dates are compared as nothing else
+            fits = false;
+            isBinaryDate = type.Kind() == kItemDateTime && IsComparison(code);
         } else if (type.IsItem() && type.Kind() == kItemText) {
             const bool isCharacterObject = type.type != kNoType && type.itemFormat == 0;
             fits = isCharacterObject || TakesTexts(code);
@@ -324,6 +325,9 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
     std::u16string reason =
         fits ? FormatTemplate(Text("MixedOperands"), text, told, Tell(c_, ItemOf(static_cast<ItemKind>(before.kind))))
              : FormatTemplate(Text("WrongOperand"), text, told, OperatorText(code));
+    if (isBinaryDate) reason += u' ' + FormatTemplate(Text("BinaryDate"), text);
+    if (fits && before.kind == kItemDateTime && kind == kItemText && IsComparison(code))
+        reason += u' ' + FormatTemplate(Text("DateOfText"), text);
     if (fits && addsDays) reason += u' ' + Text("AddsDays");
     if (fits && before.kind == kItemText && kind == kItemNumber)
         reason += u' ' + (IsConstant(*record) ? FormatTemplate(Text("QuotesMakeTexts"), text) : Text("NumberAsText"));

@@ -5,7 +5,10 @@
 #include <deque>
 #include <utility>
 
+#include "engine/drive/invalid_objects.h"
 #include "engine/rules/rules.h"
+#include "engine/values/text_convert.h"
+#include "host/texts.h"
 
 namespace weft::engine {
 namespace {
@@ -23,8 +26,12 @@ constexpr std::array<const char*, 32> kControls = {
     "NUL", "SOH", "STX", "ETX", "EOT", "ENQ", "ACK", "BEL", "BS",  "HT", "LF",  "VT",  "FF", "CR", "SO", "SI",
     "DLE", "DC1", "DC2", "DC3", "DC4", "NAK", "SYN", "ETB", "CAN", "EM", "SUB", "ESC", "FS", "GS", "RS", "US"};
 
+/// Of a text in UTF-8. Control characters have names, and bytes that are no text their numbers: "M<xFC/>ller".
 void AppendText(std::string& out, std::string_view text) {
-    for (const char c : text) {
+    const Charset& utf8 = GetCharset(kCharsetUtf8);
+    for (bool unused = false; !text.empty();) {
+        std::string_view character = text.substr(0, std::max<size_t>(FirstCharacter(utf8, text, unused), 1));
+        const char c = character[0];
         const auto byte = static_cast<uint8_t>(c);
         if (byte < kControls.size()) {
             out.append("<").append(kControls[byte]).append("/>");
@@ -34,9 +41,13 @@ void AppendText(std::string& out, std::string_view text) {
             out += "<GT/>";
         } else if (c == '&') {
             out += "<AMP/>";
+        } else if (IsUtf8(character) && character != "\xEF\xBF\xBE" && character != "\xEF\xBF\xBF") {  // no XML
+            out += character;
         } else {
-            out += c;
+            character = character.substr(0, 1);
+            out += FormatTemplate("<x%02X/>", byte);
         }
+        text.remove_prefix(character.size());
     }
 }
 
@@ -78,8 +89,12 @@ class OutputAsInput {
     explicit OutputAsInput(Card& output) : card(output), written_(std::exchange(card.data, card.data.WrittenData())) {
         card.objects.Clear();
         card.root = {};
+        card.isReadAgain = true;
     }
-    ~OutputAsInput() { card.data = std::move(written_); }
+    ~OutputAsInput() {
+        card.data = std::move(written_);
+        card.isReadAgain = false;
+    }
     OutputAsInput(const OutputAsInput&) = delete;
     OutputAsInput& operator=(const OutputAsInput&) = delete;
 
@@ -149,13 +164,11 @@ class AuditWriter {
     RunCode Read(Card& card) {
         run_.TellStatus(("Validating output card " + std::to_string(card.number)).c_str());
         run_.trace.BeginCard(false, card.number);
-        RunCode found = kMapCompleted;
-        {
-            const Trace::Silence silence(run_.trace);
-            const uint32_t built = run_.status.dwObjectsBuilt;
-            found = validate_(run_, card);
-            run_.status.dwObjectsBuilt = built;  // they were counted when they were built
-        }
+        run_.trace.BeginReading();
+        const uint32_t built = run_.status.dwObjectsBuilt;
+        const RunCode found = validate_(run_, card);
+        run_.status.dwObjectsBuilt = built;  // they were counted when they were built
+        if (found != kMapCompleted) TellInvalidObjects(run_, card);
         run_.trace.Write(TraceEvent::EndOfOutputValidation);
         run_.trace.EndCard();
         return found == kMapInputNoConsumed     ? kMapUnknownInOutWarn
@@ -285,11 +298,12 @@ class AuditWriter {
         // What is no value is shown with what stands behind it.
         const bool unknown =
             object.Fault() == ObjectFault::TerminatorMissing || object.Fault() == ObjectFault::SkippedData;
-        const uint32_t length = unknown ? kShownText : std::min(object.length, kShownText);
+        constexpr uint32_t kLongest = kShownText + kLongestCharacter;  // with all of the last character
+        const uint32_t length = unknown ? kLongest : std::min(object.length, kLongest);
         const Arena::Scope scope(run_.arena);
         std::string copy;
         const std::string_view data = object.flags.Has(ObjectFlag::OwnValue)
-                                          ? card.Piece(ref, object, 0, kShownText, copy)
+                                          ? card.Piece(ref, object, 0, kLongest, copy)
                                           : card.data.Peek(object.start, length, run_.arena);
         line.append("\r\n").append(kDataColumn, ' ');
         if (type.classes.Has(TypeClass::Binary)) {
@@ -299,8 +313,21 @@ class AuditWriter {
             return;
         }
         line += unknown ? "<UFO>" : "<Text>";
-        AppendText(line, data);
+        AppendText(line, ShownText(type.item.charset, data));
         line += unknown ? "</UFO>" : "</Text>";
+    }
+
+    /// In UTF-8, without characters that are shown in part only.
+    std::string ShownText(CharsetCode charset, std::string_view data) const {
+        const Charset& set = run_.texts.Set(charset);
+        size_t end = 0;
+        bool doubleByte = false;
+        while (end < data.size()) {
+            const size_t length = std::max<size_t>(FirstCharacter(set, data.substr(end), doubleByte), 1);
+            if (end + length > kShownText) break;
+            end += length;
+        }
+        return ConvertedText(run_.texts, set.code, kCharsetUtf8, data.substr(0, end));
     }
 
     Run& run_;

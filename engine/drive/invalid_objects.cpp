@@ -22,6 +22,10 @@ struct Invalid {
     Object object;
 };
 
+bool WasRead(const Card& card) {
+    return card.IsInput() || card.isReadAgain;
+}
+
 /// A group that is wrong because of its parts says nothing that these don't say better.
 bool IsConsequence(const Invalid& whole, const Object& part) {
     const ObjectFault fault = whole.object.Fault();
@@ -282,7 +286,7 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
     std::string text = PathTo(run, card, invalid);
     const std::string name(run.map.file.TypeName(object.type));
     if (object.Fault() == ObjectFault::SkippedData && object.length == 0) {
-        const bool isAtEnd = card.IsInput() && object.start >= card.data.Size();
+        const bool isAtEnd = WasRead(card) && object.start >= card.data.Size();
         return text + name + " is missing" + (isAtEnd ? ": the data end there" : "");
     }
     if (object.Fault() == ObjectFault::SkippedData)
@@ -294,7 +298,7 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
     if (object.Fault() == ObjectFault::WrongPresentation) {
         if (reason) return text + reason;
         if (IsDamaged(run, card, type, object)) return text + "is no UTF-8";
-        if (!card.IsInput() && type.item && type.item->kind == InputItem::Kind::Number)
+        if (!WasRead(card) && type.item && type.item->kind == InputItem::Kind::Number)
             return text + "lacks a part of its value: its form has no room for a minus or for more digits";
     }
     const std::string tooLong = TooManyDigits(run, card, object);
@@ -355,7 +359,7 @@ void TellInvalidObjects(Run& run, Card& card) {
     MapEnvironment& slots = run.environment.Slots();
     if (!slots.invalidObjects) return;
     const OutsideFaults faults = std::exchange(card.outsideFaults, {});
-    if (card.IsInput() && faults.count != 0) {
+    if (WasRead(card) && faults.count != 0) {
         std::vector<NotedObject> shown;
         for (const OutsideFaults::Fault& fault : faults.first) shown.push_back({fault.position, fault.text.c_str()});
         slots.invalidObjects(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
@@ -378,7 +382,7 @@ void TellInvalidObjects(Run& run, Card& card) {
         places.push_back(isOpen ? item->object.start : invalid.object.start);
     }
     card.lacking.Clear();
-    const bool isAllRead = !card.IsInput() || (count != 0 && run.map.input->Type(card.record.type).outside) ||
+    const bool isAllRead = !WasRead(card) || (count != 0 && run.map.input->Type(card.record.type).outside) ||
                            (card.source.inBursts && card.consumed != 0) || card.consumed == card.data.Size();
     if (!isAllRead) {
         places.push_back(BeginOfRest(run, card));

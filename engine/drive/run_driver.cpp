@@ -78,6 +78,7 @@ class RunDriver {
         run_.BeginPhase(true);
         run_.status.nCurInputCard = run_.status.nCurOutputCard = 1;
         for (uint16_t i = 0; i < map_.inputCount; ++i) {
+            run_.CallStatus();
             openedAhead_.push_back(OpenCard(run_, map_.Inputs()[i]));
             if (openedAhead_.back() != kMapCompleted) return false;
         }
@@ -142,7 +143,7 @@ class RunDriver {
         run_.BeginPhase(true);
         for (uint16_t i = 0; i < map_.inputCount; ++i) {
             run_.status.nCurInputCard = i + 1u;
-            run_.CallStatus();
+            if (!IsOpenedAhead(i)) run_.CallStatus();
             run_.trace.BeginCard(true, i + 1);
             const RunCode code = ReadInput(map_.Inputs()[i]);
             run_.trace.EndCard();
@@ -152,9 +153,11 @@ class RunDriver {
         }
     }
 
+    bool IsOpenedAhead(size_t position) const { return firstBurst_ && position < openedAhead_.size(); }
+
     RunCode ReadInput(CardId index) {
         const auto position = map_.Inputs().PositionOf(index);
-        const bool isOpenedAhead = firstBurst_ && position < openedAhead_.size();
+        const bool isOpenedAhead = IsOpenedAhead(position);
         if (!run_.cards[index]) {
             // A source is asked once, also when that fails.
             const RunCode code = isOpenedAhead ? openedAhead_[position] : OpenCard(run_, index);

@@ -111,7 +111,8 @@ Value FromDateTime(Call& call) {
                                           : functions.DatePattern(call.run.texts, kFullPattern, language);
     if (!pattern) return {};
     std::string& text = call.Buffer();
-    AppendDate(*pattern, DateRulesOf(call.run), &*date, text);
+    if (!AppendDate(*pattern, DateRulesOf(call.run), &*date, text))
+        TellFilled(text, "the date or time lacks a part of the pattern of FROMDATETIME");
     return MakePlainText(call.run, text, CharsetOf(call.run, value));
 }
 

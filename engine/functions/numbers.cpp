@@ -7,6 +7,7 @@
 #include "engine/functions/state.h"
 #include "engine/values/plain_text.h"
 #include "engine/values/text_convert.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
 namespace {
@@ -19,8 +20,7 @@ Value WithoutFraction(Call& call) {
     if (!number) return {};
     Decimal whole = number->ToDecimal();
     whole.Truncate(0);
-    const bool isFloat = number->form == Number::Form::Float;
-    return MakeNumber(Number(std::move(whole), isFloat ? Number::Form::Integer : number->form));
+    return MakeNumber(std::move(whole));
 }
 
 int PlacesArgument(Call& call, size_t index) {
@@ -67,28 +67,26 @@ Value Modulo(Call& call) {
 
 // -------------------------------------------------------------------------------------------------------------- texts
 
-/// Packed numbers have their sign at the end, floats at least one fraction digit.
-std::optional<std::string> HostText(const Run& run, const Value& value) {
-    if (value.kind == Value::Kind::Number && value.number.form == Number::Form::Float)
-        return FloatToText(value.number.real);
-    const NumberFormat* format = value.type != kNoType ? NumberFormatOf(run, value.type) : nullptr;
-    if (value.digits == Value::Digits::Packed || (format && format->form == NumberFormat::Form::Packed))
-        return PackedToText(value.text);
-    if (!format || format->form != NumberFormat::Form::Float) return std::nullopt;
-    const std::optional<double> real = ReadFloat(value.text);
-    return real ? std::optional(FloatToText(*real)) : std::nullopt;
+/// Floats have at least one fraction digit, and digits that PACK made their sign at the end.
+std::optional<std::string> HostText(const Value& value, const NumberFormat* format) {
+    if (value.digits == Value::Digits::Packed) return PackedToText(value.text);
+    std::optional<double> real;
+    if (value.kind == Value::Kind::Number && value.number.form == Number::Form::Float) real = value.number.real;
+    if (format && format->form == NumberFormat::Form::Float) real = ReadFloat(value.text);
+    return real && std::isfinite(*real) ? std::optional(FloatToText(*real)) : std::nullopt;
 }
 
-/// NUMBERTOTEXT: items as they stand in their card, unless only a machine can read that.
+/// NUMBERTOTEXT: items as they stand in their card, unless only their type tells what the digits mean.
 Value NumberText(Call& call, const Value& value) {
     if (value.IsNone()) return value;
-    if (const std::optional<std::string> text = HostText(call.run, value))
-        return MakePlainText(call.run, *text, call.run.texts.native);
     const NumberFormat* format = value.type != kNoType ? NumberFormatOf(call.run, value.type) : nullptr;
-    const bool isZoned = format && format->form == NumberFormat::Form::Zoned;
-    if (value.kind == Value::Kind::Text && !isZoned) return call.KeepText(value.text, value.charset);
-    const std::optional<Decimal> number = DecimalOf(call.run, value);
-    return number ? MakePlainText(call.run, number->ToText(), call.run.texts.native) : Value();
+    const bool isReadable = !format || (format->form == NumberFormat::Form::Text && format->style.impliedPlaces == 0);
+    if (value.kind == Value::Kind::Text && isReadable) return call.KeepText(value.text, value.charset);
+    if (const std::optional<std::string> text = HostText(value, format))
+        return MakePlainText(call.run, *text, call.run.texts.native);
+    std::optional<Decimal> number = DecimalOf(call.run, value);
+    if (!number) return {};
+    return call.KeepText(TextOf(call.run, MakeNumber(std::move(*number))), call.run.texts.native);
 }
 Value NumberToText(Call& call) {
     return NumberText(call, call.Argument(0));
@@ -110,8 +108,13 @@ Value FromNumber(Call& call) {
     const NumberLook* look = number ? FunctionsOf(call.run).NumberPattern(call, 1) : nullptr;
     if (!look) return {};
     std::string text;
-    if (AppendNumber(look->style, look->limits, *number, text) == NumberFit::TooLong)
+    const NumberFit fit = AppendNumber(look->style, look->limits, *number, text);
+    if (fit == NumberFit::TooLong) {
         text.assign(std::max<size_t>(look->limits.maxInteger, 1), '#');
+        TellFilled(text, "a number does not fit the pattern of FROMNUMBER");
+    } else if (fit == NumberFit::SignLost) {
+        TellLoss("A negative number is written as " + text, "the pattern of FROMNUMBER has no minus");
+    }
     return MakePlainText(call.run, text, CharsetOf(call.run, value));
 }
 
@@ -123,7 +126,9 @@ Value ToNumber(Call& call) {
     if (!look) return {};
     const PlainText text(call.run.texts, call.Set(value), call.Text(value));
     NumberScan scan = ScanNumber(look->style, text.View());
-    return scan.valid && HasRightDigits(look->style, look->limits, scan) ? MakeNumber(std::move(scan.value)) : Value();
+    if (scan.valid && HasRightDigits(look->style, look->limits, scan)) return MakeNumber(std::move(scan.value));
+    TellLoss(ShownValue(call.run, value.type, value) + " gives no number", "it does not fit the pattern of TONUMBER");
+    return {};
 }
 
 // -------------------------------------------------------------------------------------------------------- other bases

@@ -32,18 +32,6 @@ Value TextOfObject(Call& call) {
 
 // ------------------------------------------------------------------------------------------------------------ PACKAGE
 
-/// The type whose syntax stands around an object: of a partitioned one that of its partition.
-TypeId TypeWithSyntax(const Run& run, const Value& value) {
-    const ById<TypeId, TypeRecord>& types = run.map.file.Types();
-    TypeId type = value.type;
-    for (ObjectRef ref = value.object; types[type].classes.Has(TypeClass::Partitioned);) {
-        ref = PartitionOf(*value.card, ref);
-        if (!ref) break;
-        type = value.card->objects.Get(ref).type;
-    }
-    return type;
-}
-
 /// What another parser writes around the objects that it reads.
 struct OutsideSyntax {
     std::string start, end;
@@ -77,7 +65,7 @@ std::string_view SyntaxText(Run& run, const OutputSyntax& syntax, const Value& v
 
 /// The object's data between its initiator and its terminator.
 std::string Packaged(Run& run, const Value& value, std::string_view data, const Charset& set) {
-    const TypeId type = TypeWithSyntax(run, value);
+    const TypeId type = FoundType(run, *value.card, value.object, value.type);
     const OutputType& syntax = run.map.outputTypes->Type(type);
     const bool isOutside = syntax.input->outside;
     // The data of an input card's own group are all that there is.

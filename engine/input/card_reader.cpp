@@ -59,6 +59,7 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
             }
         }
     }
+    if (type.release && !literals.LiteralOf(*type.release)) Trace(TraceEvent::ReleaseNotYetFound, type, found.start);
     const LiteralsInForce::State around = literals.Save();
     if (type.terminator) {
         if (type.initiator) literals.BeginScope();

@@ -42,8 +42,9 @@ Fault ItemCheck::SizeFaultOf(const InputType& type, std::string_view value, size
 
 Fault ItemCheck::ContentFault(const InputType& type, bool padded, std::string_view value) {
     const InputItem& item = *type.item;
-    // Values that are allowed are right as they stand; to be none of the others is not enough.
-    const bool needsPresentation = !item.restriction.Given() || item.restriction.excludes;
+    // Values that are written out are right as they stand; a range says nothing of their form.
+    const InputRestriction& restriction = item.restriction;
+    const bool needsPresentation = !restriction.Given() || restriction.excludes || !restriction.ranges.empty();
     if (needsPresentation && !FitsPresentation(item, padded, value)) return Fault::WrongPresentation;
     if (!item.restriction.Given()) return Fault::None;
     if (run_.settings.skipRestrictions && !type.partByRestrictions) return Fault::None;
@@ -106,7 +107,7 @@ bool ItemCheck::IsInRange(const InputItem& item, const Charset& set, const Input
     std::optional<DateTime> date;
     if (item.kind == InputItem::Kind::Number) {
         number = NumberOf(item, value);
-        if (!number || !IsReadWhole(item, value)) return false;
+        if (!number) return false;
     } else if (item.kind == InputItem::Kind::Date) {
         const DateReading reading = ReadItemDate(run_.texts, item.date, dateRules_, value);
         if (reading.kind != DateReading::Kind::Value || reading.used != value.size()) return false;
@@ -120,17 +121,6 @@ bool ItemCheck::IsInRange(const InputItem& item, const Charset& set, const Input
     const auto isInside = [](int order, bool excluded) { return excluded ? order > 0 : order >= 0; };
     return (!range.low.given || isInside(compare(range.low), range.low.excluded)) &&
            (!range.high.given || isInside(-compare(range.high), range.high.excluded));
-}
-
-/// "2abc" is read as 2, and lies in no range all the same.
-bool ItemCheck::IsReadWhole(const InputItem& item, std::string_view value) {
-    const NumberFormat& number = item.number;
-    const bool isText = number.form == NumberFormat::Form::Text || number.form == NumberFormat::Form::Zoned;
-    if (!isText || item.numberShape.Fits(value)) return true;
-    const PlainText text(run_.texts, run_.texts.Set(number.charset), value);
-    const bool isZero = !number.style.zeroText.empty() && text.View() == number.style.zeroText;
-    const ScanOptions options{number.padding.text, number.form == NumberFormat::Form::Zoned, this};
-    return isZero || ScanNumber(number.style, text.View(), options).used == text.View().size();
 }
 
 std::optional<Number> ItemCheck::NumberOf(const InputItem& item, std::string_view value) {

@@ -43,7 +43,6 @@ class ItemCheck final : private SeparatorItems {
     bool FitsRestriction(const InputItem& item, const Charset& set, bool padded, std::string_view value);
     bool IsInRange(const InputItem& item, const Charset& set, const InputRestriction::Range& range,
                    std::string_view value);
-    bool IsReadWhole(const InputItem& item, std::string_view value);
 
     // SeparatorItems
     std::string_view Value(TypeId type) override { return literals_.ValueOf(type); }

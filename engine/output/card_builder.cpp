@@ -270,7 +270,7 @@ bool CardBuilder::TakesRows(const RowMap* map, TypeId type, const OpenGroup* aro
 std::optional<bool> CardBuilder::BuildRow(const RowMap* map, TypeId type, const OpenGroup* around,
                                           const Scope& called) {
     if (!TakesRows(map, type, around)) return std::nullopt;
-    const std::optional<bool> isBuilt = rows_.Write(*map, objects_.ReleasesInside(*map->type, around), called);
+    const std::optional<bool> isBuilt = rows_.Write(*map, objects_.EndsInside(*map->type, around), called);
     if (isBuilt && *isBuilt) objects_.Want(kNoType);
     return isBuilt;
 }
@@ -287,7 +287,7 @@ uint32_t CardBuilder::BuildMore(const OutputPart& part, const OpenGroup& group, 
     RuleFrame& frame = course.walk->Frame();
     const RowMap* map = plan_.Rows().Find(frame.CurrentRule(), part.type);
     if (!TakesRows(map, part.type, &group)) return 0;
-    return rows_.WriteMore(*map, objects_.ReleasesInside(*map->type, &group), frame, most, course.isAhead);
+    return rows_.WriteMore(*map, objects_.EndsInside(*map->type, &group), frame, most, course.isAhead);
 }
 
 }  // namespace weft::engine

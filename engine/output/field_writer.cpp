@@ -246,6 +246,25 @@ std::string_view FieldWriter::Release(const InputType& input, const InputType* a
     return other_.empty() ? text : std::string_view(other_);
 }
 
+std::string_view FieldWriter::EndWithin(const InputType& input, const InputType* around, std::string_view data) {
+    const InputItem& item = *input.item;
+    const bool isQuoted = input.initiator && input.terminator;
+    const bool isCounted = item.HasOneSize() && around && around->group->Is(InputGroup::Format::Delimited);
+    if (item.binary || isQuoted || isCounted) return {};
+    const StopSet& stops = StopsOf(input, around);
+    bool doubleByte = false;
+    for (size_t at = 0;;) {
+        at = FindCharacter(*input.set, data, at, stops.Keys(), doubleByte);
+        if (at >= data.size()) return {};
+        const std::string_view rest = data.substr(at);
+        const StopSet::Released released = stops.ReleasedAt(run_.texts, rest);
+        const size_t length = released.release == 0 ? stops.LongestAt(run_.texts, rest) : 0;
+        if (length != 0) return rest.substr(0, length);
+        at += std::max(released.release + released.data,
+                       std::max<size_t>(FirstCharacter(*input.set, rest, doubleByte), 1));
+    }
+}
+
 // -------------------------------------------------------------------------------------------------------------- pieces
 
 FieldWriter::Released FieldWriter::ReleasePiece(const InputType& input, const InputType* around, std::string_view piece,

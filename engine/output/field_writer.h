@@ -23,8 +23,9 @@ class FieldWriter {
         bool isCut = false;      ///< the item has no room for the whole value
         bool isRounded = false;  ///< ... nor for decimals that it may have
         bool isTurned = false;   ///< the bytes of an integer are read with the other sign
+        std::string_view end;    ///< a delimiter within the data, where they end for whoever reads them
 
-        bool IsWhole() const { return !isLossy && !isCut && !isRounded && !isTurned; }
+        bool IsWhole() const { return !isLossy && !isCut && !isRounded && !isTurned && end.empty(); }
     };
 
     FieldWriter(Run& run, LiteralsInForce& literals) : run_(run), literals_(literals) {}
@@ -36,6 +37,8 @@ class FieldWriter {
     /// Puts a release character in front of all that would end the item where it is read. `around`: the group that the
     /// item is in, or null.
     std::string_view Release(const InputType& input, const InputType* around, std::string_view text);
+    /// The first literal in the data of an item that ends them when they are read; empty when there is none.
+    std::string_view EndWithin(const InputType& input, const InputType* around, std::string_view data);
 
     // Values that are too large to be seen whole.
     /// Whether the item takes the value as it stands in its card.

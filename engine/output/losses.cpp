@@ -48,16 +48,12 @@ std::string LostCharacters(const Run& run, const Charset& set, std::string_view 
 
 void Losses::Add(Run& run, uint32_t offset, const InputType& type, const Value& value,
                  const FieldWriter::Field& field) {
-    constexpr size_t kLongestShown = 40;
     const bool isFull = IsFull();
     ++count_;
     if (isFull) return;
     const Arena::Scope scope(run.arena);
-    const std::string_view text = TextOf(run, value, kCharsetUtf8), shown = CutText(text, kLongestShown);
-    std::string sentence(run.map.file.TypeName(type.number));
-    sentence += " '" + ReadableText(shown);
-    sentence += shown.size() < text.size() ? "...'" : "'";
-    if (field.isLossy) sentence += LostCharacters(run, *type.set, text);
+    std::string sentence = ShownValue(run, type.number, value);
+    if (field.isLossy) sentence += LostCharacters(run, *type.set, TextOf(run, value, kCharsetUtf8));
     if (field.isCut) {
         const InputItem& item = *type.item;
         sentence += field.isLossy ? ", and is cut to " : " is cut to ";
@@ -69,6 +65,7 @@ void Losses::Add(Run& run, uint32_t offset, const InputType& type, const Value& 
         const auto read = ReadItemNumber(run.texts, type.item->number, field.bytes, nullptr);
         if (read) sentence += " is read as " + read->ToDecimal().ToText();
     }
+    if (!field.end.empty()) sentence += " holds the delimiter " + ReadableText(field.end);
     if (std::ranges::find(first_, sentence, &Loss::text) == first_.end())
         first_.push_back({offset, std::move(sentence)});
 }

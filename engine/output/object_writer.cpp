@@ -106,16 +106,15 @@ void ObjectWriter::AddLiterals(const OutputType& type, const OpenGroup* around) 
         const InputSyntax* inherited = outer && outer->release ? &*outer->release : nullptr;
         literals_.Add(*input.terminator, release ? release : inherited);
     }
-    if (input.group->delimiter) literals_.Add(*input.group->delimiter, release);
+    if (input.group->delimiter && (!type.isPage || release)) literals_.Add(*input.group->delimiter, release);
 }
 
-const StopSet* ObjectWriter::ReleasesInside(const OutputType& type, const OpenGroup* around) {
-    if (!HasReleases()) return nullptr;
+const StopSet* ObjectWriter::EndsInside(const OutputType& type, const OpenGroup* around) {
     const LiteralsInForce::State outside = literals_.Save();
     AddLiterals(type, around);
     const StopSet* const stops = &literals_.Stops();
     literals_.Restore(outside);
-    return stops->HasReleases() ? stops : nullptr;
+    return stops->Empty() ? nullptr : stops;
 }
 
 OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, uint32_t occurrence) {
@@ -123,10 +122,8 @@ OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, ui
     const TypeId known = KnownAs(type);
     HoldStart(type, false);
     OpenGroup group{type, around, SharesDelimiter(type, around), text_.Placed(), text_.Position()};
-    if (HasReleases()) {
-        group.literals = literals_.Save();
-        AddLiterals(type, around);
-    }
+    group.literals = literals_.Save();
+    AddLiterals(type, around);
     open_.push_back(
         {known, static_cast<uint8_t>(open_.size() + 1), card_.objects.Latest(), occurrence, plan_.Type(known).input});
     Trace(TraceEvent::Building, known, group.start);
@@ -136,7 +133,7 @@ OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, ui
 bool ObjectWriter::Close(OpenGroup& group) {
     const OpenObject object = open_.back();
     open_.pop_back();
-    if (HasReleases()) literals_.Restore(group.literals);
+    literals_.Restore(group.literals);
     const bool isOutside = group.type.input->outside;
     if (text_.Placed() == group.placed) {
         if (isOutside && !outside_.Ask(group.type, XML_EXIT_GROUP_END, {}, true)) hasInvalid_ = true;
@@ -206,14 +203,16 @@ void ObjectWriter::EndPlace(OpenGroup& group, bool isRequired, bool isBuilt) {
 // ------------------------------------------------------------------------------------------------- objects with data
 
 bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
-    const FieldWriter::Field field = fields_.Make(type, around && around->type.isFixed, value);
+    FieldWriter::Field field = fields_.Make(type, around && around->type.isFixed, value);
     if (field.hasNull) Trace(TraceEvent::ContainsNull, type.input->number, text_.Position());
+    const bool isOutside = type.input->outside;
+    const InputType* const group = around ? around->type.input : nullptr;
+    const std::string_view written = HasReleases() && !type.item->input->binary && !isOutside
+                                         ? fields_.Release(*type.input, group, field.bytes)
+                                         : field.bytes;
+    if (!isOutside) field.end = fields_.EndWithin(*type.input, group, written);
     if (!field.IsWhole()) losses_.Add(run_, text_.Position(), *type.input, value, field);
-    if (type.input->outside) return PlaceOutsideItem(type, field);
-    const std::string_view written =
-        HasReleases() && !type.item->input->binary
-            ? fields_.Release(*type.input, around ? around->type.input : nullptr, field.bytes)
-            : field.bytes;
+    if (isOutside) return PlaceOutsideItem(type, field);
     const TypeId known = KnownAs(type);
 
     const std::string_view initiator = TextOf(type.initiator), terminator = TextOf(type.terminator);
@@ -239,6 +238,7 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
 
 bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* around, const Value& value) {
     const bool isReleased = HasReleases() && !type.item->input->binary;
+    const InputType* const group = around ? around->type.input : nullptr;
     const bool isOther = isReleased || !type.item->input->pad.text.empty();  // than what an object for it tells
     if ((isOther && (IsRecorded(*type.input) || run_.trace.Output())) || (isReleased && !CanBeCut(*type.input->set)) ||
         !fields_.Passes(type, fields_.FormOf(type, around && around->type.isFixed), value))
@@ -250,12 +250,16 @@ bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* aroun
     const Object original = value.card->objects.Get(value.object);
     const uint32_t size = value.card->SizeOf(value.object, original);
     std::string copy;
+    bool isWhole = true;
     for (uint32_t at = 0; at < size;) {
         const std::string_view piece = value.card->Piece(value.object, original, at, largeValues.pieceSize, copy);
         FieldWriter::Released part{piece, piece.size()};
-        if (isReleased)
-            part = fields_.ReleasePiece(*type.input, around ? around->type.input : nullptr, piece,
-                                        at + piece.size() == size);
+        if (isReleased) part = fields_.ReleasePiece(*type.input, group, piece, at + piece.size() == size);
+        if (isWhole) {
+            const std::string_view end = fields_.EndWithin(*type.input, group, part.text);
+            isWhole = end.empty();
+            if (!isWhole) losses_.Add(run_, start, *type.input, MakeText(piece, type.input->set->code), {.end = end});
+        }
         text_.Append(part.text);
         at += static_cast<uint32_t>(part.taken);
     }

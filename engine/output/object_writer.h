@@ -71,8 +71,8 @@ class ObjectWriter {
     /// False when no data were placed in it.
     bool Close(OpenGroup& group);
     bool SharesDelimiter(const OutputType& type, const OpenGroup* around) const;
-    /// At which literals items in a group of the type end; null where none of them can be released.
-    const StopSet* ReleasesInside(const OutputType& type, const OpenGroup* around);
+    /// At which literals items in a group of the type end; null where nothing ends them.
+    const StopSet* EndsInside(const OutputType& type, const OpenGroup* around);
     /// One occurrence of a component. False when there is none.
     template <class Build>
     bool FillPlace(OpenGroup& group, const ComponentPlace& place, Build&& build) {

@@ -161,9 +161,8 @@ class RowMapFinder {
                type.input->partitions.empty();
     }
 
-    /// Whether an item needs release characters only where a byte of it begins a literal in force: see RowWriter.
-    bool ShowsReleases(const OutputType& group, const OutputType& item) const {
-        if (!output_.HasReleases()) return true;
+    /// Whether an item ends or needs release characters only where a byte of it begins a literal in force: see RowWriter.
+    bool ShowsEnds(const OutputType& group, const OutputType& item) const {
         const std::optional<InputSyntax>&own = item.input->release, &outer = group.input->release;
         const bool isSame = !own || (outer && own->item == kNoType && outer->item == kNoType &&
                                      own->literal.Coded() == outer->literal.Coded() && group.terminator.IsGiven());
@@ -182,7 +181,7 @@ class RowMapFinder {
         item.mayMiss = item.staysEmpty && !item.isRequired;
         const bool isItem = item.type->item && IsPlain(*item.type) && !item.type->input->HasSyntax() &&
                             !item.type->input->IsSyntaxItem() && item.type->item->emptyValue.empty();
-        if (!isItem || !ShowsReleases(group, *item.type)) return false;
+        if (!isItem || !ShowsEnds(group, *item.type)) return false;
         if (isThere) {
             item.rule = rule;
             item.searches = !FindFields(number, map, item);

@@ -10,19 +10,19 @@ namespace weft::engine {
 
 namespace {
 
-/// Where items have to be released, and how much of a row does this without any need.
-struct Releases {
-    explicit Releases(const RowMap& map, const StopSet* stopSet = nullptr) : stops(stopSet) {
+/// What ends items, and how much of it a row has between them.
+struct RowEnds {
+    explicit RowEnds(const RowMap& map, const StopSet* stopSet = nullptr) : stops(stopSet) {
         if (!stops) return;
         const OutputType& type = *map.type;
-        ofEnds = stops->Keys().Count(type.initiator.text) + stops->Keys().Count(type.terminator.text);
+        ofEdges = stops->Keys().Count(type.initiator.text) + stops->Keys().Count(type.terminator.text);
         ofDelimiter = stops->Keys().Count(type.delimiter.text);
     }
 
-    bool MayNeed(std::string_view item) const { return stops && stops->Keys().Find(item) != item.size(); }
+    bool MayBeIn(std::string_view item) const { return stops && stops->Keys().Find(item) != item.size(); }
 
     const StopSet* stops;
-    size_t ofEnds = 0, ofDelimiter = 0;  ///< keys in a row's own syntax
+    size_t ofEdges = 0, ofDelimiter = 0;  ///< keys in a row's own syntax
 };
 
 }  // namespace
@@ -43,7 +43,7 @@ struct RowWriter::Work {
           searching(run, RulesOf(run)),
           sources(rowMap.arguments.size()),
           fields(rowMap.fieldCount),
-          releases(rowMap) {}
+          ends(rowMap) {}
 
     /// None of their fields is longer.
     size_t LongestSource() const {
@@ -66,20 +66,20 @@ struct RowWriter::Work {
     std::string block;                     ///< with data of the card that the rows come from
     bool hasAllFields = true;              ///< those of arguments that are items too
     uint32_t losses = 0;                   ///< texts of the row that are not whole
-    Releases releases;
+    RowEnds ends;
     const Scope noCall;
 };
 
-RowWriter::Work& RowWriter::WorkFor(const RowMap& map, const StopSet* releases) {
+RowWriter::Work& RowWriter::WorkFor(const RowMap& map, const StopSet* ends) {
     if (works_.empty()) works_.resize(run_.map.output->Rows().Count());
     std::shared_ptr<Work>& work = works_[map.number];
     if (!work) work = std::make_shared<Work>(run_, map);
-    if (work->releases.stops != releases) work->releases = Releases(map, releases);
+    if (work->ends.stops != ends) work->ends = RowEnds(map, ends);
     return *work;
 }
 
-std::optional<bool> RowWriter::Write(const RowMap& map, const StopSet* releases, const Scope& called) {
-    Work& work = WorkFor(map, releases);
+std::optional<bool> RowWriter::Write(const RowMap& map, const StopSet* ends, const Scope& called) {
+    Work& work = WorkFor(map, ends);
     uint32_t count = 0;
     if (!ReadRows(called, work)) return std::nullopt;
     if (WriteInPlace(work, &called, count)) {
@@ -240,9 +240,8 @@ bool RowWriter::WriteInPlace(Work& work, const Scope* called, uint32_t& count) {
     const WrittenRow row = WriteItems(work, called, begin);
     if (!row.end) return false;
     const auto size = static_cast<size_t>(row.end - begin);
-    const Releases& releases = work.releases;
-    if (releases.stops &&
-        releases.stops->Keys().Count({begin, size}) != releases.ofEnds + row.delimiters * releases.ofDelimiter)
+    const RowEnds& ends = work.ends;
+    if (ends.stops && ends.stops->Keys().Count({begin, size}) != ends.ofEdges + row.delimiters * ends.ofDelimiter)
         return false;
     text_.Use(size);
     losses_.Count(work.losses);
@@ -267,9 +266,9 @@ bool RowWriter::ReadOthers(Work& work, std::span<const RuleNode> operands, const
     return true;
 }
 
-uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most,
+uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* ends, RuleFrame& frame, uint32_t most,
                               bool& isAhead) {
-    if (!map.hasPrograms && !map.needsFieldsOnly) return WriteMoreCalls(map, releases, frame, most, isAhead);
+    if (!map.hasPrograms && !map.needsFieldsOnly) return WriteMoreCalls(map, ends, frame, most, isAhead);
     const std::span<const RuleNode> operands = ArgumentsOf(frame);
     const auto isRead = [&](const RowArgument& argument) {
         return argument.kind != RowArgument::Kind::Other &&
@@ -279,7 +278,7 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFr
         return 0;
     PageWalk walk(frame);
     if (!walk.IsUsable()) return 0;
-    Work& work = WorkFor(map, releases);
+    Work& work = WorkFor(map, ends);
     work.hasAllFields = true;
 
     // The fields of the fastest argument are read where they lie. All its objects are like the one that it stands on.
@@ -327,7 +326,7 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFr
 
 /// The same where rules of the map search: they see with what it is called. Only one argument moves, the others are
 /// whole cards.
-uint32_t RowWriter::WriteMoreCalls(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most,
+uint32_t RowWriter::WriteMoreCalls(const RowMap& map, const StopSet* ends, RuleFrame& frame, uint32_t most,
                                    bool& isAhead) {
     const RuleNode& call = frame.CurrentRule().nodes[0];
     if (text_.IsHolding() || call.kind != NodeKind::MapCall || call.operandCount != map.arguments.size()) return 0;
@@ -348,7 +347,7 @@ uint32_t RowWriter::WriteMoreCalls(const RowMap& map, const StopSet* releases, R
     }
     if (moving == map.arguments.size()) return 0;
 
-    Work& work = WorkFor(map, releases);
+    Work& work = WorkFor(map, ends);
     work.hasAllFields = true;
     const Place& place = frame.At(walk.Fastest());
     CardBinding& binding = called.inputs[moving];
@@ -421,14 +420,24 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
             const std::string_view bytes(work.line.data(), static_cast<size_t>(end - work.line.data()));
             work.text += bytes;
             isThere = true;
-            return !work.releases.MayNeed(bytes);
+            return TakesEnds(*item.type->item->input, bytes, 0, work);
         }
     }
     const Arena::Scope texts(run_.arena);
     std::string_view bytes;
+    const uint32_t losses = work.losses;
     if (!Evaluate(item, called, work, isThere, bytes)) return false;
     work.text += bytes;
-    return !work.releases.MayNeed(bytes);
+    return TakesEnds(*item.type->item->input, bytes, work.losses - losses, work);
+}
+
+/// Whether the general way would write the item's data as they are, and tell nobody that an end is among them. `losses`:
+/// what was counted for the item.
+bool RowWriter::TakesEnds(const InputItem& item, std::string_view bytes, uint32_t losses, Work& work) {
+    if (item.binary || !work.ends.MayBeIn(bytes)) return true;
+    if (!work.ends.stops->KeysDecide() || !losses_.IsFull() || item.HasOneSize()) return false;
+    work.losses += 1 - losses;
+    return true;
 }
 
 /// The item's data as its rule gives them: valid as long as texts of rules are. False when they are wrong.

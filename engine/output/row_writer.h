@@ -23,19 +23,19 @@ class RowWriter {
     RowWriter(Run& run, OutputText& text, FieldWriter& fields, Losses& losses)
         : run_(run), text_(text), fields_(fields), losses_(losses) {}
 
-    /// The row of one call: false when it has no data. Null when the general way has to be taken. `releases`: see
-    /// ObjectWriter::ReleasesInside; what needs one is unusual.
-    std::optional<bool> Write(const RowMap& map, const StopSet* releases, const Scope& called);
+    /// The row of one call: false when it has no data. Null when the general way has to be taken. `ends`: see
+    /// ObjectWriter::EndsInside; an item that holds one is unusual.
+    std::optional<bool> Write(const RowMap& map, const StopSet* ends, const Scope& called);
     /// Rows for the next combinations of the rule, which is at the end of one, as long as nothing about them is
     /// unusual. Returns how many. `isAhead`: the rule stands on another one, which is left to the general way.
-    uint32_t WriteMore(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most, bool& isAhead);
+    uint32_t WriteMore(const RowMap& map, const StopSet* ends, RuleFrame& frame, uint32_t most, bool& isAhead);
 
   private:
     struct Work;
     struct WrittenRow;
 
     static std::span<const RuleNode> ArgumentsOf(const RuleFrame& frame);
-    Work& WorkFor(const RowMap& map, const StopSet* releases);
+    Work& WorkFor(const RowMap& map, const StopSet* ends);
 
     bool ReadRows(const Scope& called, Work& work);
     bool ReadOthers(Work& work, std::span<const RuleNode> operands, const RuleFrame& frame, size_t moving);
@@ -46,9 +46,10 @@ class RowWriter {
     char* WriteValue(const RowItem& item, const Scope* called, Work& work, char* out);
     bool WriteInPlace(Work& work, const Scope* called, uint32_t& count);
     bool WriteRow(Work& work, const Scope* called, uint32_t& count);
-    uint32_t WriteMoreCalls(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most, bool& isAhead);
+    uint32_t WriteMoreCalls(const RowMap& map, const StopSet* ends, RuleFrame& frame, uint32_t most, bool& isAhead);
     bool MakeRow(Work& work, const Scope& called, uint32_t& count);
     bool MakeField(const RowItem& item, const Scope& called, Work& work, bool& isThere);
+    bool TakesEnds(const InputItem& item, std::string_view bytes, uint32_t losses, Work& work);
     bool Evaluate(const RowItem& item, const Scope& called, Work& work, bool& isThere, std::string_view& bytes);
 
     Run& run_;

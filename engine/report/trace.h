@@ -150,6 +150,11 @@ class Trace {
 
     // For the run driver.
     void BeginCard(bool input, uint16_t number);
+    /// The output card is read again, as input cards are.
+    void BeginReading() {
+        building_ = false;
+        input_ = output_;
+    }
     void EndCard();
     /// Writes the last event and closes the file. `error`: what ended the run, `halted`: while input was being read.
     void Close(RunCode error, bool halted);

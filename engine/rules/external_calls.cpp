@@ -46,6 +46,13 @@ void NoteFailure(Run& run, const EXITPARAM& answer) {
     run.CallStatus(state.errorText.c_str());
 }
 
+/// Callers without a hook hear what they lack, and the last call's message, as after a failed one.
+bool IsPossible(Run& run, const ExitCall& exit) {
+    if (exit.IsPossible()) return true;
+    run.CallStatus(RulesOf(run).errorText.c_str());
+    return false;
+}
+
 /// What comes back, as a text.
 Value Ask(Run& run, ExitCall& exit, const char* command, const char* dataName) {
     const bool worked = exit.Send(command, dataName);
@@ -75,7 +82,7 @@ constexpr ExternalFunction kExternals[] = {
 Value CallOutside(Call& call) {
     const ExternalFunction& function = *std::ranges::find(kExternals, call.Code(), &ExternalFunction::code);
     ExitCall outside(call.run, function.callType);
-    if (!outside.IsPossible()) return {};
+    if (!IsPossible(call.run, outside)) return {};
 
     uint64_t& handedOver = call.Frame().state.handleInUsed;
     const uint64_t handedOverBefore = handedOver;  // to a call around this one, which has yet to read it
@@ -140,7 +147,7 @@ class TextArguments {
 /// library->function(...)
 Value CallLibrary(Call& call) {
     ExitCall outside(call.run, EXIT_CALL_FUNCTION_LIBRARY);
-    if (!outside.IsPossible()) return {};
+    if (!IsPossible(call.run, outside)) return {};
     const std::string& name = call.Node().literal->text;
     const size_t arrow = std::min(name.find_first_of("->"), name.size());
     const size_t function = std::min(name.find_first_not_of("->", arrow), name.size());
@@ -153,7 +160,7 @@ Value CallLibrary(Call& call) {
 /// Class, method, and up to two texts for it.
 Value CallJava(Call& call) {
     ExitCall outside(call.run, EXIT_CALL_JAVA);
-    if (!outside.IsPossible()) return {};
+    if (!IsPossible(call.run, outside)) return {};
     TextArguments arguments(call);
     if (!arguments.IsGiven(0) || !arguments.IsGiven(1)) return {};
     outside.Parameters().lpv = arguments.Pointers();

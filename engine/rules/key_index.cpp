@@ -29,6 +29,7 @@ bool IsExact(const Charset& set) {
 
 /// Whether equal values of the type can be told by a number for each.
 bool HasHashes(Run& run, const TypeForm& form) {
+    if (form.varies) return false;
     if (form.number) return form.number->form != NumberFormat::Form::Float;
     if (form.date) return form.date->format.fixed.HasFullDate();
     return !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
@@ -64,7 +65,7 @@ std::optional<uint32_t> HashOf(Run& run, const Value& value, const TypeForm& key
 /// Whether keys of the type are equal to the value when they have its bytes.
 bool IsEqualByBytes(Run& run, const Value& value, TypeId type) {
     const TypeForm& form = run.map.rules->FormOf(type);
-    if (value.kind != Value::Kind::Text || form.hasNoneText) return false;
+    if (value.kind != Value::Kind::Text || form.hasNoneText || form.varies) return false;
     if (value.type == type) return true;
     if (form.date) return false;
     const auto isIn = [&](const auto& isPlain) { return std::ranges::all_of(value.text, isPlain); };

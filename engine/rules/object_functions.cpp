@@ -10,6 +10,7 @@
 #include "engine/values/literal_text.h"
 #include "engine/values/plain_text.h"
 #include "engine/values/text_convert.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
 namespace {
@@ -174,6 +175,8 @@ Value GetAndSet(Call& call) {
     const Charset& set = run.texts.Set(type.item.charset);
     std::string text = Written(run, newValue, item.type, item.charset, field.size);
     if (text.size() > field.size) {
+        TellLoss(ShownValue(run, item.type, newValue) + " is not set",
+                 "it needs more than the item's " + std::to_string(field.size) + " bytes");
         text = EncodeAscii(set, "#");
         while (text.size() + DigitWidth(set) <= field.size) text += EncodeAscii(set, "#");
         text.resize(field.size);

@@ -162,6 +162,16 @@ ObjectRef PartitionOf(Card& card, ObjectRef whole) {
                                                                                                        : ObjectRef{};
 }
 
+TypeId FoundType(const Run& run, Card& card, ObjectRef object, TypeId type) {
+    const ById<TypeId, TypeRecord>& types = run.map.file.Types();
+    while (types[type].classes.Has(TypeClass::Partitioned)) {
+        object = PartitionOf(card, object);
+        if (!object) break;
+        type = card.objects.Get(object).type;
+    }
+    return type;
+}
+
 Place WithIndex(const Place& place, const Place& known) {
     if (place.card == known.card && place.object == known.object) return known;
     CardObjects& objects = place.card->objects;

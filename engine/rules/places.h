@@ -106,6 +106,9 @@ ObjectRef FindPartition(Card& card, ObjectRef object, TypeId partition);
 /// The partition of which a partitioned object is; none when it was not recorded.
 ObjectRef PartitionOf(Card& card, ObjectRef object);
 
+/// What an object of the type was found to be: of a partitioned type the partition, whose syntax and form it has.
+TypeId FoundType(const Run& run, Card& card, ObjectRef object, TypeId type);
+
 /// An object with its position among those of its type in the same whole. `known` is one that was counted before, of
 /// the same type, or nothing: the count need not go further back.
 Place WithIndex(const Place& place, const Place& known);

@@ -70,6 +70,20 @@ void GiveGroupsTheirSets(const CompiledMap& file, const TextState& texts, ById<T
     }
 }
 
+/// An amount may be "1,50" or "1.50", each a partition.
+void FindVaryingForms(const CompiledMap& file, ById<TypeId, TypeForm>& forms) {
+    constexpr int kDeepest = 255;  // in damaged maps a type may be inside itself
+    const ById<TypeId, TypeRecord>& types = file.Types();
+    for (const TypeId type : types.Ids()) {
+        const TypeForm& form = forms[type];
+        TypeId whole = types[type].parent;
+        for (int i = 0; i < kDeepest && !form.isGroup && types[whole].classes.Has(TypeClass::Partitioned); ++i) {
+            forms[whole].varies |= form.number || form.date || form.charset != forms[whole].charset;
+            whole = types[whole].parent;
+        }
+    }
+}
+
 }  // namespace
 
 RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
@@ -78,6 +92,7 @@ RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
     forms_.reserve(file.Types().size());
     for (const TypeRecord& type : file.Types()) forms_.push_back(MakeTypeForm(file, texts_, type));
     GiveGroupsTheirSets(file, texts_, forms_);
+    FindVaryingForms(file, forms_);
 
     FunctionTable functions;
     AddRuleFunctions(functions);

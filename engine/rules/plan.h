@@ -149,6 +149,7 @@ struct TypeForm {
     Flags<ItemFormat> format;
     bool isGroup = false;
     bool hasNoneText = false;  ///< some text stands for no value
+    bool varies = false;       ///< its partitions have forms of their own: see FoundType
     /// Numbers of this type that consist of digits, with this character between them or none, mean just that. 0 when
     /// only their format can tell.
     char plainPoint = 0;

@@ -1,7 +1,6 @@
 #include "engine/rules/rule_compiler.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "engine/rules/conditions.h"
 #include "engine/rules/row_sum.h"
@@ -95,18 +94,9 @@ size_t CountNodes(ByteView code) {
 
 /// As rules have it, "-1.50" or "15E-1".
 Decimal NumberOf(std::string_view text) {
-    const size_t mark = std::min(text.find_first_of("Ee"), text.size());
-    NumberScan scan = ScanNumber(DefaultNumberStyle(), text.substr(0, mark));
+    NumberScan scan = ScanPlainNumber(text);
     scan.value.PadFraction(scan.fractionDigits);
-    if (mark == text.size()) return std::move(scan.value);
-    text.remove_prefix(mark + 1);
-    if (text.starts_with('+')) text.remove_prefix(1);
-    constexpr int kMost = Decimal::kMaxDigits;  // also for what is out of all bounds
-    int exponent = text.starts_with('-') ? -kMost : kMost;
-    std::from_chars(text.data(), text.data() + text.size(), exponent);
-    if (exponent <= 0) return scan.value.ShiftPoint(std::min(-exponent, kMost));
-    const std::string power = "1" + std::string(static_cast<size_t>(std::min(exponent, kMost)), '0');
-    return Multiply(scan.value, ScanNumber(DefaultNumberStyle(), power).value);
+    return std::move(scan.value);
 }
 
 }  // namespace

@@ -3,12 +3,16 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "engine/report/shown_text.h"
+#include "engine/rules/places.h"
 #include "engine/rules/plan.h"
 #include "engine/rules/state.h"
 #include "engine/values/plain_text.h"
 #include "engine/values/text_compare.h"
 #include "engine/values/text_convert.h"
 #include "formats/patterns.h"
+#include "host/remarks.h"
+#include "host/texts.h"
 
 namespace weft::engine {
 namespace {
@@ -49,7 +53,13 @@ bool HasSeparatorItems(const NumberFormat& format) {
 
 std::optional<Number> ReadPlainNumber(Run& run, const Value& value) {
     const PlainText text(run.texts, run.texts.Set(value.charset), value.text);
-    return Number(ScanNumber(DefaultNumberStyle(), text.View()).value);
+    NumberScan scan = ScanPlainNumber(text.View());
+    const bool isBlank = text.View().find_first_not_of(' ') == std::string_view::npos;
+    if (!scan.valid && !isBlank) {
+        const std::string shown = ShownValue(run, value.type, value);
+        TellLoss(shown + " is read as " + scan.value.ToText(), "it is no number to its end");
+    }
+    return Number(std::move(scan.value));
 }
 
 std::string_view DateText(Run& run, const DateTime& date) {
@@ -61,13 +71,13 @@ std::string_view DateText(Run& run, const DateTime& date) {
     return run.arena.Keep({text, static_cast<size_t>(size)});
 }
 
-void AppendDateText(Run& run, const Value& value, std::string& text) {
-    if (value.text.empty()) {
-        AppendDate(DateItemOf(run, value.type)->format, DateRulesOf(run), value.date, text);
-    } else if (const auto presentation = ParseDatePattern(value.text)) {
-        const Charset& set = run.texts.Set(kConverterUtf8);
-        AppendDate(DecodeDateFormat(run.texts, set, 0, *presentation), DateRulesOf(run), value.date, text);
-    }
+/// False when the value lacks a part.
+bool AppendDateText(Run& run, const Value& value, std::string& text) {
+    if (value.text.empty()) return AppendDate(DateItemOf(run, value.type)->format, DateRulesOf(run), value.date, text);
+    const auto presentation = ParseDatePattern(value.text);
+    const Charset& set = run.texts.Set(kConverterUtf8);
+    return !presentation ||
+           AppendDate(DecodeDateFormat(run.texts, set, 0, *presentation), DateRulesOf(run), value.date, text);
 }
 
 /// A value that is no text as plain text.
@@ -83,10 +93,12 @@ std::string_view WrittenOut(Run& run, const Value& value) {
     if (isDate && value.type == kNoType && value.text.empty()) return DateText(run, *value.date);
     std::string& text = RulesOf(run).converted;
     text.clear();
-    if (isDate)
-        AppendDateText(run, value, text);
-    else if (const auto number = DecimalOf(run, value))
+    if (isDate) {
+        if (!AppendDateText(run, value, text)) TellFilled(text, "the date or time lacks a part of its pattern");
+    } else if (const auto number = DecimalOf(run, value)) {
         number->AppendText(text);
+        if (number->IsOverflow()) TellFilled(text, "a number was divided by 0 or has too many digits");
+    }
     return run.arena.Keep(text);
 }
 
@@ -119,6 +131,11 @@ bool StandsForNothing(Run& run, const Value& value, const TypeForm& form) {
     return reading.kind == DateReading::Kind::None;
 }
 
+/// The type whose form the object's text has.
+TypeId FormTypeOf(const Run& run, Card& card, ObjectRef ref, const Object& object) {
+    return run.map.rules->FormOf(object.type).varies ? FoundType(run, card, ref, object.type) : object.type;
+}
+
 }  // namespace
 
 std::optional<Number> NumberOf(Run& run, const Value& value) {
@@ -147,7 +164,7 @@ std::optional<Number> NumberOf(Run& run, const Value& value) {
     }
     constexpr size_t kWidest = 8;
     if (value.text.empty() || value.text.size() > kWidest) return std::nullopt;
-    return Number(ReadBinaryInteger(value.text, ByteOrder::Little, false), Number::Form::Integer);
+    return Number(ReadBinaryInteger(value.text, ByteOrder::Little, false));
 }
 
 std::optional<Decimal> DecimalOf(Run& run, const Value& value) {
@@ -216,6 +233,17 @@ std::string OutsideText(Run& run, const Value& value) {
     if (value.kind == Value::Kind::Bytes || run.texts.Set(charset).plainAscii) return std::string(text);
     const bool isAscii = run.texts.Set(run.texts.native).plainAscii;
     return ConvertedText(run.texts, charset, isAscii ? kConverterUtf8 : run.texts.native, text);
+}
+
+std::string ShownValue(Run& run, TypeId type, const Value& value) {
+    constexpr size_t kLongestShown = 40;
+    const std::string_view text = TextOf(run, value, kCharsetUtf8), shown = CutText(text, kLongestShown);
+    const std::string name = type == kNoType ? "" : std::string(run.map.file.TypeName(type)) + " ";
+    return name + "'" + ReadableText(shown) + (shown.size() < text.size() ? "...'" : "'");
+}
+
+void TellFilled(std::string_view text, std::string_view why) {
+    TellLoss("A rule gives '" + std::string(text) + "'", why);
 }
 
 int CompareValues(Run& run, const Value& a, const Value& b) {
@@ -298,7 +326,7 @@ Value MakeNumber(Number number) {
 }
 
 Value MakeWholeNumber(uint64_t number) {
-    return MakeNumber(Number(Decimal::FromUnsigned(number), Number::Form::Integer));
+    return MakeNumber(Decimal::FromUnsigned(number));
 }
 
 Value MakeDate(Run& run, const DateTime& date) {
@@ -327,15 +355,16 @@ Value ReadItem(Run& run, TypeId type, std::string_view text, Card* card, ObjectR
 
 Value ReadObject(Run& run, Card& card, ObjectRef ref) {
     const Object object = card.objects.Get(ref);
-    return ReadItem(run, object.type, card.ValueOf(ref, object, run.arena), &card, ref);
+    return ReadItem(run, FormTypeOf(run, card, ref, object), card.ValueOf(ref, object, run.arena), &card, ref);
 }
 
 Value FindObject(Run& run, Card& card, ObjectRef ref) {
     const Object object = card.objects.Get(ref);
+    const TypeId type = FormTypeOf(run, card, ref, object);
     const bool isLeft =
-        IsLarge(object.length) && IsLarge(card.SizeOf(ref, object)) && !run.map.rules->FormOf(object.type).hasNoneText;
-    if (!isLeft) return ReadItem(run, object.type, card.ValueOf(ref, object, run.arena), &card, ref);
-    Value value = ReadItem(run, object.type, "?", &card, ref);
+        IsLarge(object.length) && IsLarge(card.SizeOf(ref, object)) && !run.map.rules->FormOf(type).hasNoneText;
+    if (!isLeft) return ReadItem(run, type, card.ValueOf(ref, object, run.arena), &card, ref);
+    Value value = ReadItem(run, type, "?", &card, ref);
     value.text = {};
     value.isLeft = true;
     return value;

@@ -17,7 +17,7 @@
 namespace weft::engine {
 
 /// Null for NONE and dates. A text is read as its type says, a computed one plainly: digits with a sign and a point.
-/// What follows the number in it does not count, and a text without digits is 0.
+/// What follows the number in it does not count, and a text without digits is 0, which is told as a loss.
 std::optional<Number> NumberOf(Run& run, const Value& value);
 std::optional<Decimal> DecimalOf(Run& run, const Value& value);
 /// Without its fraction; 0 for what is no number or too great.
@@ -37,6 +37,11 @@ bool FitsCharset(Run& run, const Value& value, CharsetCode charset);
 /// For whoever lies outside the engine: in the map's native set. Sets that have ASCII at its places stay as they are,
 /// so that no other character is lost.
 std::string OutsideText(Run& run, const Value& value);
+
+/// For messages: "Price '12,50'", or the text alone. Of a long one only the beginning.
+std::string ShownValue(Run& run, TypeId type, const Value& value);
+/// Tells that a rule made a text with "#" in place of a value.
+void TellFilled(std::string_view text, std::string_view why);
 
 /// -1, 0 or 1: as numbers when one of them is a number, as dates when both are, else as texts. NONE equals NONE and
 /// comes before everything else.

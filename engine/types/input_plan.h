@@ -87,6 +87,8 @@ struct InputItem {
 
     bool HasSafeSize(size_t size) const { return size >= leastSafe && size <= mostSafe; }
     bool HasFixedSize() const { return maxBytes != 0 && minBytes == maxBytes; }
+    /// Whether its size tells where it ends, also between delimiters.
+    bool HasOneSize() const { return HasFixedSize() || (pad.size != 0 && !pad.onlyInFixedGroups); }
     bool HasFixedCharacters() const { return maxChars != 0 && minChars == maxChars; }
     bool HasPresentation() const { return kind == Kind::Number || kind == Kind::Date || refusesNull; }
     /// Whether blanks can be all its data in a group of fixed format.

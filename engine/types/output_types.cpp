@@ -35,6 +35,13 @@ class TypePlanner {
         type.delimited = group.place == DelimiterPlace::Prefix  ? OutputType::Delimited::Before
                          : group.place == DelimiterPlace::Infix ? OutputType::Delimited::Between
                                                                 : OutputType::Delimited::Behind;
+        const auto releases = [](const InputComponent& component) {
+            return component.type && (component.type->release || component.type->group);
+        };
+        const char blank = static_cast<char>(set.space);
+        type.isPage = type.delimiter.item == kNoType && !type.input->release &&
+                      type.delimiter.text.find_first_not_of(blank) == std::string::npos &&
+                      std::ranges::none_of(group.components, releases);
     }
 
     OutputSyntax Written(const std::optional<InputSyntax>& syntax, const Charset& typeSet) const {

@@ -57,6 +57,9 @@ struct OutputType {
     Delimited delimited = Delimited::No;  ///< where delimiters stand to the components
     bool isExplicit = false;              ///< ... also to those that are missing
     bool isFixed = false;
+    /// Nothing but blanks stands between the components, and nothing releases them: a page is laid out, where values
+    /// may have blanks of their own.
+    bool isPage = false;
     std::unique_ptr<OutputItem> item;  ///< null for a group
 };
 

@@ -55,6 +55,9 @@ class ByteSet {
         const char* const end = at + text.size();
         size_t count = 0;
 #ifdef __SSE2__
+        constexpr std::ptrdiff_t kMostBlocks = 254;  // that a byte can count for
+        const bool isShort = end - at >= kBlock && end - at <= kMostBlocks * kBlock;
+        if (isShort && (size_ == 1 || size_ == 2)) return CountInBlocks(text);
         if (size_ <= kVectorLimit)
             for (; end - at >= kBlock; at += kBlock) count += static_cast<size_t>(std::popcount(MaskOf(at)));
 #endif
@@ -69,14 +72,37 @@ class ByteSet {
     static constexpr std::ptrdiff_t kBlock = 16;  // bytes compared at once
 
 #ifdef __SSE2__
+    __m128i Needle(size_t index) const {
+        return _mm_load_si128(reinterpret_cast<const __m128i*>(needles_[index].data()));
+    }
     /// A bit for each member among the bytes of a block.
     unsigned MaskOf(const char* block) const {
         const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(block));
         __m128i hits = _mm_setzero_si128();
-        for (size_t i = 0; i < size_; ++i)
-            hits = _mm_or_si128(
-                hits, _mm_cmpeq_epi8(bytes, _mm_load_si128(reinterpret_cast<const __m128i*>(needles_[i].data()))));
+        for (size_t i = 0; i < size_; ++i) hits = _mm_or_si128(hits, _mm_cmpeq_epi8(bytes, Needle(i)));
         return static_cast<unsigned>(_mm_movemask_epi8(hits));
+    }
+
+    /// Of a set with one or two members, in a text of at least a block.
+    size_t CountInBlocks(std::string_view text) const {
+        static constexpr auto kLastBytes = [] {  // from `n` on: a block whose last `n` bytes count
+            std::array<uint8_t, 2 * kBlock> bytes{};
+            for (size_t i = kBlock; i < bytes.size(); ++i) bytes[i] = 0xFF;
+            return bytes;
+        }();
+        const __m128i first = Needle(0), second = Needle(size_ - 1);
+        const auto hitsIn = [&](const char* block) {
+            const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(block));
+            return _mm_or_si128(_mm_cmpeq_epi8(bytes, first), _mm_cmpeq_epi8(bytes, second));
+        };
+        const char* at = text.data();
+        const char* const end = at + text.size();
+        __m128i count = _mm_setzero_si128();  // for each place in a block
+        for (; end - at >= kBlock; at += kBlock) count = _mm_sub_epi8(count, hitsIn(at));
+        const __m128i last = _mm_loadu_si128(reinterpret_cast<const __m128i*>(&kLastBytes[end - at]));
+        count = _mm_sub_epi8(count, _mm_and_si128(hitsIn(end - kBlock), last));
+        count = _mm_sad_epu8(count, _mm_setzero_si128());
+        return static_cast<size_t>(_mm_cvtsi128_si64(_mm_add_epi64(count, _mm_unpackhi_epi64(count, count))));
     }
 #endif
 

@@ -37,6 +37,14 @@ bool SetDay(DateTime& date, int64_t serial) {
     return true;
 }
 
+/// Counted from any fixed time.
+int64_t MinuteAtGreenwich(const DateTime& date, bool heedsDate) {
+    const int64_t day = heedsDate ? Serial(date.year, date.month, date.day) : 0;
+    const int east = date.zone / 100 * kMinutesPerHour + date.zone % 100 +
+                     (date.daylight && date.zoneIsStandard ? kMinutesPerHour : 0);
+    return day * kMinutesPerDay + date.hour * kMinutesPerHour + date.minute - east;
+}
+
 struct EraStart {
     int16_t baseYear;
     uint8_t month, day;  ///< first day, in the year after the base year
@@ -158,10 +166,17 @@ std::optional<DateTime> NumberToDate(uint64_t days) {
 
 int Compare(const DateTime& a, const DateTime& b, DateParts parts) {
     const auto order = [](const auto& left, const auto& right) { return left < right ? -1 : right < left ? 1 : 0; };
-    if (parts == DateParts::Date || parts == DateParts::Both) {
+    const bool heedsDate = parts == DateParts::Date || parts == DateParts::Both;
+    const bool heedsTime = parts == DateParts::Time || parts == DateParts::Both;
+    const bool haveZones = a.Has(DatePart::Zone) && b.Has(DatePart::Zone);
+    if (heedsTime && haveZones && (!heedsDate || (IsRealDate(a) && IsRealDate(b)))) {
+        const int64_t minuteA = MinuteAtGreenwich(a, heedsDate), minuteB = MinuteAtGreenwich(b, heedsDate);
+        return order(std::tie(minuteA, a.second, a.nanoseconds), std::tie(minuteB, b.second, b.nanoseconds));
+    }
+    if (heedsDate) {
         if (int result = order(std::tie(a.year, a.month, a.day), std::tie(b.year, b.month, b.day))) return result;
     }
-    if (parts != DateParts::Time && parts != DateParts::Both) return 0;
+    if (!heedsTime) return 0;
     return order(std::tie(a.hour, a.minute, a.second, a.nanoseconds),
                  std::tie(b.hour, b.minute, b.second, b.nanoseconds));
 }

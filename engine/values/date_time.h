@@ -98,7 +98,7 @@ uint32_t DateToNumber(const DateTime& date);
 /// Null for 0 and beyond the year 9999.
 std::optional<DateTime> NumberToDate(uint64_t days);
 
-/// -1, 0 or 1.
+/// -1, 0 or 1. Times that both have a zone are compared as moments, others as they are written.
 int Compare(const DateTime& a, const DateTime& b, DateParts parts);
 
 }  // namespace weft

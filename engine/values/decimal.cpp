@@ -287,6 +287,7 @@ void Decimal::AppendText(std::string& out) const {
     char digits[kMaxDigits];
     const int count = WriteDigits(digits);
     if (IsNegative()) out += '-';
+    if (count == scale_) out += '0';
     out.append(digits, count - scale_);
     if (scale_ == 0) return;
     out += '.';

@@ -86,7 +86,7 @@ class Decimal {
 
     /// All DigitCount() digits as characters, without sign or point; returns how many.
     int WriteDigits(char* out) const;
-    /// "-12.5", ".05", "0"; ten "#" for an overflow.
+    /// "-12.5", "0.05", "0"; ten "#" for an overflow.
     std::string ToText() const;
     void AppendText(std::string& out) const;
 

@@ -35,16 +35,22 @@ Decimal FitPlaces(const DigitLimits& limits, Decimal value) {
     return value;
 }
 
-/// Zoned digits, or false when they do not fit.
-bool AppendZonedText(const NumberFormat& format, const Decimal& value, std::string& out) {
+/// Of coded digits: nothing tells a minus that the field has no sign for.
+NumberFit FitOf(bool fits, const Decimal& written, bool isSigned) {
+    if (!fits) return NumberFit::TooLong;
+    return written.IsNegative() && !isSigned ? NumberFit::SignLost : NumberFit::Fits;
+}
+
+NumberFit AppendZonedText(const NumberFormat& format, const Decimal& value, std::string& out) {
     const Decimal number = FitPlaces(format.digits, value);
     const auto within = [&](size_t most) { return most == 0 || static_cast<size_t>(number.DigitCount()) <= most; };
-    if (number.IsOverflow() || !within(format.digits.maxAll) || !within(format.maxLength)) return false;
+    if (number.IsOverflow() || !within(format.digits.maxAll) || !within(format.maxLength))
+        return NumberFit::TooLong;
     const size_t start = out.size();
     out.append(std::max<int>(format.digits.minAll - number.DigitCount(), 0), '0');
     AppendZoned(number, format.isSigned, format.isSigned, out);
     PadField(format.padding, start, out);
-    return true;
+    return FitOf(true, number, format.isSigned);
 }
 
 NumberFit AppendTextItem(const TextState& state, const NumberFormat& format, const Decimal& value, std::string& out,
@@ -70,8 +76,8 @@ NumberFit AppendTextItem(const TextState& state, const NumberFormat& format, con
         if (format.maxLength != 0 && out.size() - start > format.maxLength && length() > format.maxLength) {
             fit = NumberFit::TooLong;
         }
-    } else if (AppendZonedText(format, value, out)) {
-        fit = NumberFit::Fits;
+    } else {
+        fit = AppendZonedText(format, value, out);
     }
     if (fit == NumberFit::TooLong) out.replace(start, std::string::npos, format.overflowWidth, '#');
     EncodePlain(state, state.Set(format.charset), start, out);
@@ -81,16 +87,14 @@ NumberFit AppendTextItem(const TextState& state, const NumberFormat& format, con
 }  // namespace
 
 int CompareNumbers(const Number& a, const Number& b) {
-    constexpr double kWholeTolerance = 0.5, kFloatTolerance = 0.5e-18;
-    const auto isFloat = [](const Number& number) { return number.form == Number::Form::Float; };
-    const auto isDecimal = [](const Number& number) { return number.form == Number::Form::Decimal; };
-    if (isDecimal(a) || isDecimal(b)) return Compare(a.ToDecimal(), b.ToDecimal());
-    if (!isFloat(a) && !isFloat(b)) return Compare(a.decimal, b.decimal);
+    const bool isFloatA = a.form == Number::Form::Float, isFloatB = b.form == Number::Form::Float;
+    if (!isFloatA && !isFloatB) return Compare(a.decimal, b.decimal);
+    if (!isFloatA || !isFloatB) {
+        const Decimal left = a.ToDecimal(), right = b.ToDecimal();
+        if (!left.IsOverflow() && !right.IsOverflow()) return Compare(left, right);  // else no decimal is as large
+    }
     const double left = a.ToDouble(), right = b.ToDouble();
-    if ((left < 0) != (right < 0)) return left < 0 ? -1 : 1;
-    const double difference = left - right;
-    if (std::fabs(difference) <= (isFloat(a) && isFloat(b) ? kFloatTolerance : kWholeTolerance)) return 0;
-    return difference < 0 ? -1 : 1;
+    return left < right ? -1 : int{left != right};
 }
 
 NumberFormat DecodeNumberFormat(const TextState& state, const TypeRecord& type, ByteView presentation, ByteView pad,
@@ -130,7 +134,7 @@ std::optional<Number> ReadItemNumber(const TextState& state, const NumberFormat&
     };
     switch (format.form) {
         case Form::Integer:
-            return Number(ReadBinaryInteger(bytes, format.order, format.isSigned), Number::Form::Integer);
+            return Number(ReadBinaryInteger(bytes, format.order, format.isSigned));
         case Form::Float: {
             const std::optional<double> value = ReadFloat(bytes);
             return value ? std::optional(Number(*value)) : std::nullopt;
@@ -164,10 +168,14 @@ NumberFit AppendItemNumber(const TextState& state, const NumberFormat& format, c
             if (value.form != Number::Form::Float && value.decimal.IsOverflow()) return NumberFit::TooLong;
             return fitIf(format.width != sizeof(float) || !std::isfinite(number) || std::fabs(number) <= FLT_MAX);
         }
-        case Form::Packed:
-            return fitIf(AppendPacked(FitPlaces(format.digits, value.ToDecimal()), format.width, format.signs, out));
-        case Form::BinaryCoded:
-            return fitIf(AppendBinaryCoded(FitPlaces(format.digits, value.ToDecimal()), format.width, out));
+        case Form::Packed: {
+            const Decimal digits = FitPlaces(format.digits, value.ToDecimal());
+            return FitOf(AppendPacked(digits, format.width, format.signs, out), digits, format.signs.minusD);
+        }
+        case Form::BinaryCoded: {
+            const Decimal digits = FitPlaces(format.digits, value.ToDecimal());
+            return FitOf(AppendBinaryCoded(digits, format.width, out), digits, false);
+        }
         default:
             if (value.form != Number::Form::Float) return AppendTextItem(state, format, value.decimal, out, items);
             return AppendTextItem(state, format, value.ToDecimal(), out, items);

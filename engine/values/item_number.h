@@ -19,23 +19,23 @@
 
 namespace weft {
 
-/// A number with the form it came in: comparisons of binary numbers are less strict than those of decimals.
+/// A decimal, or a float as it is.
 struct Number {
-    enum class Form : uint8_t { Decimal, Integer, Float };
+    enum class Form : uint8_t { Decimal, Float };
 
     Form form = Form::Decimal;
     Decimal decimal;  ///< of all but floats
     double real = 0;  ///< of floats
 
     Number() = default;
-    Number(Decimal value, Form form = Form::Decimal) : form(form), decimal(std::move(value)) {}
+    Number(Decimal value) : decimal(std::move(value)) {}
     explicit Number(double value) : form(Form::Float), real(value) {}
 
     Decimal ToDecimal() const { return form == Form::Float ? Decimal::FromDouble(real) : decimal; }
     double ToDouble() const { return form == Form::Float ? real : decimal.ToDouble(); }
 };
 
-/// -1, 0 or 1. A binary integer equals every float that is at most one half away.
+/// -1, 0 or 1.
 int CompareNumbers(const Number& a, const Number& b);
 
 struct NumberFormat {

@@ -1,6 +1,7 @@
 #include "engine/values/number_text.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 
 #include "engine/values/packed_numbers.h"
@@ -238,6 +239,7 @@ int FitFraction(const NumberStyle& style, const DigitLimits& limits, Decimal& va
 const NumberStyle& DefaultNumberStyle() {
     static Immortal<NumberStyle> style{[] {
         NumberStyle made = WholeNumberStyle();
+        made.leading[kPlusSign].text = "+";
         made.decimal = {.text = ".", .given = true};
         return made;
     }()};
@@ -306,6 +308,33 @@ NumberScan ScanNumber(const NumberStyle& style, std::string_view text, const Sca
     } else {
         NumberScanner(style, text, options).Scan(scan);
     }
+    return scan;
+}
+
+NumberScan ScanPlainNumber(std::string_view text) {
+    constexpr char kBlank = ' ';
+    NumberScan scan = ScanNumber(DefaultNumberStyle(), text, {.pad = {&kBlank, 1}});
+    if (scan.valid || scan.integerDigits + scan.fractionDigits == 0 || text[scan.used - 1] == kBlank) return scan;
+    std::string_view rest = text.substr(scan.used);
+    if (!rest.starts_with('E') && !rest.starts_with('e')) return scan;
+    rest.remove_prefix(1);
+    const bool isNegative = rest.starts_with('-');
+    if (isNegative || rest.starts_with('+')) rest.remove_prefix(1);
+    constexpr unsigned kMost = Decimal::kMaxDigits;  // also for what is out of all bounds
+    unsigned exponent = kMost;
+    const auto [end, error] = std::from_chars(rest.data(), rest.data() + rest.size(), exponent);
+    rest.remove_prefix(static_cast<size_t>(end - rest.data()));
+    if (error == std::errc::invalid_argument || rest.find_first_not_of(kBlank) != rest.npos) return scan;
+    exponent = std::min(exponent, kMost);
+    if (isNegative) {
+        scan.value = scan.value.ShiftPoint(static_cast<int>(exponent));
+    } else {
+        const std::string power = "1" + std::string(exponent, '0');
+        scan.value = Multiply(scan.value, ScanNumber(WholeNumberStyle(), power).value);
+    }
+    scan.fractionDigits = 0;
+    scan.used = text.size();
+    scan.valid = true;
     return scan;
 }
 

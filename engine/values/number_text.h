@@ -44,7 +44,7 @@ struct NumberStyle {
 
 enum SignKind : uint8_t { kMinusSign, kPlusSign, kZeroSign };
 
-/// "-" and "." where no presentation says otherwise, as for numbers that rules make.
+/// Signs and "." where no presentation says otherwise, as for numbers that rules make.
 const NumberStyle& DefaultNumberStyle();
 /// The same without a fraction: items that have no presentation hold whole numbers.
 const NumberStyle& WholeNumberStyle();
@@ -81,6 +81,10 @@ struct ScanOptions {
 };
 
 NumberScan ScanNumber(const NumberStyle& style, std::string_view text, const ScanOptions& options = {});
+
+/// A number as people and programs write it where no presentation says how: "-12.50", "+7", "1.5E-3", with blanks
+/// around it. What stands behind the number makes the scan invalid and its value that of the digits in front.
+NumberScan ScanPlainNumber(std::string_view text);
 
 /// Counts of digits; 0 is no limit.
 struct DigitLimits {

@@ -1,6 +1,7 @@
 #include "engine/values/packed_numbers.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <vector>
@@ -51,6 +52,15 @@ bool AppendField(std::string_view halves, bool overflow, size_t width, std::stri
     }
     AppendHalves(halves, width, out);
     return true;
+}
+
+/// The double that people mean by a float: 11.7, not 11.699999809265137.
+double Widened(float value) {
+    char text[24];
+    const auto [end, error] = std::to_chars(text, text + sizeof text, value);
+    double wide = value;
+    std::from_chars(text, end, wide);
+    return static_cast<float>(wide) == value ? wide : value;
 }
 
 Decimal FromHalves(const std::vector<uint8_t>& digits, bool negative = false) {
@@ -164,7 +174,7 @@ bool AppendBinaryInteger(const Decimal& value, size_t width, ByteOrder order, bo
 std::optional<double> ReadFloat(std::string_view bytes) {
     constexpr size_t kExtended = 10;
     const char* data = bytes.data();
-    if (bytes.size() == sizeof(float)) return std::bit_cast<float>(LoadLe32(data));
+    if (bytes.size() == sizeof(float)) return Widened(std::bit_cast<float>(LoadLe32(data)));
     if (bytes.size() == sizeof(double)) return std::bit_cast<double>(LoadLe64(data));
     if (bytes.size() != kExtended) return std::nullopt;
     constexpr int kBias = 16383, kMantissaBits = 63, kExponent = 0x7FFF;
@@ -231,10 +241,10 @@ std::optional<std::string> PackedToText(std::string_view bytes) {
 std::string FloatToText(double value) {
     if (!std::isfinite(value)) return std::string(10, '#');
     std::string text = value < 0 ? "-" : "";
-    if (value == 0) return ".0";
+    if (value == 0) return "0.0";
     const FloatDigits digits = DigitsOf(value);
     const std::string significant = std::to_string(digits.digits);
-    if (digits.point <= 0) return text + "." + std::string(-digits.point, '0') + significant;
+    if (digits.point <= 0) return text + "0." + std::string(-digits.point, '0') + significant;
     const auto point = static_cast<size_t>(digits.point);
     text += significant.substr(0, point);
     if (point >= significant.size()) return text + std::string(point - significant.size(), '0') + ".0";

@@ -279,7 +279,8 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
     Write("Source.txt", "A,\"fine,\n\"\nB,\"open\nC,\"good\"\nD,\"good\"\n");
     EXPECT_EQ(Lumos({"Quotes", "-R0"}).output, start +
                                                    "An input card contains errors (28):\n  Source.txt line 3: Order, "
-                                                   "the \" before 'open' is closed only in the next line\n");
+                                                   "the \" before 'open' is closed only in the next line\n"
+                                                   "  Target.txt line 1: Line 'fine,<LF>' holds the delimiter <LF>\n");
     Write("Source.txt", "A,\"fine\"\nB,\"open\nC,good\n");
     EXPECT_EQ(Lumos({"Quotes", "-R0"}).output, start +
                                                    "An input card contains errors (28):\n  Source.txt line 2: Order, "

@@ -144,6 +144,9 @@ TEST(ByteSets, FindTheFirstMember) {
         const size_t wanted = from <= 70 ? 70 : from == 71 ? 71 : text.size();
         EXPECT_EQ(few.Find(text, from), wanted);
         EXPECT_EQ(many.Find(text, from), wanted);
+        const size_t count = (from <= 70) + (from <= 71);
+        EXPECT_EQ(few.Count(std::string_view(text).substr(from)), count);
+        EXPECT_EQ(many.Count(std::string_view(text).substr(from)), count);
     }
     EXPECT_EQ(ByteSet().Find(text), text.size());
 }

@@ -67,7 +67,7 @@ TEST(Items, Restrictions) {
     CheckFields(tree, tree.Item("R", {.ranges = {{"b", "d"}, {"x", "x"}}}),
                 {{"c", "2 R 0+1"}, {"x", "2 R 0+1"}, {"a", "2 R 0+1!1"}, {"e", "2 R 0+1!1"}});
     CheckFields(tree, tree.Number("N", {.ranges = {{"5", "10"}}}, 1),
-                {{"7", "2 N 0+1"}, {"10.0", "2 N 0+4"}, {"4.9", "2 N 0+3!1"}, {"x", "2 N 0+1!1"}});
+                {{"7", "2 N 0+1"}, {"10.0", "2 N 0+4"}, {"4.9", "2 N 0+3!1"}, {"x", "2 N 0+1!2"}});
     CheckFields(tree, tree.Date("D", {.ranges = {{"20240101", ""}}}),
                 {{"20240102", "2 D 0+8"}, {"20231231", "2 D 0+8!1"}});
     RunSettings lenient;

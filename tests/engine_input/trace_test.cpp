@@ -58,7 +58,9 @@ TEST(TraceOfInput, TellsHowCardsEnd) {
                {"COMPONENT number 1 of TYPE X'0003' (Two)\r\noccurred 1 times: minimum count is 2.",
                 "INPUT 1 exists, but its type is in error."});
     CheckTrace(tree, tagged, "xyz", {"INPUT 1 exists (3 bytes) but has no content."});
+    const TypeId released = tree.Item("Released", {}, {.releaseItem = mark});
     CheckTrace(tree, marked, "x", {"INITIATOR ('') marked 'USELAST', not yet found: TYPE\r\n   X'0006' (Marked)."});
+    CheckTrace(tree, released, "x", {"RELEASE CHARACTER for TYPE\r\n  X'0007' (Released) has not been encountered."});
 }
 
 }  // namespace

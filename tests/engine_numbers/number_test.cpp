@@ -56,7 +56,7 @@ TEST(NumberText, Scans) {
         {"#[',']###['.'##]", "1,234,567", "1234567", true, 9},
         {"#[',']###['.'##]", "-5", "0", false, 0},
         {"####V2", "12345", "123.45", true, 5},
-        {"####V2", "5", ".05", true, 1},
+        {"####V2", "5", "0.05", true, 1},
         {"T-####", "15-", "-15", true, 3},
         {"T-####", "-15", "0", false, 0},
         {"L+-####", "+15", "15", true, 3},
@@ -140,8 +140,8 @@ TEST(PackedNumbers, Reads) {
     EXPECT_EQ(TextToBinaryCoded("123"), Bytes("F123"));
     EXPECT_EQ(PackedToText(Bytes("123D")), "123-");
     EXPECT_EQ(FloatToText(5), "5.0");
-    EXPECT_EQ(FloatToText(-0.25), "-.25");
-    EXPECT_EQ(FloatToText(0.001), ".001");
+    EXPECT_EQ(FloatToText(-0.25), "-0.25");
+    EXPECT_EQ(FloatToText(0.001), "0.001");
     EXPECT_EQ(FloatToText(1e20), "100000000000000000000.0");
 }
 
@@ -222,7 +222,8 @@ TEST(ItemNumber, FloatsAndDigits) {
         const ItemResult result = WriteItem(type, Value("1.5"));
         EXPECT_EQ(result.bytes, Bytes(bytes));
         EXPECT_EQ(result.readBack, "1.5");
-        EXPECT_EQ(WriteItem(type, Value("-0.25")).readBack, "-.25");
+        EXPECT_EQ(WriteItem(type, Value("-0.25")).readBack, "-0.25");
+        EXPECT_EQ(WriteItem(type, Value("11.7")).readBack, "11.7");
         EXPECT_EQ(WriteItem(type, Value("0")).readBack, "0");
         EXPECT_FALSE(WriteItem(type, Divide(Value("1"), Value("0"))).fits);
         EXPECT_EQ(WriteItem(type, Value("1" + std::string(50, '0'))).fits, width != 4);
@@ -236,6 +237,9 @@ TEST(ItemNumber, FloatsAndDigits) {
     ItemResult result = WriteItem(type, Value("-12.345"));
     EXPECT_EQ(result.bytes, Bytes("01235D"));
     EXPECT_EQ(result.readBack, "-12.35");
+    type.item.format.Clear(ItemFormat::MinusD);
+    EXPECT_FALSE(WriteItem(type, Value("-12.34")).fits);
+    EXPECT_TRUE(WriteItem(type, Value("-0.001")).fits);
     type.item.maxSize = 2;
     type.item.minFracDigits = type.item.maxFracDigits = 0;
     result = WriteItem(type, Value("12345"));
@@ -246,6 +250,7 @@ TEST(ItemNumber, FloatsAndDigits) {
     result = WriteItem(type, Value("7"));
     EXPECT_EQ(result.bytes, Bytes("0007"));
     EXPECT_EQ(result.readBack, "7");
+    EXPECT_FALSE(WriteItem(type, Value("-7")).fits);
 }
 
 TEST(ItemNumber, TextsWithPadding) {
@@ -268,7 +273,7 @@ TEST(ItemNumber, TextsWithPadding) {
 
     type = NumberType();
     type.item.flags.Set(ItemFlag::Zoned);
-    EXPECT_EQ(WriteItem(type, Value("-5")).bytes, "5");
+    EXPECT_FALSE(WriteItem(type, Value("-5")).fits);
     type.item.flags.Set(ItemFlag::Signed);
     EXPECT_EQ(WriteItem(type, Value("-5")).bytes, "N");
     EXPECT_EQ(WriteItem(type, Value("120")).bytes, "12{");
@@ -301,12 +306,18 @@ TEST(ItemNumber, OtherCharacterSets) {
 }
 
 TEST(ItemNumber, Comparison) {
-    const Number three(Value("3"), Number::Form::Integer), exact(Value("3"));
-    EXPECT_EQ(CompareNumbers(three, Number(3.4)), 0);
-    EXPECT_EQ(CompareNumbers(three, Number(3.6)), -1);
-    EXPECT_EQ(CompareNumbers(exact, Number(3.4)), -1);
-    EXPECT_EQ(CompareNumbers(Number(3.4), Number(3.4000001)), -1);
-    EXPECT_EQ(CompareNumbers(Number(Value("5"), Number::Form::Integer), Number(Value("4294967301"))), -1);
+    struct Case {
+        Number a, b;
+        int order;
+    };
+    const Case cases[] = {
+        {Value("3"), Number(3.4), -1},   {Value("3.4"), Number(3.4), 0},     {Number(3.4), Number(3.4000001), -1},
+        {Value("5"), Number(1e300), -1}, {Value("0"), Number(-1e-300), 1},
+    };
+    for (const Case& c : cases) {
+        EXPECT_EQ(CompareNumbers(c.a, c.b), c.order) << c.a.ToDouble() << ' ' << c.b.ToDouble();
+        EXPECT_EQ(CompareNumbers(c.b, c.a), -c.order) << c.b.ToDouble() << ' ' << c.a.ToDouble();
+    }
 }
 
 }  // namespace

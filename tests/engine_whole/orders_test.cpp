@@ -105,7 +105,7 @@ TEST_F(Orders, AreCountedOnceWhenTheyAreAudited) {
     EXPECT_EQ(built, plain);
 }
 
-/// What a run of the map "Main" writes into its audit log.
+/// What a run of the map "Main" writes into its audit log, and then what it tells of invalid objects.
 std::string AuditOf(Mill& mill, const char* data, RunCode code) {
     const Workshop::Result result = mill.TryCompile("Main");
     EXPECT_EQ(result.status, kCompiled) << result.object;
@@ -114,8 +114,13 @@ std::string AuditOf(Mill& mill, const char* data, RunCode code) {
     files["Source.txt"] = data;
     MapLoadSettings settings{};
     settings.hAudit = files.Slots().openForWriting(files.Slots().user, "audit", ENV_KIND_AUDIT_LOG, 0);
+    static std::string told;
+    told.clear();
+    files.Slots().invalidObjects = [](void*, int32_t, const NotedObject* first, uint32_t shown, uint32_t) {
+        for (uint32_t i = 0; i < shown; ++i) told.append("\n").append(first[i].lpszText);
+    };
     EXPECT_EQ(PerformMapping("map", nullptr, &settings, &files.Slots(), nullptr, nullptr), code);
-    return files["audit"];
+    return files["audit"] + told;
 }
 
 TEST(AuditedPaths, MeanPartsWhereTheyStand) {
@@ -157,9 +162,19 @@ TEST(AuditedItems, ThatAreMissingAreShownWithWhatStandsThere) {
     mill.Group("Orders", {{"Order", 0, 0}});
     const uint16_t map = mill.Map("Main", {{"Source", "Orders"}}, {{"Target", "Id"}}, {});
     EXPECT_NE(mill.source.AddAudit(map, "Count:Order:Source"), 0);
-    const std::string log = AuditOf(mill, "A1,5\nA2\nA3,x\n", kMapInContainsErrWarn);
-    EXPECT_NE(log.find("<UFO><LF/>A3,x<LF/></UFO>"), std::string::npos) << log;
-    EXPECT_NE(log.find("<Text>x</Text>"), std::string::npos) << log;
+    const std::string log = AuditOf(mill, "A1,5\nA2\nA3,x\xFC\n", kMapInContainsErrWarn);
+    EXPECT_NE(log.find("<UFO><LF/>A3,xü<LF/></UFO>"), std::string::npos) << log;
+    EXPECT_NE(log.find("<Text>xü</Text>"), std::string::npos) << log;
+}
+
+TEST(AuditedItems, ThatTheirOutputForbidsAreTold) {
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Text("Code", 5, 12);
+    const uint16_t map = mill.Map("Main", {{"Source", "Id"}}, {{"Target", "Code"}}, {{"Target", "=Source"}});
+    EXPECT_NE(mill.source.AddAudit(map, "Target"), 0);
+    const std::string log = AuditOf(mill, "abc", kMapOutputInErrorWarn);
+    EXPECT_NE(log.find("\nCode 'abc' is too short"), std::string::npos) << log;
 }
 
 TEST(AuditedItems, AreShownInTheirRecordThoughNoRuleWantsThem) {

@@ -30,12 +30,10 @@ class NumberSpelling : public ItemSpelling {
         const NumberScan scan = ScanNumber(style_, value);
         if (!scan.valid) return false;
         value = scan.isNone ? std::string() : scan.value.ToText();
-        if (const size_t point = value.starts_with('-') ? 1 : 0; value.substr(point, 1) == ".")
-            value.insert(point, "0");
         return true;
     }
     void ToCard(std::string& value) const override {
-        const NumberScan given = ScanNumber(DefaultNumberStyle(), value);
+        const NumberScan given = ScanPlainNumber(value);
         std::string spelled;
         if (!given.valid || AppendNumber(style_, limits_, given.value, spelled) != NumberFit::Fits) return;
         if (Compare(ScanNumber(style_, spelled).value, given.value) == 0) value = spelled;  // else it was rounded

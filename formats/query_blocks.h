@@ -9,6 +9,10 @@
 
 #include <charconv>
 #include <cstddef>
+#include <span>
+#include <string>
+
+#include "formats/patterns.h"
 
 namespace weft {
 
@@ -18,6 +22,11 @@ size_t NumberIn(const char (&field)[kSize]) {
     size_t value = 0;
     std::from_chars(field, field + kSize, value);
     return value;
+}
+
+template <size_t kSize>
+void PutNumber(char (&field)[kSize], size_t number) {
+    std::to_chars(field, field + kSize, number);
 }
 
 struct QueryBlock {
@@ -52,10 +61,23 @@ struct ColumnEntry {
     char nKind[4];          ///< 0 number, 1 text, 2 date and time
     char nPresentation[4];  ///< of binary items
     char cSigned;           ///< 'Y', 'N', or a blank for a text
-    char nSize[11];         ///< bytes; then "B" where the highest comes first, ".2" for decimals without a point
+    /// Bytes; then "B" where the highest comes first, ".2" for decimals without a point; then "+" when the item also
+    /// stands for all columns that follow.
+    char nSize[11];
     char nLanguage[3], nCharset[3];
 };
 static_assert(sizeof(ColumnEntry) == 60);
+
+/// Of ColumnEntry::nPresentation. Numbers of the first two and dates are characters, and so are texts, with 0.
+struct ColumnPresentation {
+    enum Value : uint8_t { Integer = 0, Decimal = 1, Zoned = 2, Float = 3, Packed = 4, BinaryCoded = 5, Bytes = 12 };
+};
+
+/// The text behind the columns for one number; empty when databases would write all such numbers in this way, and take
+/// them.
+std::string NumberInRows(const NumberPattern& pattern);
+/// All of these texts; nothing when each is empty.
+std::string ListPatterns(std::span<const std::string> patterns);
 
 /// Stands as a release character in the data of an output card whose rows have none: whatever a value holds is to reach
 /// its column.

@@ -82,6 +82,10 @@ void SetPumpHook(PumpHook hook) {
 
 void Notify(std::string_view caption, std::string_view text) {
     if (auto hook = All().notice.Get()) return (*hook)(caption, text);
+    WriteNotice(caption, text);
+}
+
+void WriteNotice(std::string_view caption, std::string_view text) {
     WriteError(caption, text, "\n");
 }
 

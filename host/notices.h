@@ -12,6 +12,8 @@ namespace weft {
 using NoticeHook = std::function<void(std::string_view caption, std::string_view text)>;
 void SetNoticeHook(NoticeHook hook);
 void Notify(std::string_view caption, std::string_view text);
+/// What Notify does without a hook.
+void WriteNotice(std::string_view caption, std::string_view text);
 
 /// Without a hook the question goes to the terminal; where there is none, the answer is `otherwise`.
 using QuestionHook = std::function<bool(std::string_view caption, std::string_view text, bool otherwise)>;

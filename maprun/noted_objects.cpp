@@ -60,11 +60,18 @@ std::string DescribeObject(OpenFile& card, const NotedObject& object) {
 }
 
 void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count, size_t most) {
-    (card.card->input ? inputs_ : outputs_) += count;
+    uint64_t& all = card.card->input ? inputs_ : outputs_;
+    all += count;
     LineCount lines(card);
+    const size_t before = lines_.size();
     for (const NotedObject& object : first) {
-        if (lines_.size() >= std::max(most, kHandful)) return;
-        lines_.push_back({card.card, Describe(card, object, lines)});
+        const uint64_t place = card.burstStart + object.dwOffset;
+        const auto isThere = [&](const Line& line) { return line.card == card.card && line.place == place; };
+        if (std::ranges::any_of(std::span(lines_).first(before), isThere)) {
+            --all;
+        } else if (lines_.size() < std::max(most, kHandful)) {
+            lines_.push_back({card.card, place, Describe(card, object, lines)});
+        }
     }
 }
 

@@ -20,7 +20,8 @@ std::string DescribeObject(OpenFile& card, const NotedObject& object);
 
 class NotedObjects {
   public:
-    /// `first` of the `count` that a card has. Of all cards and bursts so many are kept.
+    /// `first` of the `count` that a card has. Of all cards and bursts so many are kept. What was told of an output when
+    /// it was built is not told again when it is audited.
     void Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count, size_t most);
     /// A line for each of the first ones, and how many more there are. What is wrong in outputs counts only when the
     /// inputs are right: else it mostly follows from those. Empty when nothing is wrong.
@@ -35,6 +36,7 @@ class NotedObjects {
 
     struct Line {
         const RunCard* card;
+        uint64_t place;
         std::string text;
     };
     std::vector<Line> lines_;

@@ -19,13 +19,6 @@ std::string Parted(std::string list) {
     return list;
 }
 
-/// Each with its zero; nothing when all are empty.
-std::string Listed(const std::vector<std::string>& texts) {
-    std::string list;
-    for (const std::string& text : texts) list.append(text).append(1, '\0');
-    return list.size() == texts.size() ? std::string() : list;
-}
-
 ConnectionTexts TextsFor(const Database& database, Form form) {
     ConnectionTexts texts = database.connection;
     if (form == Form::Xml && database.type->texts == SourceTexts::DesignAndRun) texts.source = database.runSource;
@@ -95,7 +88,7 @@ int MakeQueryBlock(const Database* database, Form form, const BlockTexts& texts,
         builder.Number(&QueryBlock::nKeys, texts.keys.size() + 1);
     }
 
-    const std::string patterns = Listed(row.patterns);
+    const std::string patterns = ListPatterns(row.patterns);
     const size_t used = sizeof(QueryBlock) + builder.Position() + patterns.size();
     if (used > kLargestBlock) return kQueryFileInvalid;
     const size_t columns = std::min(row.columns.size(), (kLargestBlock - used) / sizeof(ColumnEntry));

@@ -23,7 +23,7 @@ bool ElementReader::End(const std::string& text) {
     const std::string& parent = open_.back();
     if (parent == "DATABASE") return EndInDatabase(element, text);
     if (parent == "QUERY") return EndInQuery(element, text);
-    if (parent == "TABLE" && element == "KEYS") {
+    if (parent == "TABLE" && element == "KEYS" && !file_.databases.empty()) {
         // A table may tell its keys several times; the last ones count.
         const std::string& database = file_.databases.back().name;
         std::erase_if(file_.keys, [&](const TableKeys& k) { return k.database == database && k.table == table_; });

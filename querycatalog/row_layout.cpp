@@ -14,12 +14,6 @@
 namespace weft::querycatalog {
 namespace {
 
-/// A number may fill its field.
-template <size_t kSize>
-void PutNumber(char (&field)[kSize], size_t number) {
-    std::to_string(number).copy(field, kSize);
-}
-
 class RowFinder {
   public:
     explicit RowFinder(TypeTreeHandle tree) : tree_(tree) {}
@@ -98,7 +92,9 @@ class RowFinder {
         for (const uint16_t part : Parts(group)) {
             const StructTypeInfo info = Info(part);
             if (info.byClass == kClassGroup) CollectItems(part, items);
-            if (info.byClass == kClassItem && !info.bRuleExclude) items.push_back(part);
+            // One that excludes values, and names none, is no column: it holds the length of the next one.
+            const bool isLength = info.bRuleExclude && GetMemberCount(tree_, part) == 0;
+            if (info.byClass == kClassItem && !isLength) items.push_back(part);
         }
         seen_.erase(group);  // it may stand in the row a second time
     }
@@ -200,19 +196,6 @@ size_t SizeOf(const StructDateTimeAttributesEx& date) {
     return size;
 }
 
-/// Whether databases would write every number in this way, and take it.
-bool IsUsual(const NumberPattern& pattern) {
-    const auto hasUsualSign = [](const NumberSign& sign, std::string_view usual) {
-        return sign.trailing.empty() && (sign.leading.empty() || sign.leading == usual);
-    };
-    const bool hasUsualSigns = hasUsualSign(pattern.minus, "-") && hasUsualSign(pattern.plus, "+") &&
-                               !pattern.plus.required && !pattern.zero.required;
-    const bool hasUsualPoint =
-        pattern.decimal.text.empty() || (pattern.decimal.text == "." && !pattern.decimal.required);
-    return hasUsualSigns && hasUsualPoint && pattern.thousands.text.empty() && pattern.impliedPlaces == 0 &&
-           pattern.minFracDigits == 0 && pattern.minIntDigits <= 1;
-}
-
 /// Answers the pattern, if there is more to it than what databases write.
 std::string DescribeNumber(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEntry& column) {
     constexpr uint8_t kUnsigned = 4;
@@ -228,25 +211,22 @@ std::string DescribeNumber(TypeTreeHandle tree, uint16_t type, bool isBinary, Co
     GetNumberAttributesEx(tree, type, &number);
     PutNumber(column.nPresentation, number.wPresent);
     column.cSigned = number.bySign == kUnsigned ? 'N' : 'Y';
-    enum Presentation : uint16_t { kInteger = 0, kZoned = 2, kPacked = 4 };
     constexpr uint16_t kHighestFirst = 2;
     std::string size = std::to_string(isBinary ? number.wMin : SizeOf(number));
-    if (isBinary && number.wPresent == kInteger && number.wMax == kHighestFirst) size += 'B';
-    if (number.wPresent == (isBinary ? kPacked : kZoned)) size += '.' + std::to_string(number.wRightMin);
+    if (isBinary && number.wPresent == ColumnPresentation::Integer && number.wMax == kHighestFirst) size += 'B';
+    if (number.wPresent == (isBinary ? ColumnPresentation::Packed : ColumnPresentation::Zoned)) size += '.' + std::to_string(number.wRightMin);
     size.copy(column.nSize, sizeof column.nSize);
-    if (isBinary || number.wPresent == kZoned) return {};
-    const NumberPattern pattern = NumberPatternOf(number);
-    return IsUsual(pattern) ? std::string() : NumberPatternText(pattern);
+    const bool hasPattern = !isBinary && number.wPresent != ColumnPresentation::Zoned;
+    return hasPattern ? NumberInRows(NumberPatternOf(number)) : std::string();
 }
 
 void DescribeText(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEntry& column) {
-    constexpr size_t kBinary = 12;
     TextBuffers buffers;
     StructTextAttributesEx text{};
     text.paPad.lpbyPad = buffers.Next();
     GetTextAttributesEx(tree, type, &text);
     const bool isPadded = (text.paPad.byPadFlags & kIsPadded) != 0 && text.paPad.wLength > 0;
-    PutNumber(column.nPresentation, isBinary ? kBinary : 0);
+    PutNumber(column.nPresentation, isBinary ? ColumnPresentation::Bytes : 0);
     column.cSigned = ' ';
     PutNumber(column.nSize, isPadded ? static_cast<size_t>(text.paPad.wLength) : text.wMaxBytes);
     PutNumber(column.nLanguage, text.byLanguage);

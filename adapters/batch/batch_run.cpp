@@ -101,7 +101,6 @@ void BatchRun::Prepare() {
     trace->Print(TraceLevel::Detail, "Initial command line is '%s'.", GetAdptMaskedCmd(command.text));
     trace->Print(TraceLevel::Detail, "Initial transfer file is '%s'.", given_.transferFile);
     ReadOldStyle();
-    hasTransferFile = hasTransferFile || !given_.transferFile.empty();
     if (HasCommand()) CompleteCommand();
     trace->Print(TraceLevel::Detail, "Final command line is '%s'.", GetAdptMaskedCmd(command.text));
     trace->Print(TraceLevel::Detail, "Final transfer file is '%s'.", workFile);

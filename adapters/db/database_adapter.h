@@ -74,6 +74,7 @@ enum DatabaseResult {
     DB_NO_TRIGGER = -1067, /* the card's trigger text is missing or wrong */
     DB_NO_RETURN_VALUE = -1084,
     DB_BAD_DATE = -1091,
+    DB_NO_OBJECT = -1097, /* the value of an object or list is none */
     DB_NO_FIXED_GROUPS = -1098,
     DB_UNSUPPORTED_TYPE = -1100,
     DB_TRIGGER_NOT_MADE = -1103,

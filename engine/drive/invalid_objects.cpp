@@ -235,6 +235,21 @@ std::string TooManyDigits(Run& run, Card& card, const Object& object) {
     return digits > format->digits.maxAll ? "has more than " + std::to_string(format->digits.maxAll) + " digits" : "";
 }
 
+/// "Sat 07 Jan 89": its weekday is right in 1989 only. Nothing when that is not what is wrong with a date.
+std::string WrongCentury(Run& run, Card& card, const Object& object) {
+    constexpr uint32_t kLongest = 300;
+    const DateItem* item = DateItemOf(run, object.type);
+    DateRules rules = DateRulesOf(run);
+    if (!item || rules.slidingCentury || object.length > kLongest) return {};
+    rules.slidingCentury = true;
+    rules.baseCentury = 19;
+    rules.pivot = 50;
+    const Arena::Scope scope(run.arena);
+    const std::string_view text = card.data.Peek(object.start, object.length, run.arena);
+    const bool isDate = ReadItemDate(run.texts, *item, rules, text).Complete(text.size());
+    return isDate ? "is no date of this century: -D1950 takes it for one of the last" : "";
+}
+
 /// "Date", or "a part" when it is not known.
 std::string LackingPart(const Run& run, const Card& card, const InputType& type, const Object& object) {
     const uint16_t number = card.lacking.Find(object.start, object.type);
@@ -298,6 +313,7 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
     if (object.Fault() == ObjectFault::WrongPresentation) {
         if (reason) return text + reason;
         if (IsDamaged(run, card, type, object)) return text + "is no UTF-8";
+        if (const std::string wrong = WrongCentury(run, card, object); !wrong.empty()) return text + wrong;
         if (!WasRead(card) && type.item && type.item->kind == InputItem::Kind::Number)
             return text + "lacks a part of its value: its form has no room for a minus or for more digits";
     }

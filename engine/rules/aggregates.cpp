@@ -36,6 +36,57 @@ void ForEachValue(Call& call, Use&& use) {
     } while (frame.NextCombination(node.series));
 }
 
+/// Where the call of a function over a series goes on that it went through before, while objects are still added to it.
+/// Null for all that may be another series now, or hold other values.
+GrownSeries* FindGrown(Call& call) {
+    RuleFrame& frame = call.Frame();
+    const RuleNode& node = call.Node();
+    const uint16_t step = frame.OnlyMover(node.series);
+    if (node.operands[0].kind != NodeKind::Reference || step == RuleStep::kNone || frame.component ||
+        !call.run.TakesFastWays())
+        return nullptr;
+    const Place& group = frame.At(frame.Step(step).parent);
+    if (!group.open || !frame.state.IsLasting(group.card)) return nullptr;
+    GrownSeries& grown = frame.state.grown[call.Site()];
+    if (!grown.IsOf(group)) grown = {group.card, (*group.open)[group.openIndex].before, group.openIndex};
+    return &grown;
+}
+
+/// Calls `use` for every combination of the series that it has begun with. `total` is what comes of it, and `kept` where
+/// that stays in a series that grows.
+template <class Total, class Use>
+void ForEachCombination(Call& call, Total& total, Total GrownSeries::* kept, Use&& use) {
+    RuleFrame& frame = call.Frame();
+    const uint16_t series = call.Node().series;
+    GrownSeries* const grown = FindGrown(call);
+    const uint16_t step = grown ? frame.OnlyMover(series) : RuleStep::kNone;
+    if (grown && grown->last.object) {
+        frame.Stand(step, grown->last, series);
+        total = grown->*kept;
+    }
+    do {
+        if (grown && frame.At(step).object) {
+            grown->last = frame.At(step);
+            grown->*kept = total;
+        }
+        use();
+    } while (frame.NextCombination(series));
+}
+
+/// The same for the operand's values.
+template <class Total, class Use>
+void ForEachValue(Call& call, Total& total, Total GrownSeries::* kept, const Use& use) {
+    RuleFrame& frame = call.Frame();
+    const RuleNode& node = call.Node();
+    if (node.operands[0].isList || node.operands[0].kind != NodeKind::Reference) return ForEachValue(call, use);
+    if (!frame.BeginSeries(node.series)) return;
+    ForEachCombination(call, total, kept, [&] {
+        const Arena::Scope scope(call.run.arena);
+        const Value value = frame.Evaluate(node.operands[0]);
+        if (frame.HasMember(node.series)) use(value);
+    });
+}
+
 /// Objects count when they are there, if only with their syntax, unless their text stands for nothing.
 bool IsCounted(Run& run, const Place& place) {
     if (place.open) return true;
@@ -66,14 +117,14 @@ Value Count(Call& call) {
                ForEachObject(frame, source.step, node.series, countPlace)) {
         return MakeWholeNumber(count);
     } else if (frame.BeginSeries(node.series)) {
-        do {
+        ForEachCombination(call, count, &GrownSeries::count, [&] {
             const Place& place = frame.At(source);
             if (place.Exists()) {
                 countPlace(place);
             } else {
                 countValue(frame.Evaluate(source));
             }
-        } while (frame.NextCombination(node.series));
+        });
     }
     return MakeWholeNumber(count);
 }
@@ -83,7 +134,7 @@ Value Sum(Call& call) {
     if (call.Node().operands[0].isList) {
         AddMembers(call.Frame(), call.Node(), sum);
     } else if (!AddRows(call.Frame(), call.Node(), sum)) {
-        ForEachValue(call, [&](const Value& value) {
+        ForEachValue(call, sum, &GrownSeries::sum, [&](const Value& value) {
             if (const std::optional<Decimal> number = DecimalOf(call.run, value)) sum.Add(*number);
         });
     }
@@ -94,7 +145,7 @@ Value Sum(Call& call) {
 Value Extreme(Call& call) {
     const int wanted = call.Code() == Opcode::MaxOp ? 1 : -1;
     KeptValue best;
-    ForEachValue(call, [&](const Value& value) {
+    ForEachValue(call, best, &GrownSeries::extreme, [&](const Value& value) {
         if (value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty())) return;
         if (best->IsNone() || CompareValues(call.run, value, best) == wanted) best.Set(value);
     });

@@ -313,6 +313,16 @@ uint16_t RuleFrame::OnlyRange(uint16_t index) const {
     return first != members.end() && first + 1 == members.end() ? first->step : RuleStep::kNone;
 }
 
+uint16_t RuleFrame::OnlyMover(uint16_t index) const {
+    uint16_t mover = RuleStep::kNone;
+    for (const RuleSeries::Member& member : rule_->series[index].members) {
+        if (!rule_->steps[member.step].Ranges()) continue;
+        if (mover != RuleStep::kNone) return RuleStep::kNone;
+        mover = member.step;
+    }
+    return mover;
+}
+
 void RuleFrame::CountStep() {
     state.CountStep();
 }

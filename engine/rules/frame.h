@@ -63,6 +63,8 @@ class RuleFrame {
     bool BeginSeries(uint16_t series);
     /// The only step of the series that goes through several objects, when nothing hangs on it; kNone without one.
     uint16_t OnlyRange(uint16_t series) const;
+    /// The same whatever hangs on it.
+    uint16_t OnlyMover(uint16_t series) const;
     bool NextCombination(uint16_t series);
     /// Asked when the expression was evaluated: false when it is about members that such a function did not find.
     bool HasMember(uint16_t series) const {

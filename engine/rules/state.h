@@ -12,6 +12,7 @@
 
 #include "engine/rules/frame.h"
 #include "engine/rules/key_index.h"
+#include "engine/rules/row_sum.h"
 #include "engine/rules/rules.h"
 #include "engine/run/run.h"
 #include "engine/values/date_text.h"
@@ -34,6 +35,23 @@ struct CountedPlace {
     // Of CHOOSE:
     ObjectRef first;     ///< the count's beginning
     int64_t number = 0;  ///< the place's
+};
+
+/// What a call made of the objects in a group that is being built, up to the last one: next time there are a few more.
+struct GrownSeries {
+    // The group.
+    const Card* card = nullptr;
+    ObjectRef before;
+    uint32_t openIndex = 0;
+
+    Place last;  ///< what follows is without it: it may still change
+    uint64_t count = 0;
+    WordSum sum;
+    KeptValue extreme;
+
+    bool IsOf(const Place& group) const {
+        return card == group.card && openIndex == group.openIndex && before == (*group.open)[openIndex].before;
+    }
 };
 
 class RuleState {
@@ -75,6 +93,7 @@ class RuleState {
         std::erase_if(searches, isOver);
         std::erase_if(indexes, isOver);
         counts.clear();
+        grown.clear();
     }
 
     Run& run;
@@ -99,6 +118,7 @@ class RuleState {
     std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by call site and step
     std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next
     std::unordered_map<uint32_t, CountedPlace> counts;      ///< by call site
+    std::unordered_map<uint32_t, GrownSeries> grown;        ///< by call site
     std::shared_ptr<SharedTables> tables;                   ///< of cards that several threads look at; null without any
 
     /// Texts that ONERROR gave to invalid objects, in UTF-8. An object may be gone since, and another one in its place.

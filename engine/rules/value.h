@@ -64,7 +64,11 @@ class KeptValue {
   public:
     KeptValue() = default;
     explicit KeptValue(const Value& original) { Set(original); }
-    KeptValue(const KeptValue&) = delete;
+    KeptValue(const KeptValue& other) { Set(other); }
+    KeptValue& operator=(const KeptValue& other) {
+        if (this != &other) Set(other);
+        return *this;
+    }
 
     void Set(const Value& original) {
         value_ = original;

@@ -7,8 +7,8 @@
 
 namespace weft::engine {
 
-/// A QueryBlock that tells delimiter, terminator and release character, and nothing else; empty when the card's type
-/// has no rows. `card`: of the compiled map.
+/// A QueryBlock that tells the rows and their items, and nothing else; empty when the card's type has no rows. `card`:
+/// of the compiled map.
 Block DescribeRows(const LoadedMap& map, CardId card);
 
 }  // namespace weft::engine

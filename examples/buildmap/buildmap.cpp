@@ -5,6 +5,8 @@
 
 #include <charconv>
 #include <cstdio>
+#include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -18,6 +20,7 @@
 #include "examples/buildmap/stored_files.h"
 #include "examples/buildmap/type_script.h"
 #include "host/files.h"
+#include "host/notices.h"
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
@@ -47,6 +50,13 @@ examples/README.md says how the texts are written, and which platforms there are
 int Fail(const std::string& text) {
     std::fprintf(stderr, "%s\n", text.c_str());
     return 1;
+}
+
+/// Each card that has a schema asks for it, and would be told again what is wrong with it.
+void TellOnce() {
+    SetNoticeHook([told = std::make_shared<std::set<std::string>>()](std::string_view caption, std::string_view text) {
+        if (told->insert(std::string(caption) + '\n' + std::string(text)).second) WriteNotice(caption, text);
+    });
 }
 
 struct Order {
@@ -290,5 +300,6 @@ int main(int count, char** arguments) {
     if (isText) return WriteTexts(words, order.folder);
     order.maps = takeLast();
     order.types = std::move(words);
+    TellOnce();
     return Build(order);
 }

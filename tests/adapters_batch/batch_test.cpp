@@ -63,6 +63,7 @@ TEST_F(Batch, WhatACommandWritesIsTheData) {
     Write("a1.dat", "one ");
     Write("a2.dat", "two");
     Write("keep.txt", "kept");
+    Write("b.txt", "then");
     const std::pair<std::string, std::string> cases[] = {
         {"-cmd \"printf '%s' 'a b'\"", "0 OK: a b"},
         {"-cmd \"printf %s;%s a b\"", "0 OK: a;b"},
@@ -71,7 +72,7 @@ TEST_F(Batch, WhatACommandWritesIsTheData) {
         {"-cmd cat -stdin \"b a\"", "0 OK: b\na\n"},
         {"-cmd \"echo from file\" -file *.dat", "0 OK: from file " + (folder_ / "*.dat") + "\none two"},
         {"-cmd \"cp keep.txt %file%\" -file new.txt -keep", "0 OK: kept"},
-        {"echo old,unused", "0 OK: old " + (folder_ / "unused") + "\n"},
+        {"echo old,b.txt", "0 OK: old\nthen"},
         {"-cmd \"sh -c 'exit 3'\"", "-6 Error executing command 'sh' (3)"},
         {"-cmd \"echo two >&2; echo ' words -pw x ' >&2; exit 4\" -cli",
          "-6 Error executing command 'echo' (4): words -pw ***"},

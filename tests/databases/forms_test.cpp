@@ -174,6 +174,14 @@ TEST_F(DatabaseShop, ItemsSpellNumbersAndDatesTheirWay) {
         EXPECT_EQ(Sql("select * from orders"), stored + "\n");
         EXPECT_EQ(Copy(Query("all"), File("Got")), "");
         EXPECT_EQ(Read("Got.txt"), given + "\n");
+
+        // The same where only the command line tells that the cards are those of a database.
+        const std::string files = Make(File("Given"), File("Got")), all = "-DBTYPE ODBC -SOURCE shop ";
+        Write("Got.txt", "");
+        Start({WEFT_LUMO, files, "-OADB1", all + "-TABLE orders -DELETE"});
+        EXPECT_EQ(Sql("select * from orders"), stored + "\n");
+        Start({WEFT_LUMO, files, "-IADB1", all + "-QUERY 'select * from orders'"});
+        EXPECT_EQ(Read("Got.txt"), given + "\n");
     }
 }
 

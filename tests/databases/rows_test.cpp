@@ -74,13 +74,13 @@ TEST_P(Databases, CountersAreKeysLikeOthers) {
     const std::string counter = isPostgres_ ? "serial primary key" : "integer primary key autoincrement";
     Sql("create table a (id " + counter + ", name text); create table b (id " +
         (isPostgres_ ? "integer generated always as identity" : counter) + ", name text)");
-    Write("Given.txt", "100|Ann\n200|Bob\n|new\n0|new\n0|new\n");
+    Write("Given.txt", "|new\n1|Ann\n2|Bob\n0|new\n0|new\n");
     for (const char* table : {"a", "b"}) {
         EXPECT_EQ(Copy(File("Given"), Table(table, "-UPDATE")), "");
         EXPECT_EQ(Copy(File("Given"), Table(table, "-UPDATE")), "");
         const std::string others = std::string(" from ") + table + " where name = 'new'";
         EXPECT_EQ(Sql(std::string("select * from ") + table + " where name <> 'new' order by id"),
-                  "100|Ann\n200|Bob\n");
+                  "1|Ann\n2|Bob\n");
         EXPECT_EQ(Sql("select count(*), min(id) > 0" + others), isPostgres_ ? "6|t\n" : "6|1\n")
             << Sql("select *" + others);
     }
@@ -89,7 +89,7 @@ TEST_P(Databases, CountersAreKeysLikeOthers) {
     const std::string told = Start({WEFT_LUMO, Make(File("Given"), Table("a"))});
     EXPECT_NE(told.find("a makes the values of column id by itself, and 2 given ones were left out"), told.npos)
         << told;
-    EXPECT_EQ(Sql("select count(*), sum(case when id in (100, 200) then 1 else 0 end) from a"), "5|0\n");
+    EXPECT_EQ(Sql("select count(*), sum(case when id in (1, 2) then 1 else 0 end) from a"), "5|0\n");
 }
 
 TEST_P(Databases, KeysAloneCannotBeChanged) {
@@ -138,12 +138,15 @@ TEST_P(Databases, ComputedValuesKeepTheirDecimals) {
     EXPECT_EQ(Read("Got.txt"), isPostgres_ ? "80.00\n2.75\n" : "80\n2.75\n");
 }
 
-TEST_P(Databases, BlankDatesAreNone) {
+TEST_P(Databases, BlanksAreNoPartOfDates) {
     Rows({"Id", "Day", "At"});
     Sql("create table orders (id integer, day date, at timestamp)");
-    Write("Given.txt", "1|          | \n");
+    Write("Given.txt", "1|          | \n2| 2024-02-03| 2024-02-03 \n");
     EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
     EXPECT_EQ(Sql("select id from orders where day is null and at is null"), "1\n");
+    EXPECT_EQ(Sql("select day, at from orders where id = 2"), "2024-02-03|2024-02-03 00:00:00\n");
+    Write("Given.txt", "3|04:05|\n");
+    EXPECT_NE(Copy(File("Given"), Table("orders")), "") << "a time alone is no day";
 }
 
 TEST_P(Databases, NamesMayHoldAnything) {
@@ -167,6 +170,10 @@ TEST_P(Databases, ValuesNeedNoReleaseCharacter) {
     const std::string told = Start({WEFT_LUMO, Make(File("Given"), Table("orders"), "=Fill(Row:Given)")});
     EXPECT_EQ(code_, 0) << told;
     EXPECT_EQ(Sql("select * from orders"), "1|a\nb|\x1B\n");
+    // Back in a card it would be two rows.
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    const std::string refused = Copy(Query("all"), File("Got"));
+    EXPECT_NE(refused.find("A value of column name holds a line end"), refused.npos) << refused;
     EXPECT_EQ(Copy(File("Given"), Table("orders", "-DELETE")), "");
     EXPECT_EQ(Sql("select * from orders"), "1|\x1B\n");
 }

@@ -37,6 +37,11 @@ TEST_F(Postgres, RulesAskDatabases) {
         {R"~(VALID(PUT("DB", "-DBTYPE ODBC -SOURCE shop -TABLE people", "5|five||"), "refused"))~", ""},
         {R"~(DBLOOKUP("call halve(12, ?)", "shop.qdq", "shop"))~", "6"},
         {R"~(DBLOOKUP("call parts('a,b(c)', ?, ?)", "shop.qdq", "shop"))~", "a|,b(c)"},
+        {R"~(DBLOOKUP("call parts(:bind('[T] a,b(c)'), ?, ?);", "shop.qdq", "shop"))~", "a|,b(c)"},
+        {R"~(DBLOOKUP("call halve('12', ?/'5')", "shop.qdq", "shop"))~", "6"},
+        {R"~(VALID(DBLOOKUP("CALL ?= twice(21) and more", "shop.qdq", "shop"), "refused"))~", "refused"},
+        {R"~(DBLOOKUP("select time '10:11:12.123456', date '20231-12-01'", "shop.qdq", "shop"))~",
+         "10:11:12.123456|9999-12-31"},
     };
     shop_.Item("Text", kCharsetUtf8);
     Write("Nothing.txt", "");

@@ -1,5 +1,7 @@
 // What several databases get is there in all of them, or in none.
 
+#include <thread>
+
 #include "adapters/db/oledb/oledb_exports.h"
 #include "host/libraries.h"
 #include "host/threads.h"
@@ -83,6 +85,30 @@ TEST_F(GlobalTransactions, EndInAllDatabasesAlike) {
     EXPECT_EQ(Counts(), "2\n1\n");
     EXPECT_EQ(Sql("select count(*) from pg_prepared_xacts"), "0\n");
     EXPECT_EQ(End(0), -20);
+}
+
+/// Somebody gives the first one up while the second one prepares.
+TEST_F(GlobalTransactions, GoNoFurtherThanTheFirstDatabase) {
+    Sql("create table late (id integer); create function wait() returns trigger language plpgsql as 'begin "
+        "while exists (select from pg_prepared_xacts) loop perform pg_sleep(0.01); end loop; return null; end'; "
+        "create constraint trigger wait after insert on late deferrable initially deferred for each row execute "
+        "function wait()");
+    const auto endFirst = [&] {
+        std::string name;
+        while (name.empty()) name = Sql("select gid from pg_prepared_xacts");
+        Sql("rollback prepared '" + name.substr(0, name.find('\n')) + "'");
+        return name;
+    };
+    ASSERT_EQ(Begin(), 0);
+    EXPECT_EQ(Insert("shop", "insert into t values (1)"), 0);
+    EXPECT_EQ(Insert("shop", "insert into late values (1)"), 0);
+    std::string first;
+    std::thread other([&] { first = endFirst(); });
+    EXPECT_EQ(End(0), -11);
+    other.join();
+    EXPECT_NE(first.find("_1of2"), first.npos);
+    EXPECT_EQ(Sql("select count(*) from late"), "0\n");
+    EXPECT_NE(endFirst().find("_2of2"), first.npos);
 }
 
 }  // namespace

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "tests/databases_oracle/oracle_shop.h"
 
 namespace weft::test {
@@ -15,6 +17,11 @@ class Procedures : public OracleShop {
             "c := date '2004-07-15'; end $$;"
             "create function split(a varchar2, out b varchar2, inout c number) language plpgsql as $$ begin b := "
             "upper(a); c := c + 1; end $$;"
+            "create function several(a text[]) returns number language sql as 'select cardinality($1)';"
+            "create procedure add(inout a text[]) language plpgsql as $$ begin a := a || 'c'::text; end $$;"
+            "create procedure tell(inout at timestamptz) language plpgsql as $$ begin at := '2024-07-02 03:04:05+02'; "
+            "end $$;"
+            "create table days (day pg_catalog.date); insert into days values ('2024-01-02');"
             "create schema pkg;"
             "create function pkg.calc(a number) returns number language sql as 'select $1 * 2';"
             "create function pkg.calc(a varchar2) returns varchar2 language sql as $$ select $1 || '!' $$;"
@@ -33,6 +40,11 @@ TEST_F(Procedures, ArgumentsOfEachDirectionComeBack) {
     EXPECT_EQ(Call("CALL change('7', ?/it, ?)"), "it7|2004-07-15 00:00:00\n");
     EXPECT_EQ(Call("CALL split('small', ?, ?/41)"), "SMALL|42\n");
     EXPECT_EQ(Call("CALL ?= pkg.calc('21')"), "42\n");
+    EXPECT_EQ(Call("CALL ?= several([a,b|c)])"), "2\n");
+    EXPECT_EQ(Call("CALL add(?[a|b])"), "[a|b|c]\n");
+    EXPECT_EQ(Call("CALL tell(?)").substr(0, 20), "2024-07-02 01:04:05 ");
+    EXPECT_EQ(std::ranges::count(Call("CALL tell(?)"), ' '), 2) << "the zone stands there once";
+    EXPECT_EQ(Call("select * from days"), "2024-01-02 00:00:00\n");
     EXPECT_NE(Call("CALL change('7')").find("change has 3 parameters, the call 1"), std::string::npos);
     EXPECT_NE(Call("CALL ?= nobody()").find("nobody does not exist"), std::string::npos);
 

@@ -155,6 +155,7 @@ TEST_F(QueryFiles, FaultsHaveTheirStatus) {
         {edited(xml, "<USER>", "<PLAN>p</PLAN><USER>"), "orders", kQueryFileInvalid},  // only one type has a plan
         {edited(xml, "<PLATFORM>LINUX", "<PLATFORM>HPITANIUM"), "orders", kQueryFileInvalid},
         {xml.substr(0, xml.size() - 8), "orders", kQueryFileInvalid},
+        {"<QDQ><VERSION>008<TABLE name='t'><KEYS>id</KEYS></TABLE></VERSION></QDQ>", "orders", kQueryFileInvalid},
         {edited(xml, "<QDQ>", "<!DOCTYPE QDQ [<!ENTITY f SYSTEM \"/etc/passwd\">]><QDQ>"), "orders", kQueryFileInvalid},
         {edited(sections, "QUERYSIZE=", "QUERYSIZE=9"), "orders", kQueryFileInvalid},  // beyond the file's end
         {edited(sections, "TRIGGER=", "TIGGER="), "orders", kQueryFileKey},

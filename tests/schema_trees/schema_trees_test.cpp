@@ -3,6 +3,7 @@
 #include "host/files.h"
 #include "host/notices.h"
 #include "tests/support/checked_java.h"
+#include "tests/support/test_server.h"
 #include "tests/treestore/open_tree.h"
 
 namespace weft {
@@ -115,6 +116,29 @@ TEST_F(SchemaTrees, AreKeptBesideTheSchemaUntilOneOfItsFilesChanges) {
     const std::string other = Write("one.xml", Schema("<xs:element name='other' type='xs:int'/>"));
     EXPECT_NE(Describe(other).find("other"), std::string::npos);
     EXPECT_NE(Describe(path).find("apple"), std::string::npos);
+}
+
+TEST_F(SchemaTrees, KeepWhatTheNetworkHas) {
+    const ScratchFolder web;
+    std::filesystem::create_directory(web / "parts");
+    EXPECT_FALSE(WriteFileSafely(web / "all.xsd", Schema("<xs:include schemaLocation='parts/a.xsd'/>")));
+    EXPECT_FALSE(WriteFileSafely(web / "parts/a.xsd", Schema("<xs:element name='apple' type='xs:int'/>")));
+    test::TestServer server([&](uint16_t port) {
+        return std::vector<std::string>{"/usr/bin/python3", "-m", "http.server", "-b", "127.0.0.1", "-d", web.Path(),
+                                        std::to_string(port)};
+    });
+    ASSERT_TRUE(server);
+    const std::string host = "127.0.0.1%3A" + server.PortText();
+    const std::string path = Write(
+        "one.xsd", Schema("<xs:include schemaLocation='http://127.0.0.1:" + server.PortText() + "/all.xsd'/>"));
+    EXPECT_NE(Describe(path).find("apple"), std::string::npos);
+    server.End();
+    EXPECT_EQ(ReadTextFile(folder_ / (host + "_parts_a.xsd")), ReadTextFile(web / "parts/a.xsd"));
+
+    Write(host + "_parts_a.xsd", Schema("<xs:element name='pear' type='xs:int'/>"));
+    EXPECT_NE(Describe(path).find("pear"), std::string::npos);
+    std::filesystem::remove(folder_ / (host + "_parts_a.xsd"));
+    EXPECT_EQ(Describe(path), "error 19");
 }
 
 TEST_F(SchemaTrees, LeaveFilesOfOthersAlone) {

@@ -219,6 +219,29 @@ TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
               "!@<!DOCTYPE list SYSTEM 'list.dtd'> <list><entry>1</entry></list> 0-62");
 }
 
+/// What a schema takes in from the network was kept beside it; a type without facets is restricted by nothing.
+TEST(DocumentSchemas, MayTakeInOthersAndRepeatWhatTheyLike) {
+    Folder folder;
+    const auto add = [&](const char* name, const char* content) {
+        constexpr const char* kSchema = "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'>%s</xs:schema>";
+        folder.Add(name, FormatTemplate(kSchema, content));
+    };
+    add("web.example.org%3A81_all_a.xsd", "<xs:include schemaLocation='b.xsd'/>");
+    add("web.example.org%3A81_all_b.xsd",
+        "<xs:element name='b' type='Less'/>"
+        "<xs:complexType name='Any'><xs:simpleContent><xs:extension base='xs:anySimpleType'/></xs:simpleContent>"
+        "</xs:complexType>"
+        "<xs:complexType name='Less'><xs:simpleContent><xs:restriction base='Any'/></xs:simpleContent>"
+        "</xs:complexType>");
+    add("own.xsd",
+        "<xs:include schemaLocation='http://web.example.org:81/all/a.xsd'/>"
+        "<xs:element name='a'><xs:complexType><xs:choice minOccurs='2' maxOccurs='99999'><xs:element ref='b'/>"
+        "<xs:element name='c' maxOccurs='99999'/></xs:choice></xs:complexType></xs:element>");
+    DocumentReader reader({.location = "own.xsd", .mapPath = folder.Path("map.qmc")});
+    EXPECT_EQ(Read(reader, "<a><b>1</b><c/></a>"), "<a><b>1</b><c></></a> 0-19");
+    EXPECT_EQ(Read(reader, "<a><b>1</b></a>"), "-1");
+}
+
 TEST(DocumentSchemas, DoNotStayWithTheNextDocument) {
     Folder folder;
     const auto schema = [](const char* nameSpace, const char* type) {

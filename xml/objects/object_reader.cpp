@@ -113,10 +113,12 @@ void ObjectReader::AddItem(OpenNode& item, const TextRun& text, Extent extent) {
 /// The document's own bytes, in the item's character set.
 void ObjectReader::AddMarkup(OpenNode& item, Extent extent) {
     const std::string_view bytes = stream_.View(extent);
-    if (outerPrefixes_.empty() && encodings_.Of(item.node->charset).IsSameAs(documentEncoding_))
+    const bool hasEntities = prefixes && prefixes->HasEntities();
+    if (outerPrefixes_.empty() && !hasEntities && encodings_.Of(item.node->charset).IsSameAs(documentEncoding_))
         return HandOver(item, bytes, extent, true);
     decoded_.clear();
     documentEncoding_.Decode(bytes, decoded_);
+    if (hasEntities) prefixes->ExpandEntities(decoded_);
     std::u16string declarations;
     for (const Prefixes::Binding& outer : outerPrefixes_)
         if (HoldsPrefix(decoded_, outer.prefix)) declarations += u' ' + DeclarationOf(outer);
@@ -144,8 +146,8 @@ OpenNode& ObjectReader::Element() {
     return Open()[element];
 }
 
-/// What prefixes in the item's value stand for, so that it means the same elsewhere. Only its type tells whether it holds
-/// names, but no other one is harmed by that.
+/// What prefixes in the item's value stand for, so that it means the same elsewhere. Only its type tells whether it
+/// holds names, but no other one is harmed by that.
 void ObjectReader::KeepPrefixes(OpenNode& item, std::u16string_view value, bool holdsNames) {
     const auto isOfName = [](char16_t c) {
         return c >= 0x80 || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||

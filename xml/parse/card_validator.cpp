@@ -59,15 +59,16 @@ bool CardValidator::checkContent(xercesc::XMLElementDecl* element, xercesc::QNam
     if (isDtd_) return dtd_.checkContent(element, children, count, failing);
     DatatypeValidator* const type = count == 0 ? getCurrentDatatypeValidator() : nullptr;
     const std::u16string_view value = type && getNormalizedValue() ? getNormalizedValue() : u"";
-    const Checking checking(checked_,
-                            type ? CheckedValue{element->getBaseName(), value, DateTypeOf(type)} : CheckedValue());
+    const auto& declared = static_cast<const xercesc::SchemaElementDecl&>(*element);
+    const std::u16string_view fixed = declared.getDefaultValue() ? declared.getDefaultValue() : u"";
+    const Checking checking(
+        checked_, type ? CheckedValue{element->getBaseName(), value, DateTypeOf(type), fixed} : CheckedValue());
     if (rules_ == ValueRules::Classic && type && type->getType() == DatatypeValidator::Double) {
         // The second text of such a report is not shown, so both are one.
         if (value.find_first_of(u"eEI") != value.npos)
             emitError(xercesc::XMLValid::DatatypeError, u"Double: Exponential numeric data type not supported");
     }
     // An element without a value may have another one, or none on purpose.
-    const auto& declared = static_cast<const xercesc::SchemaElementDecl&>(*element);
     const bool mayBeEmpty =
         declared.getDefaultValue() || (declared.getMiscFlags() & xercesc::SchemaSymbols::XSD_NILLABLE) != 0;
     const bool hasPattern = type && (!value.empty() || !mayBeEmpty);

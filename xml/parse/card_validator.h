@@ -15,6 +15,7 @@ namespace weft::xml {
 struct CheckedValue {
     std::u16string_view name, value;
     std::u16string_view dateType;  ///< "date" or "dateTime", as schemas name them; else empty
+    std::u16string_view fixed;     ///< the value that the schema wants there, if it names one
 };
 
 /// A scanner that is given its validator asks that one for both kinds of grammars.

@@ -243,7 +243,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const bool isBehind = hasRoot_ && depth_ == 0;
         if (isBehind && isFatal && (!readsBehind_ || (isOfMarkup && code == xercesc::XMLErrs::ExpectedCommentOrPI)))
             throw DataBehind{};
-        const std::u16string text = WithDateType(View(told));
+        std::u16string text = WithDateType(View(told));
+        const bool isOfFixed = View(domain) == xercesc::XMLUni::fgValidityDomain &&
+                               code == xercesc::XMLValid::FixedDifferentFromActual;
+        if (isOfFixed && validator_) text += FormatTemplate(u" '%s'", validator_->Checked().fixed);
         const char* kind = isFatal ? "Fatal error" : isWarning ? "Warning" : "Error";
         std::string message =
             FormatTemplate("SAXParseException, %s [line: %d column: %d] %s", kind, line, column, text);
@@ -260,16 +263,18 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void resetErrors() override {}
 
     std::u16string_view NameSpaceOf(std::u16string_view prefix) const override {
-        const std::u16string name(prefix);
-        auto& scanner = *scanner_;
-        const unsigned int prefixId = scanner.getPrefixId(name.c_str());
-        auto* context = scanner.getNamespaceContext();
+        // The scanner would keep each prefix that it is asked about.
+        auto* context = scanner_->getNamespaceContext();
         for (XMLSize_t i = 0; context && i < context->size(); ++i)  // from the inside out
-            if (context->elementAt(i)->fPrefId == prefixId)
-                return View(scanner.getURIText(context->elementAt(i)->fURIId));
+            if (View(scanner_->getPrefixForId(context->elementAt(i)->fPrefId)) == prefix)
+                return NameSpace(context->elementAt(i)->fURIId);
         return {};
     }
 
+    bool HasEntities() const override { return hasType_; }
+    void ExpandEntities(std::u16string& markup) const override {
+        if (!files_.Expand(markup)) throw ParseFailure{kInvalid, "The entities of the document are too long."};
+    }
     std::vector<Binding> All() const override {
         std::vector<Binding> all;
         auto* context = scanner_->getNamespaceContext();
@@ -570,9 +575,9 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     bool StaysInCard(std::u16string_view piece) {
         if (text_.size() < kLargeText || isOwnText_ || !encoding_.HoldsAscii()) return false;
         const auto here = static_cast<uint32_t>(textBegin_ + text_.size());
-        const uint32_t begin = here + inCard_;
+        const Extent next{here + inCard_, here + inCard_ + static_cast<uint32_t>(piece.size())};
         const bool isSame = inCard_ != 0 || (!IsBlank(text_) && IsSameAscii(text_, stream_->View({textBegin_, here})));
-        isOwnText_ = !isSame || !IsSameAscii(piece, stream_->View({begin, begin + static_cast<uint32_t>(piece.size())}));
+        isOwnText_ = !isSame || !IsSameAscii(piece, stream_->View(next));
         return !isOwnText_;
     }
     /// Something else follows a text that was left in the card.

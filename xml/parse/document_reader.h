@@ -104,6 +104,9 @@ class DocumentEvents {
             std::u16string prefix, nameSpace;
         };
         virtual std::vector<Binding> All() const = 0;
+        /// Whether the document declares entities; markup that goes elsewhere has to stand without them.
+        virtual bool HasEntities() const { return false; }
+        virtual void ExpandEntities(std::u16string&) const {}
     };
     const Prefixes* prefixes = nullptr;
 };

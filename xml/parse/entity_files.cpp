@@ -147,6 +147,81 @@ void EntityFiles::attDef(const xercesc::DTDElementDecl&, const xercesc::DTDAttDe
     if (attribute.getValue()) defaultsLength_ += std::char_traits<char16_t>::length(attribute.getValue());
 }
 
+namespace {
+
+using Entities = std::map<std::u16string, std::u16string, std::less<>>;
+
+class Expansion {
+  public:
+    Expansion(const Entities& entities, std::u16string& out, bool isAttribute)
+        : entities_(entities), out_(out), inTag_(isAttribute) {}
+
+    bool Add(std::u16string_view markup, int depth = 0) {
+        constexpr int kDeepest = 100;
+        constexpr size_t kLongest = 20'000'000;
+        if (depth > kDeepest) return false;
+        for (size_t at = 0; at < markup.size(); ++at) {
+            if (out_.size() > kLongest) return false;
+            const std::u16string_view rest = markup.substr(at);
+            const char16_t c = rest[0];
+            if (const size_t passed = quote_ == 0 ? LengthWithout(rest) : 0; passed != 0) {
+                out_ += rest.substr(0, passed);
+                at += passed - 1;
+            } else if (const auto entity = c == '&' ? Named(rest) : entities_.end(); entity != entities_.end()) {
+                if (!Add(entity->second, depth + 1)) return false;
+                at += entity->first.size() + 1;
+            } else {
+                // The text of an entity does not end the attribute that it stands in.
+                if (depth == 0) Follow(c);
+                if (depth != 0 && quote_ != 0 && c == quote_) {
+                    out_ += c == '"' ? u"&quot;" : u"&apos;";
+                } else {
+                    out_ += c;
+                }
+            }
+        }
+        return true;
+    }
+
+  private:
+    /// Of a comment and the like at the beginning; 0 when there is none.
+    static size_t LengthWithout(std::u16string_view text) {
+        constexpr std::pair<std::u16string_view, std::u16string_view> kKinds[] = {
+            {u"<!--", u"-->"}, {u"<![CDATA[", u"]]>"}, {u"<?", u"?>"}};
+        for (const auto& [begin, end] : kKinds) {
+            if (!text.starts_with(begin)) continue;
+            const size_t found = text.find(end, begin.size());
+            return found == text.npos ? text.size() : found + end.size();
+        }
+        return 0;
+    }
+    Entities::const_iterator Named(std::u16string_view reference) const {
+        const size_t end = reference.find(u';');
+        return end == reference.npos ? entities_.end() : entities_.find(reference.substr(1, end - 1));
+    }
+    void Follow(char16_t c) {
+        if (c == '<' && quote_ == 0) inTag_ = true;
+        if (c == '>' && quote_ == 0) inTag_ = false;
+        if (inTag_ && (c == '"' || c == '\'') && (quote_ == 0 || quote_ == c)) quote_ = quote_ == 0 ? c : u'\0';
+    }
+
+    const Entities& entities_;
+    std::u16string& out_;
+    bool inTag_;
+    char16_t quote_ = 0;
+};
+
+}  // namespace
+
+bool EntityFiles::Expand(std::u16string& markup) const {
+    const bool isDeclaration = markup.starts_with(u"<!") || markup.starts_with(u"<?");
+    if (entities_.empty() || isDeclaration || markup.find(u'&') == markup.npos) return true;
+    std::u16string expanded;
+    const bool isDone = Expansion(entities_, expanded, !markup.starts_with('<')).Add(markup);
+    markup.swap(expanded);
+    return isDone;
+}
+
 std::optional<std::string> EntityFiles::ReadKept(const std::string& address) {
     lastSchema_ = address;
     if (address.find("://") == address.npos) return std::nullopt;

@@ -1,11 +1,13 @@
 // Which files a parse may open. A document is outside input: what it names is opened only when it is a schema or a DTD
-// in the folder of the map or of the card's own schema. Schemas may take in others, wherever these are. Nothing comes over
-// the network: what a schema names there was kept beside it. And no entity of a document is ever read from a file. A
-// document that declares parameter entities could have those of a DTD in a file say what it likes: then that DTD takes
-// in no other file.
+// in the folder of the map or of the card's own schema. Schemas may take in others, wherever these are. Nothing comes
+// over the network: what a schema names there was kept beside it. And no entity of a document is ever read from a file.
+// A document that declares parameter entities could have those of a DTD in a file say what it likes: then that DTD
+// takes in no other file.
 #pragma once
 
 #include <algorithm>
+#include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -42,6 +44,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     void BeginDocument() {
         inElements_ = inOwnSubset_ = inFileSubset_ = declaresParameters_ = false;
         longestEntity_ = defaultsLength_ = 0;
+        entities_.clear();
     }
     /// The declarations within the document are being read.
     bool IsInDocument() const { return inOwnSubset_; }
@@ -49,6 +52,9 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     size_t LongestEntity() const { return longestEntity_; }
     /// Of all values that it gives attributes.
     size_t DefaultsLength() const { return defaultsLength_; }
+
+    /// Puts the texts of the document type's entities in the place of references to them. False when that is too much.
+    bool Expand(std::u16string& markup) const;
 
     /// Files that were asked for and not opened, for the reports.
     const std::vector<std::string>& Refused() const { return refused_; }
@@ -65,6 +71,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     void endExtSubset() override { inFileSubset_ = false; }
     void entityDecl(const xercesc::DTDEntityDecl& entity, const bool isParameter, const bool) override {
         if (!isParameter) longestEntity_ = std::max<size_t>(longestEntity_, entity.getValueLen());
+        if (!isParameter && entity.getValue()) entities_.try_emplace(entity.getName(), entity.getValue());
         declaresParameters_ = declaresParameters_ || (isParameter && inOwnSubset_);
     }
     void attDef(const xercesc::DTDElementDecl&, const xercesc::DTDAttDef& attribute, const bool) override;
@@ -94,6 +101,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     bool declaresParameters_ = false;  ///< the document itself does
     size_t longestEntity_ = 0;
     size_t defaultsLength_ = 0;
+    std::map<std::u16string, std::u16string, std::less<>> entities_;  ///< texts by their names
     std::vector<std::string> refused_;
     std::string lastSchema_;
 };

@@ -1,7 +1,10 @@
 #include "xml/parse/schema_text.h"
 
+#include <map>
 #include <string_view>
 #include <vector>
+
+#include "xml/parse/tag_places.h"
 
 namespace weft::xml {
 namespace {
@@ -17,6 +20,18 @@ class Tags {
         std::string_view prefix, name;
         size_t begin, end;
     };
+    /// Without its prefix, if that is a name.
+    std::string_view LocalAttribute(const Tag& tag, std::string_view name) const {
+        const std::string_view text = text_.substr(tag.begin, tag.end - tag.begin);
+        std::vector<AttributePlace> all;
+        FindAttributes(text, all);
+        for (const AttributePlace& one : all) {
+            if (text.substr(one.name.begin, one.name.Length()) != name) continue;
+            const std::string_view value = text.substr(one.value.begin, one.value.Length());
+            return value.substr(value.find(':') + 1);
+        }
+        return {};
+    }
 
     bool Next(Tag& tag) {
         for (;;) {
@@ -68,12 +83,28 @@ class Tags {
     size_t at_ = 0;
 };
 
+/// On which type each one with a text alone builds.
+std::map<std::string_view, std::string_view> BasesOfTexts(std::string_view schema) {
+    std::map<std::string_view, std::string_view> bases;
+    std::vector<std::string_view> types;
+    bool isText = false;
+    Tags tags(schema);
+    for (Tags::Tag tag; tags.Next(tag);) {
+        const bool isType = tag.name == "complexType";
+        if (isType && tag.kind == Tags::Kind::Start) types.push_back(tags.LocalAttribute(tag, "name"));
+        if (isType && tag.kind == Tags::Kind::End && !types.empty()) types.pop_back();
+        if (isText && !types.empty() && !types.back().empty()) bases[types.back()] = tags.LocalAttribute(tag, "base");
+        isText = tag.name == "simpleContent" && tag.kind == Tags::Kind::Start;
+    }
+    return bases;
+}
+
 }  // namespace
 
 void CompleteRestrictions(std::string& schema) {
     if (schema.find("simpleContent") == schema.npos) return;
     struct Open {
-        std::string_view name;
+        std::string_view name, base;
         bool hasChild = false;
     };
     std::vector<Open> open;
@@ -87,6 +118,13 @@ void CompleteRestrictions(std::string& schema) {
     const auto pattern = [](std::string_view prefix) {
         return "<" + std::string(prefix) + "pattern value=\"[\\s\\S]*\"/>";
     };
+    // Texts of any kind have no patterns, and need none.
+    std::map<std::string_view, std::string_view> bases;
+    if (schema.find("anySimpleType") != schema.npos) bases = BasesOfTexts(schema);
+    const auto takesPattern = [&](std::string_view type) {
+        for (size_t i = 0; i <= bases.size() && bases.contains(type); ++i) type = bases[type];
+        return type != "anySimpleType";
+    };
     Tags tags(schema);
     for (Tags::Tag tag; tags.Next(tag);) {
         const auto isRestriction = [&](size_t depth) {
@@ -94,15 +132,15 @@ void CompleteRestrictions(std::string& schema) {
         };
         if (tag.kind == Tags::Kind::End) {
             if (open.empty()) return;
-            const bool isChildless = !open.back().hasChild;
+            const bool isChildless = !open.back().hasChild && takesPattern(open.back().base);
             open.pop_back();
             if (isChildless && isRestriction(open.size())) insert(tag.begin, pattern(tag.prefix));
             continue;
         }
         if (!open.empty() && tag.name != "annotation") open.back().hasChild = true;
         if (tag.kind == Tags::Kind::Start) {
-            open.push_back({tag.name});
-        } else if (isRestriction(open.size())) {
+            open.push_back({tag.name, tags.LocalAttribute(tag, "base")});
+        } else if (isRestriction(open.size()) && takesPattern(tags.LocalAttribute(tag, "base"))) {
             insert(tag.end - 2, ">" + pattern(tag.prefix) + "</" + std::string(tag.prefix) + "restriction");
             copied = tag.end - 1;  // without the slash
         }

@@ -30,7 +30,7 @@ size_t CardWriter::AddReleased(std::string_view text, size_t count, const Field&
     const bool hasPairs = field.card.hasPairs;
     const std::string_view wanted = text.substr(0, count);
     const auto needsLook = [&](char c) { return needsLook_[static_cast<uint8_t>(c)]; };
-    if (!hasPairs && (format_.release == '\0' || std::ranges::none_of(wanted, needsLook))) {
+    if (!hasPairs && std::ranges::none_of(wanted, needsLook)) {
         Add(wanted);
         return wanted.size();
     }
@@ -41,6 +41,7 @@ size_t CardWriter::AddReleased(std::string_view text, size_t count, const Field&
         const bool ends = (!format_.isFixed && !format_.delimiter.empty() && rest.starts_with(format_.delimiter)) ||
                           (!format_.terminator.empty() && rest.starts_with(format_.terminator)) ||
                           (isInGroup && text[i] == ']');
+        hasBrokenValue_ |= ends && format_.release == '\0';
         if (format_.release != '\0' && (ends || text[i] == format_.release)) out += format_.release;
         const size_t size = hasPairs && IsLeadByte(static_cast<uint8_t>(text[i]), field.card.charset) ? 2 : 1;
         out += rest.substr(0, size);

@@ -22,6 +22,8 @@ class CardWriter {
     /// A binary value whose length is known, in pieces.
     void BeginBytes(uint64_t size) { Add(std::to_string(size) + format_.delimiter); }
     void WriteBytes(std::string_view piece) { Add(piece); }
+    /// Whether a value held what parts rows or columns, and nothing could be put in front of it.
+    bool HasBrokenValue() const { return hasBrokenValue_; }
     void EndValue();  ///< not behind the last one of a row
     void EndRow();
     /// The last row's end falls away; only right behind EndRow.
@@ -38,6 +40,7 @@ class CardWriter {
     const RowFormat& format_;
     std::array<bool, 256> needsLook_{};  ///< bytes that may need a release character
     std::string buffer_, cutCharacter_, heldBack_, text_;
+    bool hasBrokenValue_ = false;
     int result_ = 0;
 };
 

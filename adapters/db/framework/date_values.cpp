@@ -1,5 +1,6 @@
 #include "adapters/db/framework/date_values.h"
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <chrono>
@@ -57,7 +58,6 @@ std::optional<Day> ReadNamedMonth(std::string_view text) {
 std::optional<Day> ReadDay(std::string_view text, bool hasTime) {
     if (const std::optional<Day> day = ReadNamedMonth(text)) return day;
     const int thisYear = LocalNow().year;
-    if (text.empty()) return Day{thisYear};
     const std::vector<int> numbers = Numbers(text, "-/");
     if (numbers.size() == 3) return Day{numbers[0], numbers[1], numbers[2]};
     if (numbers.size() == 2) {
@@ -110,6 +110,7 @@ bool Exists(const TimeOfDay& time) {
 
 std::optional<std::string> DateValue(std::string_view text, ValueKind kind, ShortDates shortOnes) {
     text = text.substr(0, text.find_last_not_of(' ') + 1);
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     std::string_view fraction;
     if (const size_t dot = text.find('.'); dot != text.npos) {
         fraction = text.substr(dot + 1);

@@ -134,6 +134,10 @@ class Connection {
     virtual std::string GivesCounters() const { return {}; }
     /// Run in the session before such statements, and before others again; empty: nothing is needed.
     virtual std::string SwitchCounters(const std::string&, bool) const { return {}; }
+    /// Run after new rows brought values for a counter along, so that it goes on behind them; empty: it does by itself.
+    virtual std::string PassCounter(const std::string& /*table*/, const std::string& /*column*/, int64_t /*largest*/) {
+        return {};
+    }
     /// Whether an INSERT takes "(1, 'a'), (2, 'b')": then many rows go to the database in one step.
     virtual bool TakesRowLists() const { return false; }
     /// Designers see what functions return although they ask for other parameters.

@@ -68,6 +68,10 @@ class Load {
 
     /// One row into the database.
     virtual int Store(Row& row) = 0;
+    /// Whether a row has to wait until all others are stored.
+    virtual bool ComesLast(const Row&) const { return false; }
+    /// Those that need not wait are stored.
+    virtual int EndFirstTurn() { return 0; }
     /// All of these or none, in one step.
     virtual int StoreTogether(std::span<PendingRow>) { return DB_EXECUTE_FAILED; }
     /// How far the work is, for whoever watches the map.
@@ -75,19 +79,31 @@ class Load {
     virtual std::string WorkSinceCommit() const = 0;
 
     int StoreAll() {
+        bool haveSomeToWait = false;
+        int code = StoreTurn(false, haveSomeToWait);
+        if (code == 0) code = EndFirstTurn();
+        if (code != 0 || !haveSomeToWait) return code;
+        qpiStreamSeek(stream_, 0, QPI_SEEK_START);
+        return StoreTurn(true, haveSomeToWait);
+    }
+
+    int StoreTurn(bool isLast, bool& haveSomeToWait) {
         CardRows rows(stream_, format_, fields_, &connection_);
         std::vector<PendingRow> pending(rowsTogether_);
         size_t count = 0, bytes = 0;
         int fault = 0;
-        while (rows.Next(pending[count].row, fault)) {
-            ++seen_;
+        for (uint64_t number = 1; rows.Next(pending[count].row, fault); ++number) {
             PendingRow& next = pending[count];
+            const bool comesLast = fault == 0 && ComesLast(next.row);
+            haveSomeToWait |= comesLast;
+            if (comesLast != isLast) continue;
+            ++seen_;
             const bool isRead = fault == 0;
             for (size_t i = 0; i < fields_.size() && fault == 0; ++i) fault = Prepare(*fields_[i].column, next.row[i]);
             const bool isLarge =
                 std::ranges::any_of(next.row, [](const Value& value) { return value.large != nullptr; });
             if (Has(DB_KEEP_BAD_DATA)) next.bytes = rows.Bytes();
-            next.number = seen_;
+            next.number = number;
             bytes += rows.Size();
             if (fault == 0) ++count;
             if (fault != 0 || count == pending.size() || isLarge || bytes > kBytesTogether) {
@@ -287,7 +303,7 @@ class TableLoad : public Load {
             all.push_back(&column);
             if (!column.isOwn) loaded.push_back(&column);
         }
-        const size_t items = format_.columns.size();
+        const size_t items = format_.lastRepeats ? 0 : format_.columns.size();
         const bool hasGroups = std::ranges::any_of(described_, [](const Column& c) { return IsGroup(c.kind); });
         const bool lacksOwn = loaded.size() < all.size() && items != 0 && items == loaded.size();
         if (items > all.size() && !hasGroups) {
@@ -452,9 +468,26 @@ class TableLoad : public Load {
                 "with -UPDATE, KEYS of the query file are kept");
         }
     }
+    /// What a new row gets in place of its key could be the key of a row that is still to come.
+    bool ComesLast(const Row& row) const override {
+        return std::ranges::any_of(countedKeys_, [&](size_t key) { return !HasNumber(row[key]); });
+    }
+    int EndFirstTurn() override {
+        for (const auto& [key, largest] : givenKeys_) {
+            const Column& column = *fields_[key].column;
+            const std::string& name = column.ownName.empty() ? column.name : column.ownName;
+            const std::string sql = connection_.PassCounter(table_, name, largest);
+            if (sql.empty()) continue;
+            if (const int code = connection_.NewStatement()->Query(sql, {})) return code;
+        }
+        return 0;
+    }
     int Insert(const Row& row, int64_t& rows) {
         // A counter that rows are found by keeps its value: with another one no row would ever be found again.
-        for (const size_t key : countedKeys_) given_[key] = HasNumber(row[key]);
+        for (const size_t key : countedKeys_) {
+            given_[key] = HasNumber(row[key]);
+            if (given_[key]) givenKeys_[key] = std::max<int64_t>(givenKeys_[key], atoll(row[key].text.c_str()));
+        }
         const auto isGiven = [&](size_t key) { return given_[key]; };
         if (const int code = SwitchCounters(std::ranges::any_of(countedKeys_, isGiven))) return code;
         LoadStatement& insert = inserts_[given_];
@@ -549,6 +582,7 @@ class TableLoad : public Load {
     bool updates_ = false;
     std::vector<bool> given_;  ///< the columns whose values new rows get from the card
     std::vector<size_t> countedKeys_;
+    std::map<size_t, int64_t> givenKeys_;  ///< the largest that new rows brought along
     struct Counter {
         size_t field;
         int64_t lostValues = 0;

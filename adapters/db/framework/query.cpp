@@ -135,10 +135,22 @@ class OpenQuery {
                                         columns_[i].name, code);
                 return code;
             }
+            hasBrokenValue_ |= writer.HasBrokenValue();
+            // A single value is no row: it may be a document, which the card takes apart.
+            if (hasBrokenValue_ && (columns_.size() > 1 || hasWritten_)) return RefuseBrokenValue(columns_[i].name);
             if (i + 1 < columns_.size()) writer.EndValue();
         }
         writer.EndRow();
+        hasWritten_ = true;
         return 0;
+    }
+
+    int RefuseBrokenValue(const std::string& column) {
+        connection_.lastError = FormatTemplate(
+            "A value of column %s holds a line end or delimiter of the card's rows, which need a release character.",
+            column);
+        connection_.trace.Error(connection_.lastError);
+        return DB_NO_RESULT;
     }
 
     int WriteLong(CardWriter& writer, size_t column) {
@@ -176,6 +188,7 @@ class OpenQuery {
     Connection& connection_;
     RowFormat format_;
     bool isCard_ = false, isLookup_ = false, isQuery_ = false, isCall_ = false, hasRow_ = false;
+    bool hasWritten_ = false, hasBrokenValue_ = false;
     std::unique_ptr<Statement> statement_;
     std::vector<Column> columns_;
     std::vector<Field> fields_;

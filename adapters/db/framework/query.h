@@ -19,8 +19,10 @@ struct BoundText {
     std::vector<std::string> values;
 };
 std::optional<BoundText> TakeBinds(std::string_view statement);
+/// "[N] 12.5" becomes "12.5" and tells that it is a number: 'N'; 'T' is a text, 'D' a date, 0 what has no such mark.
+char TakeTypeMark(std::string& value);
 
-/// "CALL ?= name(?, 'literal')": what the call gives to the procedure, and what it wants back.
+/// "CALL ?= name(?, 'literal', :bind('literal'), [a|b])": what the call gives to the procedure, and what it wants back.
 struct ProcedureCall {
     struct Argument {
         bool isMarker = false;  ///< the card gets the value back

@@ -154,16 +154,16 @@ std::string RawNumberOf(const std::string& digits, const CardColumn& column, siz
 
 CardColumn::Form FormOf(const ColumnEntry& entry) {
     using Form = CardColumn::Form;
-    constexpr size_t kNumber = 0, kInteger = 0, kZoned = 2, kFloat = 3, kPacked = 4;
+    constexpr size_t kNumber = 0;
     const size_t presentation = NumberIn(entry.nPresentation);
     const bool isRaw = UpperAscii(entry.cBinary) == 'Y';
     if (NumberIn(entry.nKind) != kNumber) return isRaw ? Form::Bytes : Form::Text;
-    if (presentation == kZoned) return Form::Zoned;
+    if (presentation == ColumnPresentation::Zoned) return Form::Zoned;
     if (!isRaw) return Form::Number;
-    return presentation == kFloat     ? Form::Float
-           : presentation == kPacked  ? Form::Packed
-           : presentation == kInteger ? Form::Integer
-                                      : Form::Unknown;
+    return presentation == ColumnPresentation::Float     ? Form::Float
+           : presentation == ColumnPresentation::Packed  ? Form::Packed
+           : presentation == ColumnPresentation::Integer ? Form::Integer
+                                                         : Form::Unknown;
 }
 
 size_t CountItems(const Column& column) {
@@ -237,6 +237,7 @@ RowFormat::RowFormat(const QueryBlock& block, const DateRules& dates)
         column.isSigned = entry.cSigned == 'Y';
         const std::string_view behindSize = TextView(entry.nSize, sizeof entry.nSize).substr(DigitsIn(entry.nSize));
         column.hasHighestFirst = behindSize.starts_with('B');
+        lastRepeats = behindSize.ends_with('+');
         if (behindSize.starts_with('.')) column.places = atoi(std::string(behindSize.substr(1)).c_str());
         column.charset = CharsetCode(NumberIn(entry.nCharset));
         if (column.charset == kCharsetNative && NumberIn(entry.nLanguage) == kJapanese)
@@ -263,6 +264,13 @@ int RowFormat::Match(std::span<const Column* const> wanted, WithoutItem rest, Co
     const CardColumn *item = columns.empty() ? nullptr : columns.data(), *end = columns.data() + columns.size();
     const CharsetCode charset = columns.empty() ? LocaleCharset() : columns.back().charset;
     for (const Column* column : wanted) {
+        if (lastRepeats && item + 1 >= end) {
+            const bool hasItsForm = column->kind != ValueKind::Binary && !IsGroup(column->kind);
+            const CardColumn* last = hasItsForm ? end - 1 : nullptr;
+            fields.push_back(MakeField(*column, last, charset));
+            item = end;
+            continue;
+        }
         const bool lacksItem = item && static_cast<size_t>(end - item) < CountItems(*column);
         if (lacksItem && rest == WithoutItem::Refused) {
             return refuse(DB_COLUMNS_CHANGED,

@@ -68,6 +68,7 @@ struct RowFormat {
     bool mayLackEnd = true;  ///< of the last row: rules put texts as people write them
     char release = '!';
     std::vector<CardColumn> columns;  ///< the items of a row; none: each as the database has it
+    bool lastRepeats = false;         ///< the last item stands for all columns from there on
 
     RowFormat() = default;
     RowFormat(const QueryBlock& block, const DateRules& dates);

@@ -97,8 +97,8 @@ int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action) {
         if (action == kCommit && !transaction->Commit()) {
             reason = transaction->Reason();
             Trace("Commit failed with HRESULT 0x%08X", 0x80004005u);
-            for (const std::string& name : transaction->Unfinished()) {
-                reason = "The prepared transaction '" + name + "' still waits in its database: commit it there";
+            if (const std::string advice = transaction->WhatToDo(); !advice.empty()) {
+                reason = advice;
                 Trace("%s", reason);
             }
             return kNoCommit;

@@ -118,8 +118,13 @@ void OracleStatement::Finish(const Column& column, Value& value) const {
     if (IsGroup(column.kind)) {
         value.parts = CompositeParts(column, std::exchange(value.text, {}));
     } else if (column.hasZone) {
-        if (value.text.find(':') != value.text.npos) value.text += ' ' + oracle_.Zone();
+        // What a procedure gives back came as a row, and has it already.
+        const std::string zone = ' ' + oracle_.Zone();
+        if (value.text.find(':') != value.text.npos && !value.text.ends_with(zone)) value.text += zone;
     } else if (column.kind == ValueKind::Timestamp && value.text.size() < column.width) {
+        constexpr size_t kDay = 10;  // of PostgreSQL's own dates
+        if (value.text.size() == kDay) value.text += " 00:00:00";
+        if (value.text.size() == column.width) return;
         if (value.text.find('.') == value.text.npos) value.text += '.';
         value.text.resize(column.width, '0');  // all places of the seconds' parts
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "adapters/db/framework/query.h"
 #include "adapters/db/framework/sql_names.h"
 #include "adapters/db/framework/sql_tokens.h"
 #include "adapters/db/sybase/sybase_types.h"
@@ -37,20 +38,9 @@ std::string Pattern(std::string_view text) {
     return out;
 }
 
-std::string BindText(std::string_view value) {
-    constexpr std::pair<std::string_view, bool> kMarks[] = {
-        {"N", true}, {"NUM", true}, {"NUMBER", true}, {"T", false}, {"TEXT", false}, {"D", false}, {"DATE", false}};
-    constexpr std::string_view kEnd = "] ";  // without the blank it is a text
-    const size_t end = value.find(kEnd);
-    if (value.starts_with('[') && end != value.npos) {
-        const std::string mark = UpperAscii(value.substr(1, end - 1));
-        const auto known = std::ranges::find(kMarks, mark, &std::pair<std::string_view, bool>::first);
-        if (known != std::end(kMarks)) {
-            value.remove_prefix(end + kEnd.size());
-            if (known->second && IsNumber(value)) return std::string(value);
-        }
-    }
-    return QuotedText(value);
+std::string BindText(std::string value) {
+    const bool isNumber = TakeTypeMark(value) == 'N' && IsNumber(value);
+    return isNumber ? value : QuotedText(value);
 }
 
 }  // namespace

@@ -292,16 +292,20 @@ final class SchemaModel {
     }
 
     /**
-     * When a sequence repeats that may hold one element alone, twice and more, nothing tells where the next one begins:
+     * When a group repeats that may hold one element alone, twice and more, nothing tells where the next one begins:
      * the first one has all of them.
      */
     private static void openEnds(SchemaType layer) {
-        if (layer.kind != Kind.SEQUENCE || layer.parts.stream().filter(part -> part.minimum() > 0).count() != 1) return;
-        layer.parts.replaceAll(
-                part ->
-                        part.minimum() > 1 && part.minimum() < part.maximum()
-                                ? new Part(part.type(), part.minimum(), UNBOUNDED)
-                                : part);
+        boolean isAlone = layer.kind == Kind.CHOICE
+                || (layer.kind == Kind.SEQUENCE
+                        && layer.parts.stream().filter(part -> part.minimum() > 0).count() == 1);
+        for (int i = 0; i < layer.parts.size(); i++) {
+            Part part = layer.parts.get(i);
+            boolean isOpen = isAlone && part.minimum() > 1 && part.minimum() < part.maximum();
+            if (isOpen) layer.parts.set(i, new Part(part.type(), part.minimum(), UNBOUNDED));
+            boolean isLayer = part.type().kind == Kind.CHOICE || part.type().kind == Kind.SEQUENCE;
+            if (isLayer && part.type().parent == layer) openEnds(part.type());
+        }
     }
 
     /** The parts of a group differ in their names, so a shared type may need a layer of its own there. */

@@ -190,6 +190,14 @@ std::string OdbcConnection::SwitchCounters(const std::string& table, bool areGiv
     return product_ == "Microsoft SQL Server" ? SwitchIdentities(table, areGiven) : std::string();
 }
 
+std::string OdbcConnection::PassCounter(const std::string& table, const std::string& column, int64_t largest) {
+    if (product_ != "PostgreSQL") return {};
+    return FormatTemplate(
+        "SELECT CASE WHEN %d > nextval(s) THEN setval(s, %d) END FROM (SELECT pg_get_serial_sequence(%s, %s)::regclass "
+        "AS s) AS sequence WHERE s IS NOT NULL AND has_sequence_privilege(s, 'UPDATE')",
+        largest, largest, QuotedText(table), QuotedText(column));
+}
+
 bool OdbcConnection::TakesRowLists() const {
     constexpr int kFirstWithLists = 10;
     if (product_ == "Microsoft SQL Server") return atoi(session_->Info(SQL_DBMS_VER).c_str()) >= kFirstWithLists;

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 
+#include "adapters/db/framework/query.h"
 #include "adapters/db/framework/sql_names.h"
 #include "adapters/db/odbc/driver/code_page.h"
 #include "adapters/db/odbc/driver/number_texts.h"
@@ -34,22 +35,17 @@ bool IsCutByNul(const Column* column, const Value& value) {
     return end != value.text.npos && value.text.find_first_not_of('\0', end) != value.text.npos;
 }
 
-/// "[N] 12.5": a type for a value that databases could take for another one.
-int TakeTypeMark(std::string& value) {
-    constexpr std::pair<std::string_view, int> kMarks[] = {
-        {"T", SQL_CHAR},         {"TEXT", SQL_CHAR}, {"N", SQL_NUMERIC}, {"NUM", SQL_NUMERIC},
-        {"NUMBER", SQL_NUMERIC}, {"D", SQL_DATE},    {"DATE", SQL_DATE}};
-    constexpr std::string_view kEnd = "] ";  // without the blank it is a text such as "[1]"
-    const size_t end = value.find(kEnd);
-    if (!value.starts_with('[') || end == value.npos) return SQL_VARCHAR;
-    const std::string mark = UpperAscii(value.substr(1, end - 1));
+/// "[N] 12.5" or "[2] 12.5": a type for a value that databases could take for another one.
+int TakeBoundType(std::string& value) {
+    if (const char mark = TakeTypeMark(value)) return mark == 'N' ? SQL_NUMERIC : mark == 'D' ? SQL_DATE : SQL_CHAR;
+    constexpr std::string_view kEnd = "] ";
     int type = 0;
-    const auto [last, error] = std::from_chars(mark.data(), mark.data() + mark.size(), type);
-    const auto known = std::ranges::find(kMarks, mark, &std::pair<std::string_view, int>::first);
-    const bool isNumber = !mark.empty() && error == std::errc() && last == mark.data() + mark.size();
-    if (known == std::end(kMarks) && !isNumber) return SQL_VARCHAR;
-    value.erase(0, end + kEnd.size());
-    return isNumber ? type : known->second;
+    const char *text = value.data(), *end = text + value.size();
+    if (!value.starts_with('[')) return SQL_VARCHAR;
+    const auto [last, error] = std::from_chars(text + 1, end, type);
+    if (error != std::errc() || !std::string_view(last, end).starts_with(kEnd)) return SQL_VARCHAR;
+    value.erase(0, static_cast<size_t>(last - text) + kEnd.size());
+    return type;
 }
 
 /// Some clients write 0.1 as 0.10000000000000001: as few digits as tell the same number are enough.
@@ -66,9 +62,15 @@ void ShortenNumber(std::string& text) {
     if (static_cast<size_t>(written.ptr - shorter) < text.size()) text.assign(shorter, written.ptr);
 }
 
-/// What PostgreSQL's client makes of infinity; that of timestamps is the last second of 9999 already.
-void MendInfinity(std::string& text) {
-    if (text == "0000-00-00") {
+/// What PostgreSQL's client makes of infinity and of years with five digits; infinity as a timestamp is the last second
+/// of 9999 already.
+void MendFarDate(std::string& text) {
+    constexpr size_t kYear = 4, kDate = 10;
+    const bool hasNoDay = text.size() >= kDate && text.compare(kYear, kDate - kYear, "-00-00") == 0;
+    if (hasNoDay && text != "0000-00-00") {
+        text = text.size() > kDate ? "9999-12-31 23:59:59" : "9999-12-31";
+        TellLoss("A date of PostgreSQL is behind the year 9999", "its client does not tell which: 9999-12-31 came");
+    } else if (hasNoDay) {
         text = "9999-12-31";
         TellLoss("A date of PostgreSQL is infinity or -infinity", "its client does not tell which: 9999-12-31 came");
     } else if (text.starts_with("9999-01-01 00:00:00") && text.ends_with("BC")) {
@@ -182,7 +184,7 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
     for (size_t i = 0; i < binds.size(); ++i) {
         Value& value = values.emplace_back(binds[i], false);
         Column column;
-        column.type = TakeTypeMark(value.text);
+        column.type = TakeBoundType(value.text);
         // Nobody knows whether it meets a column with Unicode.
         const bool isText = column.type == SQL_VARCHAR || column.type == SQL_CHAR;
         if (isText && !IsAscii(value.text) && connection_.CodePage() != 0) column.type = SQL_WVARCHAR;
@@ -259,7 +261,10 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         result.isReal = type == SQL_REAL;
         result.isDouble = type == SQL_FLOAT || type == SQL_DOUBLE;
         if (IsDate(column.kind)) result.longest = static_cast<size_t>(column.precision);
-        result.mayBeInfinite = IsDate(column.kind) && connection_.Product() == "PostgreSQL";
+        constexpr size_t kTimeAndPoint = 9;  // some clients do not count the parts of seconds
+        if (column.kind == ValueKind::Time && scale > 0)
+            result.longest = std::max(result.longest, kTimeAndPoint + static_cast<size_t>(scale));
+        result.mayBeFar = IsDate(column.kind) && connection_.Product() == "PostgreSQL";
         columns.push_back(std::move(column));
     }
     return 0;
@@ -409,7 +414,7 @@ int QueryStatement::Take(size_t column, Value& value) {
 }
 
 void QueryStatement::Tidy(const Result& result, std::string& text) {
-    if (result.mayBeInfinite) MendInfinity(text);
+    if (result.mayBeFar) MendFarDate(text);
     // SQLite's driver tells the type of the first row's value: later ones may have decimals.
     const size_t point = result.isWhole ? text.find('.') : text.npos;
     if (point != text.npos && text.find_first_not_of('0', point + 1) == text.npos) text.resize(point);

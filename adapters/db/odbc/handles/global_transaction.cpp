@@ -46,9 +46,9 @@ bool GlobalTransaction::End(OdbcSession& session, bool rollBack) {
 }
 
 bool GlobalTransaction::Join(std::shared_ptr<OdbcSession> session, bool canPrepare) {
-    const auto cannot = [](const Member& member) { return !member.canPrepare; };
-    if (!canPrepare && std::ranges::any_of(members_, cannot)) return false;
-    members_.push_back({std::move(session), canPrepare});
+    const auto last = std::ranges::find(members_, false, &Member::canPrepare);
+    if (!canPrepare && last != members_.end()) return false;
+    members_.insert(last, {std::move(session), canPrepare});
     return true;
 }
 
@@ -64,8 +64,16 @@ bool GlobalTransaction::Finish(Member& member, bool rollBack) {
     return isDone;
 }
 
+/// The first one tells what is to become of the others, should this process end in their midst: it is committed before
+/// them, and rolled back after them.
 bool GlobalTransaction::FinishAll(bool rollBack) {
-    std::erase_if(members_, [&](Member& member) { return Finish(member, rollBack); });
+    const auto finish = [&](Member& member) { return Finish(member, rollBack); };
+    if (members_.empty()) return true;
+    if (!rollBack && !finish(members_.front())) return false;
+    isPartlyDone_ |= !rollBack;
+    members_.erase(std::remove_if(members_.begin() + 1, members_.end(), finish), members_.end());
+    if (rollBack && (members_.size() > 1 || !finish(members_.front()))) return false;
+    members_.erase(members_.begin());
     return members_.empty();
 }
 
@@ -89,6 +97,7 @@ bool GlobalTransaction::Commit() {
             return false;
         }
         members_.erase(last);
+        isPartlyDone_ = true;
     }
     isDecided_ = true;
     return FinishAll(false);
@@ -98,12 +107,11 @@ bool GlobalTransaction::Abort() {
     return !isDecided_ && FinishAll(true);
 }
 
-std::vector<std::string> GlobalTransaction::Unfinished() const {
-    std::vector<std::string> names;
-    for (const Member& member : members_) {
-        if (isDecided_) names.push_back(member.prepared);
-    }
-    return names;
+std::string GlobalTransaction::WhatToDo() const {
+    if (!isDecided_ || members_.empty()) return {};
+    const std::string& name = members_.front().prepared;
+    const std::string waits = "The prepared transaction '" + name + "' still waits in its database: ";
+    return waits + (isPartlyDone_ ? "commit it there" : "while it is there, roll back all of this name, else commit them");
 }
 
 std::shared_ptr<GlobalTransaction> TransactionOf(const void* map) {

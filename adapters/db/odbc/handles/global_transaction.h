@@ -1,8 +1,9 @@
 // Global transactions: the work of several sessions is done as a whole or not at all. The coordinator is this process.
 //
 // A session that can prepare does it in two phases (PostgreSQL, when its server allows prepared transactions). One that
-// cannot may join, too: it commits between the phases. What the process left behind in need stands in the database's
-// list of prepared transactions, as in "vrx_6b0c..._1of2": when one of them is gone, the others are to be committed.
+// cannot may join, too: it commits between the phases. What the process left behind in need stands in the databases'
+// lists of prepared transactions, as in "vrx_6b0c..._1of2": while that first one is there, all are to be rolled back, and
+// when it is gone, the others are to be committed.
 
 #pragma once
 
@@ -23,12 +24,12 @@ class WEFT_EXPORT GlobalTransaction {
 
     /// The session stays open until the end. False: there is one already that cannot prepare.
     bool Join(std::shared_ptr<OdbcSession> session, bool canPrepare);
-    /// False: nothing was done, and everything can still be aborted; or some is done, see Unfinished.
+    /// False: nothing was done, and everything can still be aborted; or some may be done, see WhatToDo.
     bool Commit();
     /// False also when it is too late.
     bool Abort();
-    /// The names of what is prepared and should be committed, but its database did not do it. It waits there.
-    std::vector<std::string> Unfinished() const;
+    /// For people, when a database did not commit what it has prepared: it waits there. Else empty.
+    std::string WhatToDo() const;
     /// What the database said when something failed.
     const std::string& Reason() const { return reason_; }
 
@@ -43,11 +44,12 @@ class WEFT_EXPORT GlobalTransaction {
     bool Finish(Member& member, bool rollBack);
     bool FinishAll(bool rollBack);
 
-    std::vector<Member> members_;
+    std::vector<Member> members_;  ///< last the one that cannot prepare
     const std::string name_;  ///< no other process has it
     std::string reason_;
-    bool isDecided_ = false;  ///< to commit: some of it is done
-    bool isBroken_ = false;   ///< a member has lost its work, so that no other try can commit
+    bool isDecided_ = false;     ///< to commit, and it was begun
+    bool isPartlyDone_ = false;  ///< some of it is committed for sure
+    bool isBroken_ = false;      ///< a member has lost its work, so that no other try can commit
 };
 
 /// The open one of a map, which its cards join wherever they run; null when there is none.

@@ -8,6 +8,7 @@
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
+#include "host/foreign_file.h"
 #include "host/own_files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
@@ -230,17 +231,24 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
         TellOpened(*call_, *map_, card);
     };
     if (option == ENV_OPEN_SHARED) {
-        if (info->isDevice) {
+        // Anybody who may read a file can lock it for a moment. Who wants to wait longer says so.
+        const std::chrono::seconds patience(card.retry.attempts == 0 ? 5 : 0);
+        File file;
+        if (card.hasArrived) {
+            std::error_code error;
+            file = OpenForeignFile(card.text, patience, error);
+            if (error) return error;
+        } else if (info->isDevice) {
             File passed = NamelessFile();
             if (!passed) return passed.Error();
             return Use(File(path, FileMode::Read), bytes, std::move(passed));
+        } else {
+            file = OpenWhenFree(path, FileMode::Read, FileLock::Shared, patience);
         }
-        // Anybody who may read a file can lock it for a moment. Who wants to wait longer says so.
-        const std::chrono::seconds patience(card.retry.attempts == 0 ? 5 : 0);
-        File file = OpenWhenFree(path, FileMode::Read, FileLock::Shared, patience);
         if (file) note(file);
         return Use(std::move(file), bytes);
     }
+    if (card.hasArrived && IsLink(path)) return make_error_code(std::errc::permission_denied);
     if (info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
     if (info->isDevice) return Use(File(card.text, FileMode::Append), bytes);

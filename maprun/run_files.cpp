@@ -419,8 +419,8 @@ void RunFiles::NoteLosses(int32_t card, std::span<const NotedObject> first, uint
     map_->remarks.AddUnnamed(Remarks::Kind::Value, count - static_cast<uint32_t>(first.size()));
 }
 
-/// Whether the engine leaves data of a source that goes with the run. Blanks, line ends, zeros and the closing Ctrl-Z of
-/// old systems are none.
+/// Whether the engine leaves data of a source that goes with the run. Blanks, line ends, zeros and the closing Ctrl-Z
+/// of old systems are none.
 bool RunFiles::IsLeftUnread(OpenFile& file, bool isLeft) {
     constexpr std::string_view kNoData(" \t\r\n\0\x1A", 6);
     const RunCard& card = *file.card;

@@ -91,8 +91,8 @@ struct CardCourse {
     std::string losses;              ///< a line for each of the first values that are not whole
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
     std::optional<FileState> source;  ///< the plain file that was opened for an input
-    bool isUnread = false;      ///< data of a source that was to go were left
-    bool hasInvalid = false;    ///< the run went on without what is not valid in it, and nobody has said that it may
+    bool isUnread = false;            ///< data of a source that was to go were left
+    bool hasInvalid = false;          ///< the run went on without what is not valid in it, which nobody has allowed
 };
 
 /// A card of a running map.

@@ -203,10 +203,13 @@ bool IsOnlyCopy(const RunCall& call, const MapRun& map) {
 class Placement {
   public:
     Placement(const RunCall& call, const MapRun& map, uint16_t code)
-        : call_(call), code_(code), succeeded_(Classify(code, map.options.dwFailFlags).succeeded) {}
+        : call_(call),
+          code_(code),
+          succeeded_(Classify(code, map.options.dwFailFlags).succeeded),
+          isUndone_(code == kMapUserAborted || std::ranges::any_of(map.cards, &RunCard::isUnread)) {}
 
     bool IsRejected(const RunCard& card) const {
-        return card.isOpened && card.IsFile() && (code_ == kMapUserAborted || !IsAccepted(card, succeeded_));
+        return card.isOpened && card.IsFile() && (isUndone_ || !IsAccepted(card, succeeded_));
     }
     bool IsPlaced(const RunCard& card) const {
         if (!card.isOpened || !card.IsFile() || card.shadow.empty() || IsRejected(card)) return false;
@@ -227,6 +230,7 @@ class Placement {
     const RunCall& call_;
     uint16_t code_;
     bool succeeded_;
+    const bool isUndone_;  ///< whatever the cards say of failures
 };
 
 }  // namespace

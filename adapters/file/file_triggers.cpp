@@ -285,7 +285,8 @@ bool FileTriggers::IsWhole(const std::string& folder, const std::string& name, c
     if (const std::optional<bool> isBeingWritten = IsBeingWritten(path)) return !*isBeingWritten;
     const auto now = std::chrono::steady_clock::now();
     Stillness& still = unsure_.try_emplace(path, Stillness{file.size, file.modified, now}).first->second;
-    if (hasWriter || still.size != file.size || still.modified != file.modified) still = {file.size, file.modified, now};
+    const bool hasChanged = still.size != file.size || still.modified != file.modified;
+    if (hasWriter || hasChanged) still = {file.size, file.modified, now};
     if (now - still.since < settings_.settle) return false;
     unsure_.erase(path);
     return true;

@@ -4,6 +4,7 @@
 
 #include "host/paths.h"
 #include "maprun/open_file.h"
+#include "maprun/outcome.h"
 
 namespace weft::maprun {
 namespace {
@@ -48,7 +49,10 @@ std::string LineCount::PlaceOf(uint64_t offset) {
 
 std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines) {
     const std::string source = card.Name();
-    const std::string name(SplitPath(std::string_view(source)).Name());
+    std::string name(SplitPath(std::string_view(source)).Name());
+    // The end of a program's command line is no name.
+    const bool isCommand = card.card && !card.card->IsFile() && name.find_first_of(" '\"") != name.npos;
+    if (isCommand) name = CardName(card.card->input, card.card->number);
     return name + lines.PlaceOf(card.burstStart + object.dwOffset) + ": " + object.lpszText;
 }
 

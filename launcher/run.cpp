@@ -116,8 +116,16 @@ RunHost TriggeredRun::Host() {
     };
     host.at = [](void* user, int32_t phase, uint16_t card, const char* name) {
         TriggeredRun& run = Self(user);
-        run.services_.statistics.RunIsAt(run.record_.instance, phase, card, TextView(name));
-        if (run.faultReport_ && run.entered_.size() == 1) run.faultReport_->IsAt(card);
+        if (phase == HOST_AT_END) {
+            if (run.faultReport_ && run.entered_.size() == 1) run.faultReport_->CleansUp();
+            return;
+        }
+        if (card != 0 && run.entered_.size() == 1) run.card_ = card;
+        run.services_.statistics.RunIsAt(run.record_.instance, phase, run.card_, TextView(name));
+        if (run.faultReport_) run.faultReport_->IsAt(run.card_);
+    };
+    host.calls = [](void* user, int32_t callType, const char* callee) {
+        if (Self(user).faultReport_) Self(user).faultReport_->Calls(callType, callee);
     };
     host.trace = &TraceLine;
     host.lpszAdapterTrace = adapterTraceFile_.empty() ? nullptr : adapterTraceFile_.c_str();
@@ -141,6 +149,8 @@ uint16_t TriggeredRun::CallMap() {
     LoadedMap own;
     uint16_t error = kMapRunNoMemory;
     RunCallerRecord* map = watch_.Map(own, error);
+    if (!map && error == kMapCardOverrideBad)
+        record_.trouble = "The map was replaced by one that has other cards than the system file";
     if (!map) return error;
     const RunHost host = Host();
     constexpr uint16_t kMessageSize = 256;
@@ -189,7 +199,7 @@ int32_t TriggeredRun::EnterFiles(const RunStart& start) {
 
 int32_t TriggeredRun::Begins(const RunStart& start) {
     if (start.nDepth != 0) {
-        if (faultReport_) faultReport_->Calls(start);
+        if (faultReport_) faultReport_->Enters(start);
         return EnterFiles(start);
     }
     record_.cards.assign(start.lpCards, start.lpCards + start.nCards);
@@ -232,7 +242,7 @@ void TriggeredRun::Ends(const RunEnd& end) {
     TraceAt(end.nDepth, LauncherEvent::RunHasLeftFiles, LauncherEvent::CalledMapHasLeftFiles);
     entered_.pop_back();
     if (isCalled) {
-        if (faultReport_) faultReport_->Returns();
+        if (faultReport_) faultReport_->Leaves();
         return;
     }
     hasEnded_ = true;

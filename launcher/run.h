@@ -75,6 +75,7 @@ class TriggeredRun {
     std::unique_ptr<WaitingRun> waiting_;
     AdapterTrace adapterTrace_;
     std::string adapterTraceFile_;
+    uint16_t card_ = 0;  ///< that the map is at, from 1
     RunRecord record_;
     int64_t begin_ = 0;  ///< of a steady clock, nanoseconds
     Journal journal_;

@@ -129,7 +129,7 @@ void StatusServer::Accept(Port& port) {
             ++monitorClients_;
             break;
         case Kind::Control:
-            session = std::make_unique<ControlSession>(sources_);
+            session = std::make_unique<ControlSession>(sources_, PeerOf(socket));
             break;
     }
     clients_.push_back({port.kind, std::move(socket), std::move(session), {}});

@@ -114,6 +114,10 @@ void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunC
     if (call.host && call.host->at) call.host->at(call.host->user, phase, NumberOf(map, card), name);
 }
 
+void TellCall(const RunCall& call, int32_t callType, const std::string& callee) {
+    if (call.host && call.host->calls) call.host->calls(call.host->user, callType, callee.c_str());
+}
+
 void TellTrace(const RunCall& call, int32_t number, const std::string& text) {
     if (call.host && call.host->trace) call.host->trace(number, text.c_str(), call.host->nInstance, "mexit", 0);
 }

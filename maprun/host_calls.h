@@ -30,6 +30,9 @@ std::error_code RemoveSource(const RunCall& call, const std::string& path);
 /// `phase` is one of HOST_AT_...
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name = "");
 
+/// `callType` is one of EXIT_CALL_..., or 0 when the call is back.
+void TellCall(const RunCall& call, int32_t callType, const std::string& callee = {});
+
 /// Numbers of trace lines.
 inline constexpr int32_t kTraceAdapterBegins = 114, kTraceAdapterEnds = 115, kTraceFileStaysInUse = 3109,
                          kTraceNoMap = 4125, kTraceBadCards = 4126;

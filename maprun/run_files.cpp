@@ -8,6 +8,7 @@
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
+#include "host/foreign_file.h"
 #include "host/own_files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
@@ -221,16 +222,21 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::uniqu
     if (card.input) card.source = info;
     if (card.input && !info) return make_error_code(std::errc::no_such_file_or_directory);
     if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
+    // Anybody who may read a file can lock it for a moment. Who wants to wait longer says so.
+    const std::chrono::seconds patience(card.retry.attempts == 0 ? 5 : 0);
+    if (card.hasArrived && option == ENV_OPEN_SHARED) {
+        std::error_code error;
+        File file = OpenForeignFile(card.text, patience, error);
+        return error ? error : Use(std::move(file), bytes);
+    }
+    if (card.hasArrived && IsLink(path)) return make_error_code(std::errc::permission_denied);
     if (card.input && info && info->isDevice && option == ENV_OPEN_SHARED) {
         File passed = NamelessFile();
         if (!passed) return passed.Error();
         return Use(File(path, FileMode::Read), bytes, std::move(passed));
     }
-    if (card.input && option == ENV_OPEN_SHARED) {
-        // Anybody who may read a file can lock it for a moment. Who wants to wait longer says so.
-        const std::chrono::seconds patience(card.retry.attempts == 0 ? 5 : 0);
+    if (card.input && option == ENV_OPEN_SHARED)
         return Use(OpenWhenFree(path, FileMode::Read, FileLock::Shared, patience), bytes);
-    }
     if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
     if (info && info->isDevice) return Use(File(card.text, FileMode::Append), bytes);

@@ -71,7 +71,8 @@ enum {
     HOST_AT_OUTPUT = 4, /* output cards are built */
     HOST_AT_RUN = 5,    /* a rule runs another map */
     HOST_AT_EXIT = 6,   /* a rule calls a library or a database */
-    HOST_AT_PUT = 7     /* a rule hands data to an adapter */
+    HOST_AT_PUT = 7,    /* a rule hands data to an adapter */
+    HOST_AT_END = 8     /* the map has run: adapters end their work, files take their places */
 };
 
 /* Any function may be null. */
@@ -88,7 +89,10 @@ typedef struct RunHost {
     void (*rejects)(void* user);
     int32_t (*remove)(void* user, const char* path); /* a source that is done with; 0 or an error number */
     void (*exitFailed)(void* user, int32_t kind, int32_t code, const char* name);
-    void (*at)(void* user, int32_t phase, uint16_t card, const char* name); /* HOST_AT_...; name of what is called */
+    /* HOST_AT_..., and the name of what is called. Card 0 when a rule calls: it is that of the card told before. */
+    void (*at)(void* user, int32_t phase, uint16_t card, const char* name);
+    /* A rule calls what may crash: EXIT_CALL_..., and who is called. 0 and an empty text once it is back. */
+    void (*calls)(void* user, int32_t callType, const char* callee);
     TraceCallback trace;
     const char* lpszAdapterTrace; /* the adapters' common trace file, or null */
     int32_t nAdapterTrace;        /* map property 165: 1 each adapter's own, 2 none, 3 the common file */

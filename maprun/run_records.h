@@ -101,6 +101,7 @@ struct RunCard : CardCourse {
     std::string text;              ///< a file's absolute path, else the adapter's command
     std::string database;          ///< for people, in place of a database card's text
     MemoryCard* memory = nullptr;  ///< of a card in memory
+    bool hasArrived = false;       ///< a file that others put there, and may still replace
 
     OnSuccess::Action success = OnSuccess::Keep;  ///< appended to counts as kept
     bool rollback = false;                        ///< after a failed run nothing has happened

@@ -167,6 +167,7 @@ class Runner {
             code = RunLoaded(map, instance, settings);
             // For the engine a warning that fails the map is still one, which graver ones of other bursts hide.
             if (map_.failedBurst != 0 && Classify(code, map_.options.dwFailFlags).succeeded) code = map_.failedBurst;
+            TellPhase(call_, map_, HOST_AT_END, nullptr);
             code = SecureNewData(call_, map_, code);
             code = files_.SettleAdapters(code, true);
             if (run != 0 && server->onRun) server->onRun(server->user);

@@ -1,6 +1,7 @@
 #include "adapters/file/journal.h"
 
 #include "host/files.h"
+#include "host/own_files.h"
 #include "host/paths.h"
 #include "host/texts.h"
 
@@ -31,8 +32,8 @@ std::string JournalPath(const std::string& folder, uintptr_t instance) {
 bool Begin(const std::string& path, JournalRecord& run) {
     Journal journal = Journal::Of(run);
     const std::string bytes = journal.Write();
-    File file(path, FileMode::Create, FileLock::Exclusive);
-    if (!file || !file.Write(bytes)) return false;
+    File file = CreateOwnFile(path, FileLock::Exclusive);
+    if (!file || !IsOwnFile(file) || !file.Write(bytes)) return false;
     for (size_t i = 0; i < run.wOutputs; ++i)
         run.lpOutputs[i].dwStatusAt = static_cast<uint32_t>(journal.outputs[i].statusAt);
     run.hFile = file.Detach();

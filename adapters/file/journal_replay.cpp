@@ -7,6 +7,7 @@
 #include "host/append_file.h"
 #include "host/clock.h"
 #include "host/files.h"
+#include "host/own_files.h"
 #include "host/paths.h"
 #include "host/texts.h"
 #include "host/wildcards.h"
@@ -127,6 +128,11 @@ Result Process(const std::string& path, Log& log) {
     if (!file) {
         log.Line(" error opening file");
         return kCannotOpen;
+    }
+    // Whoever may write to this folder could have any file replaced or removed.
+    if (!IsOwnFile(file)) {
+        log.Line(" belongs to another user: left alone");
+        return kSettled;
     }
     const std::string content = ReadWhole(file);
     const std::optional<Journal> journal = content.empty() ? Journal() : Journal::Read(AsBytes(content));

@@ -1,5 +1,6 @@
 // The program as a shell sees it.
 
+#include "host/child_process.h"
 #include "host/process.h"
 #include "tests/maprun/run_folder.h"
 
@@ -351,6 +352,15 @@ TEST_F(Lumo, ReadsWhatComesThroughAPipe) {
         EXPECT_EQ(outcome.status, 0) << outcome.output;
         EXPECT_TRUE(Read("Target.txt") == whole) << source;
     }
+}
+
+TEST_F(Lumo, KeepsPasswordsOutOfTheListOfProcesses) {
+    ASSERT_EQ(Start({"mkfifo", "pipe"}).status, 0);
+    const std::string pipeName = Path("pipe"), sink = "-url http://me:secret@there/";
+    ChildProcess lumo({WEFT_LUMO, Path("Main"), "-R0", "-IF1", pipeName, "-OASINK1", sink}, {.sharesStreams = true});
+    const File pipe(pipeName, FileMode::Append);  // waits until it is read
+    const std::string shown = ReadTextFile("/proc/" + std::to_string(lumo.Id()) + "/cmdline").value_or("");
+    EXPECT_NE(shown.find("-url http://me:***@there/"), shown.npos) << shown;
 }
 
 /// The folder belongs to root, the file in it is everyone's.

@@ -321,6 +321,26 @@ TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
     EXPECT_NE(Read("summary.txt").find("Failed:\t\t\t0"), std::string::npos) << Read("summary.txt");
 }
 
+TEST_F(Launched, WhoReplacesAFileByALinkShowsNothing) {
+    StartWithPipe({.text = "out/all", .appends = true});
+    Write("secret", "s\n");
+    Drop("in/a.l", "a\n");
+    const int pipe = OpenPipe();
+    Drop("in/b.l", "b\n");
+    Socket status = Connect("status");
+    EXPECT_TRUE(Soon([&] { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + 44) == 1; })) << "it waits";
+    RemoveFile(Path("in/b.l"));
+    std::filesystem::create_symlink(Path("secret"), Path("in/b.l"));
+    EXPECT_EQ(write(pipe, "y\n", 2), 2);
+    close(pipe);
+    ASSERT_TRUE(Soon([&] { return !FileExists(Path("in/a.l")); }));
+    close(OpenPipe());  // the other input is opened all the same
+    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("Permission denied") != std::string::npos; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("out/all"), "a,y\n");
+    EXPECT_EQ(Read("secret"), "s\n");
+}
+
 TEST_F(Launched, TheLastVersionOfASourceThatStaysIsMapped) {
     settings = "TriggerTime=1\n";
     watch.cards[0].afterSuccess = AfterSuccess::Keep;
@@ -497,6 +517,9 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
         EXPECT_EQ(fails({ini, "-S0,0,0", Path("sales.qsl")}),
                   "launcherapp: Another Launcher uses it: " + Path("sales.qsl") + "\n");
     }
+    EXPECT_EQ(fails({ini, "-S0,0,0", "-C=/no/names", Path("sales.qsl")}),
+              "launcherapp: The names for paths and commands cannot be read: /no/names\n");
+    EXPECT_EQ(fails({ini, "--syst=x"}), "launcherapp: There is no option --syst=x; --help lists them.\n");
     const std::string missing = ": No such file or directory\n";
     Write("wrong.ini", "[Connections Manager]\nShareConnectionThreads=4\n");
     EXPECT_EQ(fails({"-N=" + Path("wrong.ini"), "-S0,0,0", "-D=" + Path("no/t"), "-Lcsewh=" + Path("no/s"),

@@ -261,8 +261,14 @@ std::u16string MapAnalysis::WhyNoType(CardId card, const SourceCardEx& source) c
         turned = std::string(word) + (turned.empty() ? "" : " ") + turned;
         left.remove_prefix(std::min(left.size(), word.size() + 1));
     }
-    const bool isTurned = std::ranges::find(types, turned) != types.end();
-    if (const std::string meant = isTurned ? turned : Closest(types, name); !meant.empty())
+    // Or they leave out those between the first and the root.
+    const std::string own = name.substr(0, name.find(' ') + 1);
+    const auto inside =
+        std::ranges::find_if(types, [&own](const std::string& type) { return !own.empty() && type.starts_with(own); });
+    const std::string meant = std::ranges::find(types, turned) != types.end() ? turned
+                              : inside != types.end()                          ? *inside
+                                                                               : Closest(types, name);
+    if (!meant.empty())
         return FormatTemplate(Text("MeantType"), name, SplitPath(TextView(source.lpszTreeName)).Name(), meant);
     return FormatTemplate(Text("NoType"), name, SplitPath(TextView(source.lpszTreeName)).Name(), List(types, name));
 }

@@ -1,6 +1,7 @@
 #include "design/mapcheck/rule_types.h"
 
 #include <algorithm>
+#include <array>
 
 #include "design/compiler/model/type_names.h"
 #include "design/mapcheck/appliance.h"
@@ -102,6 +103,19 @@ ItemSizes SizesOf(const Compilation& c, const ObjectDescriptor& item) {
         default:
             return {};
     }
+}
+
+/// Dates whose texts have the order of their days.
+bool BeginsWithYear(const Compilation& c, TypeId date) {
+    const compiler::CompiledType& type = c.types[date];
+    std::array<uint8_t, kTreeTextBuffer> format{};
+    StructDateTimeAttributesEx attributes{};
+    attributes.byDTDString = format.data();
+    attributes.nDTLen = static_cast<int16_t>(format.size());
+    if (!GetDateTimeAttributesEx(type.tree->handle, type.source, &attributes)) return false;
+    std::string pattern = DatePatternText(ByteView(format.data(), static_cast<size_t>(attributes.nDTLen)));
+    std::erase_if(pattern, [](char c) { return c < 'A' || c > 'Z'; });
+    return pattern.starts_with("CCYYMMDD");
 }
 
 }  // namespace
@@ -244,6 +258,9 @@ void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReade
     if (function.Is(Opcode::Index) && !first.Is(Opcode::Type))
         return Warn(Message::AlwaysFirst, function, Text("IndexOfSelected"), name);
 
+    if (function.Is(Opcode::SortUp) || function.Is(Opcode::SortDown))
+        return CheckOrder(function, Infer(arguments.front()));
+
     const bool isOfDate = isOneOf(kWithDatePattern);
     if (!isOfDate && !isOneOf(kWithNumberPattern)) return;
     const std::optional<RuleRecord> pattern = arguments.back().Peek();
@@ -253,6 +270,25 @@ void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReade
     const std::u16string shown = OperandText(*pattern);
     Warn(Message::BadPattern, *pattern, FormatTemplate(Text(isOfDate ? "DatePattern" : "NumberPattern"), shown, name),
          name, shown);
+}
+
+void RuleTypes::CheckOrder(const RuleRecord& function, const ObjectDescriptor& sorted) {
+    if (!sorted.IsGroup() || sorted.type == kNoType) return;
+    constexpr int kDeepest = 16;  // a group may begin with one of its own kind
+    TypeId first = sorted.type;
+    for (int depth = 0; depth < kDeepest && c_.types[first].Is(TypeClass::Group); ++depth) {
+        const GroupFields& group = c_.types[first].record.group;
+        if (group.componentCount == 0 || c_.types[first].Is(TypeClass::Partitioned)) return;
+        first = c_.components[group.firstComponent].type;
+        if (first == kNoType) return;
+    }
+    const ObjectDescriptor item = DescribeType(c_, first);
+    if (!item.IsItem() || item.Kind() == kItemText || (item.Kind() == kItemDateTime && BeginsWithYear(c_, first))) return;
+    const std::u16string name = OperandText(function);
+    Warn(Message::SortedAsTexts, function,
+         FormatTemplate(Text("SortedAsTexts"), name, c_.types[sorted.type].name, Tell(c_, item), c_.types[first].name,
+                        Text(item.Kind() == kItemNumber ? "TextsOfNumbers" : "TextsOfDates")),
+         name);
 }
 
 ObjectDescriptor RuleTypes::ResultOf(int32_t valueKind, const std::vector<RuleReader>& arguments) const {
@@ -278,6 +314,12 @@ bool RuleTypes::AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) c
 
 RuleTypes::Operands RuleTypes::CheckOperator(RuleReader& in, uint16_t code) {
     Operands operands;
+    RuleReader ahead = in;
+    const RuleRecord first = ahead.Next().value_or(RuleRecord()), second = ahead.Next().value_or(RuleRecord());
+    if (IsComparison(code) && first.Is(Opcode::Type) && second.Is(Opcode::Type) && std::ranges::equal(first.data, second.data)) {
+        const std::u16string text = OperandText(first);
+        Warn(Message::ComparedWithItself, second, FormatTemplate(Text("ComparedWithItself"), text, text), text);
+    }
     for (unsigned i = 0; i < OperandCount(code); ++i) CheckOperatorOperand(in, code, operands);
     return operands;
 }

@@ -62,6 +62,8 @@ class RuleTypes {
     bool CheckOperand(RuleReader& in, const ObjectDescriptor& expected);
     bool CheckFunction(RuleReader& in, const RuleRecord& record, const ObjectDescriptor& expected);
     /// What a function does with its arguments, though their kinds fit.
+    /// Groups are sorted by their texts, which is another order where a date or a number decides.
+    void CheckOrder(const RuleRecord& function, const ObjectDescriptor& sorted);
     void CheckUse(const RuleRecord& function, const std::vector<RuleReader>& arguments);
     bool AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) const;
     /// The operands of an operator have to go together, and with it.

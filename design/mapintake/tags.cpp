@@ -58,8 +58,8 @@ size_t TagReader::Line() const {
 }
 
 void TagReader::SkipProlog() {
-    if (left_.starts_with("\xEF\xBB\xBF"))
-        throw Refused{"the document begins with a byte-order mark, and must be saved without one"};
+    if (constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF"; left_.starts_with(kUtf8Mark))
+        left_.remove_prefix(kUtf8Mark.size());
     const Refused noProlog{R"(the document must begin with <?xml version="1.0"?> and <!DOCTYPE QMS>)"};
     if (!left_.starts_with("<?xml")) throw noProlog;
     left_.remove_prefix(1);

@@ -132,6 +132,17 @@ TEST(ExternalCalls, GoThroughTheHook) {
     EXPECT_EQ(bench.Value("RUN(\"sub\", \"-A\")").size(), 264 + 4);
 }
 
+TEST(ExternalCalls, AreToldToCallersThatDoNotTakeThem) {
+    Bench bench;
+    static std::string told;
+    bench.callback = [](void*, const char* text, MAPSTATUS*) -> int32_t {
+        if (text) told.append(text) += '|';
+        return 1;
+    };
+    EXPECT_EQ(bench.CodeOf("EXIT(\"a\", \"b\", \"c\")"), kMapCompleted);
+    EXPECT_EQ(told, "Exit not implemented||");  // no call has failed before
+}
+
 TEST(ExternalCalls, TheCallerMayEndTheRun) {
     Bench bench;
     bench.callback = [](void*, const char* text, MAPSTATUS*) -> int32_t {

@@ -209,14 +209,13 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
     EXPECT_EQ(ImportMap("/missing.xml"), 0u);
     EXPECT_STREQ(GetLastImportError(), "the document cannot be read");
     EXPECT_NE(Import(WithMap("")), 0u);
+    EXPECT_NE(Import("\xEF\xBB\xBF" + WithMap("")), 0u);
     EXPECT_STREQ(GetLastImportError(), "");
     constexpr const char* kBadStart = "line 1: the document must begin with <?xml version=\"1.0\"?> and <!DOCTYPE QMS>";
     const std::string longPath(300, 'x');
     for (const auto& [document, reason] : std::initializer_list<std::pair<std::string, const char*>>{
              {"", kBadStart},
              {"<QMS path=\"x\"></QMS>", kBadStart},
-             {"\xEF\xBB\xBF" + WithMap(""),
-              "line 1: the document begins with a byte-order mark, and must be saved without one"},
              {"<?xml version=\"1.0\"?><QMS path=\"x\"></QMS>", kBadStart},
              {"<?xml encoding=\"none-such\"?>", "the encoding 'none-such' is unknown"},
              {std::string(kProlog) + "<QMS>", "line 1: <QMS> needs a path, as in path=\"trade.qms\""},

@@ -554,8 +554,10 @@ bool ObjectReader::PlaceText(const TextRun& text, const Match* next) {
 }
 
 void ObjectReader::AddText(uint16_t part, const TextRun& text) {
+    const bool isMixed = Open().Top().node->isMixed;
     OpenNode& item = matcher_.Enter(part, text.extent.begin);
-    KeepPrefixes(item, text.text, item.node->holdsNames);
+    // Behind an element, a text can no longer bring declarations for the tag before both.
+    KeepPrefixes(isMixed ? Element() : item, text.text, item.node->holdsNames);
     AddItem(item, text, text.extent);
     last_ = text.extent.end;
 }
@@ -608,7 +610,7 @@ void ObjectReader::RefuseElement(const Name& name) {
                           "data offset: %d]",
                           name.local, name.nameSpace, last_),
            isLack ? FormatTemplate("the card has no type for the element '%s' there", name.local)
-                  : FormatTemplate("the element '%s' is there too often", name.local),
+                  : FormatTemplate("the element '%s' is there too often, or one before it is missing", name.local),
            isLack);
 }
 

@@ -443,12 +443,18 @@ bool ObjectReader::HasAttribute(const TypeNode& element, const Name& name) {
 bool ObjectReader::TakesAttribute(const Name& attribute, bool namesType) {
     if (!awaited_ || attribute.nameSpace == kInstanceNameSpace) return true;
     if (!awaited_->isGroup) return namesType || awaited_->name == kUnknownName;
-    const auto takes = [&](const TypeNode& node) {
-        return HasAttribute(node, attribute) || matcher_.MayHold(node, {kAnyAttribute, {}, false});
-    };
-    return takes(*awaited_) || std::ranges::any_of(awaited_->parts, [&](const TypePart& part) {
-               return part.node && (awaited_->partsAreTypes || part.node->isChosenByType) && takes(*part.node);
-           });
+    // The types that it may choose lie among its parts, and in layers of these.
+    std::vector<const TypeNode*> types = {awaited_};
+    for (size_t i = 0; i < types.size(); ++i) {
+        const TypeNode& type = *types[i];
+        if (HasAttribute(type, attribute) || matcher_.MayHold(type, {kAnyAttribute, {}, false})) return true;
+        for (const TypePart& part : type.parts) {
+            const bool isOfTag = part.node && (type.partsAreTypes || part.node->isChosenByType ||
+                                                (part.node->IsLayer() && part.node->role != Role::Element));
+            if (isOfTag && std::ranges::find(types, part.node) == types.end()) types.push_back(part.node);
+        }
+    }
+    return false;
 }
 
 bool ObjectReader::IsRatherAttribute(const Name& name) {

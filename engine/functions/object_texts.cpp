@@ -17,17 +17,19 @@ namespace {
 /// The text in the set that an argument names. A group's items may have sets of their own, so its text is in the one
 /// that the rule says; all other texts are converted.
 Value InNamedSet(Call& call, const Value& text, bool isGroup, size_t nameIndex) {
-    const std::string_view name = call.TextArgument(nameIndex, kConverterUtf8).value_or(std::string_view());
-    const CharsetCode charset = CharsetOfName(call.run.texts, name);
-    if (text.kind != Value::Kind::Text) return text;
-    return MakeText(isGroup ? text.text : TextOf(call.run, text, charset), charset);
+    const std::optional<CharsetCode> charset = call.CharsetArgument(nameIndex);
+    if (text.kind != Value::Kind::Text || !charset) return text;
+    Value result = MakeText(isGroup ? text.text : TextOf(call.run, text, *charset), *charset);
+    result.keepsSet = true;
+    return result;
 }
 
 /// TEXT(object) and CTEXT(object, character set)
 Value TextOfObject(Call& call) {
     const Value value = call.Argument(0);
     if (value.IsNone()) return value;
-    const Value text = MakeText(call.Text(value), CharsetOf(call.run, value));
+    Value text = MakeText(call.Text(value), CharsetOf(call.run, value));
+    text.keepsSet = KeepsSet(call.run, value);
     return call.Code() == Opcode::CTextOp ? InNamedSet(call, text, value.isGroup, 1) : text;
 }
 
@@ -132,7 +134,8 @@ Value Package(Call& call) {
     const bool isBytes = value.kind == Value::Kind::Bytes;
     std::string text(isBytes ? value.text : call.Text(value));
     if (value.object) text = Packaged(call.run, value, text, call.Set(value));
-    const Value result = isBytes ? call.KeepBytes(text) : call.KeepText(text, CharsetOf(call.run, value));
+    Value result = isBytes ? call.KeepBytes(text) : call.KeepText(text, CharsetOf(call.run, value));
+    result.keepsSet = KeepsSet(call.run, value);
     return call.Code() == Opcode::CPackage ? InNamedSet(call, result, value.isGroup, 1) : result;
 }
 
@@ -180,7 +183,7 @@ Value PartitionName(Call& call) {
     const ObjectRef partition = value.object ? PartitionOf(*value.card, value.object) : ObjectRef();
     if (!partition) return {};
     const TypeRecord& type = types[value.card->objects.Get(partition).type];
-    return call.KeepText(run.map.file.Text(Pool::TypeNames, type.name), run.texts.native);
+    return MakeForeignText(run, run.map.file.Text(Pool::TypeNames, type.name));
 }
 
 /// BINDABS(object)

@@ -161,7 +161,8 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     Drop("in/bad.txt", "A1,x,1.00\n");
     ASSERT_TRUE(Comes("out/a.inv"));
     EXPECT_EQ(Read("out/a.inv"), "A1,36.75\n");
-    EXPECT_TRUE(Soon([&] { return Count("in") == 0; })) << "sources go once they are done";
+    EXPECT_TRUE(Soon([&] { return Count("in") == 1; })) << "sources go once they are done";
+    EXPECT_EQ(Read("in/bad.txt"), "A1,x,1.00\n") << "and stay when something of them is wrong";
 
     Socket status = Connect("status");
     const auto wordOf = [&](size_t offset) { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + offset); };
@@ -432,6 +433,20 @@ TEST_F(Launched, APauseHoldsWhatArrives) {
     EXPECT_EQ(Count("out"), 0u);
     EXPECT_EQ(Ask(control, Words({3}), 4), Words({3}));
     EXPECT_TRUE(Comes("out/later.inv"));
+    EXPECT_EQ(Stop(), 0);
+}
+
+TEST_F(Launched, OtherUsersDoNotCommandIt) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    Start();
+    Socket control = Connect("control");
+    const std::string to = "/dev/tcp/127.0.0.1/" + std::to_string(control.Peer().port);
+    for (const std::string wait : {"cat <&3", "true"}) {
+        const std::string command = "exec 3<>" + to + "; printf '\\0\\0\\0\\1' >&3; " + wait;
+        EXPECT_EQ(RunCommand({"setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups", "bash", "-c", command}),
+                  0);
+        EXPECT_TRUE(Soon([&] { return Ask(control, Words({4}), 4) == Words({4}); })) << "it runs";
+    }
     EXPECT_EQ(Stop(), 0);
 }
 

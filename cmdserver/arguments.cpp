@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
+#include "formats/adapters.h"
 #include "host/files.h"
 
 namespace weft::cmdserver {
@@ -24,6 +26,16 @@ Arguments::Arguments(const std::vector<std::string>& arguments) {
         }
     }
     maps.push_back(nullptr);
+}
+
+void HidePasswords(char** arguments) {
+    for (; *arguments; ++arguments) {
+        const size_t size = std::strlen(*arguments);
+        std::string shown = GetAdptMaskedCmd(*arguments);
+        if (shown == *arguments) continue;
+        shown.resize(size);
+        std::ranges::copy(shown, *arguments);
+    }
 }
 
 std::optional<Profile> Profile::Load(const std::string& path) {

@@ -20,6 +20,9 @@ struct Arguments {
     explicit Arguments(const std::vector<std::string>& arguments);
 };
 
+/// Passwords in the program's own arguments, which the system shows to everybody, become "***". Copy them before.
+void HidePasswords(char** arguments);
+
 /// A profile file: eight lines that each hold a key and its value. Null when it cannot be read or a key is missing.
 struct Profile {
     ProfileSettings settings{};

@@ -163,7 +163,9 @@ int Main(const std::vector<std::string>& given) {
 
 int main(int count, char** arguments) {
     try {
-        return weft::cmdserver::Main({arguments + 1, arguments + count});
+        const std::vector<std::string> given(arguments + 1, arguments + count);
+        weft::cmdserver::HidePasswords(arguments);
+        return weft::cmdserver::Main(given);
     } catch (const std::bad_alloc&) {
         std::fputs("lumo: There is not enough memory (50)\n", stderr);
         return weft::kMapRunNoMemory;

@@ -217,7 +217,7 @@ void WriteWatch(const WatchDefinition& watch, std::vector<uint8_t>& file) {
     for (const WatchedCard& card : watch.cards) WriteCard(card, card.isInput ? layout.input : layout.output, file);
 }
 
-/// False when the file ends too early.
+/// False when the file ends too early, or a card's source has an end that nobody knows.
 bool ReadWatches(ByteReader& file, uint32_t count, const VersionLayout& layout, WatchedSystem& system) {
     for (uint32_t i = 0; i < count; ++i) {
         file.Skip(kLeadSize);
@@ -232,6 +232,7 @@ bool ReadWatches(ByteReader& file, uint32_t count, const VersionLayout& layout, 
             const ByteView bytes = file.Take(card.size);
             if (!file.Ok()) return false;
             watch.cards.push_back(ReadCard(bytes, card, isInput));
+            if (watch.cards.back().afterSuccess > AfterSuccess::DeleteIfEmpty) return false;
         }
         system.watches.push_back(std::move(watch));
     }

@@ -6,6 +6,7 @@
 #include "formats/database_key.h"
 #include "host/paths.h"
 #include "host/texts.h"
+#include "host/wildcards.h"
 
 namespace weft {
 namespace {
@@ -52,6 +53,12 @@ std::string DatabaseText(std::string_view text, const CARDINFO& ofMap) {
     const std::optional<DatabaseKey> key = AsksDatabases(ofMap.wIOType) ? TakeDatabaseKey(before) : std::nullopt;
     if (!key) return std::string(text);
     return text.empty() ? WriteDatabaseKey(*key) : WriteDatabaseKey(*key) + ' ' + std::string(text);
+}
+
+std::string MarksText(const WatchDefinition& watch) {
+    return watch.pendingHigh == 0 && watch.pendingLow == 0
+               ? "no \"pause at\""
+               : FormatTemplate("\"pause at %d %d\"", watch.pendingHigh, watch.pendingLow);
 }
 
 }  // namespace
@@ -118,6 +125,26 @@ bool Apply(const WatchedCard& card, CARDINFO& info) {
     // Files of earlier versions have none.
     if (!card.metaData.empty()) fits &= PutText(info.szMetaDataLocation, card.metaData);
     return fits;
+}
+
+std::string WhyWatchesClash(const WatchDefinition& a, const WatchDefinition& b) {
+    if (a.pendingHigh == b.pendingHigh && a.pendingLow == b.pendingLow) return {};
+    const auto pathOf = [](const WatchDefinition& watch, const WatchedCard& card) {
+        return AbsolutePath(card.text, SplitPath(std::string_view(watch.map)).folder);
+    };
+    const auto areFiles = [](const WatchedCard& card) { return card.triggers && IsFileAdapter(card.adapter); };
+    for (const WatchedCard& first : a.cards) {
+        for (const WatchedCard& second : b.cards) {
+            if (!areFiles(first) || !areFiles(second)) continue;
+            const std::string here = pathOf(a, first), there = pathOf(b, second);
+            const auto one = SplitPath(std::string_view(here)), other = SplitPath(std::string_view(there));
+            if (ResolvePath(one.folder) != ResolvePath(other.folder) || !DoPatternsMeet(one.Name(), other.Name()))
+                continue;
+            return FormatTemplate("%s (%s) has %s, %s (%s) has %s: maps that may take the same file need the same",
+                                  a.component, here, MarksText(a), b.component, there, MarksText(b));
+        }
+    }
+    return {};
 }
 
 }  // namespace weft

@@ -30,4 +30,8 @@ WatchedCard WatchedCardOf(const CARDINFO& ofMap);
 /// False when a text does not fit; it then is cut.
 bool Apply(const WatchedCard& card, CARDINFO& info);
 
+/// Why two watches cannot run beside each other: a folder pauses for one of them, and the other would miss what arrives
+/// there meanwhile. Empty when they can.
+std::string WhyWatchesClash(const WatchDefinition& a, const WatchDefinition& b);
+
 }  // namespace weft

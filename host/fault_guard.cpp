@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <setjmp.h>
 #include <signal.h>
+#include <ucontext.h>
 #include <unistd.h>
 
 #include <array>
@@ -41,6 +42,19 @@ void HandOn(int signal, siginfo_t* info, void* context) {
     }
 }
 
+/// Where the program was. What it reached for is mostly no place at all.
+const void* InstructionOf(const siginfo_t* info, const void* context) {
+    const mcontext_t& machine = static_cast<const ucontext_t*>(context)->uc_mcontext;
+    if (info->si_code <= 0) return nullptr;  // it was sent
+#if defined(__x86_64__)
+    return reinterpret_cast<const void*>(machine.gregs[REG_RIP]);
+#elif defined(__aarch64__)
+    return reinterpret_cast<const void*>(machine.pc);
+#else
+    return info->si_addr;
+#endif
+}
+
 /// These three make only calls that are safe in a signal handler.
 void WriteHexadecimal(int file, uintptr_t number) {
     constexpr int kBitsOfDigit = 4;
@@ -54,26 +68,27 @@ void WriteHexadecimal(int file, uintptr_t number) {
     (void)!write(file, at, static_cast<size_t>(end - at));
 }
 
-void Write(const FaultReport& last, const siginfo_t& fault) {
+void Write(const FaultReport& last, const Fault& fault) {
     const int file = open(last.path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
     if (file < 0) return;
     const auto add = [file](std::string_view text) { (void)!write(file, text.data(), text.size()); };
     add(last.heading);
     add("Exception code:    0x");
-    WriteHexadecimal(file, static_cast<uintptr_t>(fault.si_signo));
+    WriteHexadecimal(file, static_cast<uintptr_t>(fault.signal));
     add("\nException address: 0x");
-    WriteHexadecimal(file, reinterpret_cast<uintptr_t>(fault.si_addr));
+    WriteHexadecimal(file, reinterpret_cast<uintptr_t>(fault.address));
     add("\nNumber parameters: 0\n\n");
     add(last.text);
     close(file);
 }
 
 void OnFault(int signal, siginfo_t* info, void* context) {
+    const Fault fault = {signal, InstructionOf(info, context)};
     if (Guard* guard = std::exchange(armed, nullptr)) {
-        guard->fault = {signal, info->si_addr};
+        guard->fault = fault;
         siglongjmp(guard->place, 1);
     }
-    if (const FaultReport* last = std::exchange(report, nullptr)) Write(*last, *info);
+    if (const FaultReport* last = std::exchange(report, nullptr)) Write(*last, fault);
     HandOn(signal, info, context);
 }
 

@@ -14,7 +14,7 @@ namespace weft {
 
 struct Fault {
     int signal = 0;  ///< SIGSEGV, SIGBUS, SIGFPE or SIGILL
-    const void* address = nullptr;
+    const void* address = nullptr;  ///< of the instruction
 };
 
 /// Runs the function on this thread. Null when there was no fault. Exceptions pass through.

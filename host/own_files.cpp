@@ -17,4 +17,9 @@ File CreateOwnFile(const PathArg& path, FileLock lock) {
     return file;
 }
 
+bool IsOwnFile(const File& file) {
+    struct stat status;
+    return fstat(file.Handle(), &status) == 0 && status.st_uid == geteuid();
+}
+
 }  // namespace weft

@@ -6,6 +6,7 @@
 
 #include "host/files.h"
 #include "host/immortal.h"
+#include "host/own_files.h"
 #include "host/process.h"
 #include "host/texts.h"
 #include "host/threads.h"
@@ -142,7 +143,7 @@ File LockStore(const std::string& path) {
     CreateFolder(SplitPath(std::string_view(path)).folder);
     File lock;
     for (int i = 0; i < kTries; ++i) {
-        lock = File(path + ".lock", FileMode::ReadWrite, FileLock::Exclusive);
+        lock = CreateOwnFile(path + ".lock", FileLock::Exclusive);
         if (lock || lock.Error() != std::errc::resource_unavailable_try_again) break;
         Sleep(kPause);
     }

@@ -1,5 +1,7 @@
 #include "host/wildcards.h"
 
+#include <vector>
+
 #include "host/texts.h"
 
 namespace weft {
@@ -52,6 +54,24 @@ std::optional<std::string_view> MatchWildcards(std::string_view pattern, std::st
     if (first == pattern.npos) return std::string_view();
     const size_t behindLast = pattern.size() - 1 - pattern.find_last_of(kWildcards);
     return name.substr(first, name.size() - first - behindLast);
+}
+
+bool DoPatternsMeet(std::string_view a, std::string_view b) {
+    // fits[j]: some text fits what was read of `a` and the first j characters of `b`.
+    std::vector<bool> fits(b.size() + 1);
+    fits[0] = true;
+    for (size_t j = 0; j < b.size() && b[j] == '*'; ++j) fits[j + 1] = true;
+    for (const char wanted : a) {
+        std::vector<bool> next(b.size() + 1);
+        next[0] = wanted == '*' && fits[0];
+        for (size_t j = 0; j < b.size(); ++j) {
+            const bool isSame = wanted == '?' || b[j] == '?' || UpperAscii(wanted) == UpperAscii(b[j]);
+            const bool isAny = wanted == '*' || b[j] == '*';
+            next[j + 1] = isAny ? fits[j + 1] || next[j] : isSame && fits[j];
+        }
+        fits = std::move(next);
+    }
+    return fits[b.size()];
 }
 
 }  // namespace weft

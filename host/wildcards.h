@@ -15,4 +15,7 @@ bool HasWildcards(std::string_view pattern);
 /// empty for a pattern without any. Null when the name does not fit the pattern. A to Z are folded.
 std::optional<std::string_view> MatchWildcards(std::string_view pattern, std::string_view name);
 
+/// Whether some name fits both patterns.
+bool DoPatternsMeet(std::string_view a, std::string_view b);
+
 }  // namespace weft

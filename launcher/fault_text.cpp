@@ -1,5 +1,7 @@
 #include "launcher/fault_text.h"
 
+#include <utility>
+
 #include "formats/adapters.h"
 #include "host/clock.h"
 #include "host/paths.h"
@@ -30,6 +32,7 @@ RunFaultReport::RunFaultReport(const RunRecord& run)
               FormatTemplate("Component: %s\nMap:       %s\n", run.watch->Definition().component,
                              run.watch->Definition().map)) {
     AddCards(run.cards.data(), run.cards.size());
+    AddCall();
 }
 
 void RunFaultReport::AddCards(const CARDINFO* cards, size_t count) {
@@ -37,7 +40,7 @@ void RunFaultReport::AddCards(const CARDINFO* cards, size_t count) {
     for (const CARDINFO& card : std::span(cards, count)) {
         const bool isInput = card.byFlag & CARD_INPUT;
         const std::string name(TextView(card.szFileName, sizeof card.szFileName));
-        if (called_.empty()) marks_.push_back(report_.text.size());
+        if (callers_.empty()) marks_.push_back(report_.text.size());
         report_.text += FormatTemplate("%s %s Card %d: %3d %s\n", kInactive, isInput ? "Input" : "Output",
                                        isInput ? ++inputs : ++outputs, card.wIOType, ShownSource(card.wIOType, name));
     }
@@ -52,15 +55,43 @@ void RunFaultReport::IsAt(uint16_t card) {
     active_ = card;
 }
 
-void RunFaultReport::Calls(const RunStart& map) {
-    called_.push_back(report_.text.size());
-    report_.text += FormatTemplate("\nRUN map: %s\n", map.lpszMap);
-    AddCards(map.lpCards, static_cast<size_t>(map.nCards));
+std::string RunFaultReport::TextOfCall() const {
+    const std::string callee = call_.callee.empty() ? "" : " (" + call_.callee + ")";
+    return FormatTemplate("\n%sEXIT type: %d%s\nCleanup: %d\n", callers_.empty() ? "" : "RUN ", call_.type, callee,
+                          int32_t{cleansUp_});
 }
 
-void RunFaultReport::Returns() {
-    report_.text.resize(called_.back());
-    called_.pop_back();
+void RunFaultReport::AddCall() {
+    callAt_ = report_.text.size();
+    report_.text += TextOfCall();
+    if (callers_.empty()) report_.text += "\nRUN map: <none>\n";
+}
+
+void RunFaultReport::Calls(int32_t callType, std::string_view callee) {
+    call_ = {callType, std::string(callee)};
+    report_.text.resize(callAt_);
+    AddCall();
+}
+
+void RunFaultReport::Enters(const RunStart& map) {
+    report_.text.resize(callAt_);
+    report_.text += TextOfCall() + FormatTemplate("\nRUN map: %s\n", map.lpszMap);
+    callers_.push_back({callAt_, std::exchange(call_, {})});
+    AddCards(map.lpCards, static_cast<size_t>(map.nCards));
+    AddCall();
+}
+
+void RunFaultReport::Leaves() {
+    report_.text.resize(callers_.back().callAt);
+    call_ = std::move(callers_.back().call);
+    callers_.pop_back();
+    AddCall();
+}
+
+void RunFaultReport::CleansUp() {
+    cleansUp_ = true;
+    report_.text.resize(callAt_);
+    AddCall();
 }
 
 }  // namespace weft::launcher

@@ -5,8 +5,10 @@
 #include <set>
 
 #include "formats/adapters.h"
+#include "formats/watched_cards.h"
 #include "host/clock.h"
 #include "host/files.h"
+#include "host/lock_holders.h"
 #include "host/notices.h"
 #include "host/process.h"
 #include "host/product.h"
@@ -105,7 +107,12 @@ bool Launcher::Load() {
     }
     if (!settings_.resourceNames.empty()) {
         names_ = ResourceNames::Load(settings_.resourceNames);
-        if (!names_) Trace(LauncherEvent::CannotReadNames, settings_.resourceNames);
+        if (!names_) {
+            // Paths would keep the names, and folders be watched that nobody has.
+            Trace(LauncherEvent::CannotReadNames, settings_.resourceNames);
+            errors_.push_back({StartError::Kind::NoNames, settings_.resourceNames});
+            return false;
+        }
     }
     qpiSetVRXINI(settings_.file.c_str());  // for every library of the process
     if (!settings_.networkName.empty()) SetVariable("_CLUSTER_NETWORK_NAME_", settings_.networkName);
@@ -127,7 +134,8 @@ bool Launcher::TakeSystems() {
         const FileInfo info = GetFileInfo(path).value_or(FileInfo());
         if (info.number != 0 && !taken.emplace(info.device, info.number).second) return;
         File file(path, mode, FileLock::Exclusive);
-        if (file.Error() == std::errc::operation_would_block) errors_.push_back({StartError::Kind::InUse, path});
+        if (file.Error() == std::errc::operation_would_block && !IsLockedByStrangers(path))
+            errors_.push_back({StartError::Kind::InUse, path});
         taken_.push_back(std::move(file));
     };
     for (const std::unique_ptr<Watch>& watch : watches_) take(watch->SystemFile(), FileMode::Read);
@@ -152,17 +160,26 @@ bool Launcher::Start() {
         return false;
     }
     dispatcher_.Prepare();
-    for (const std::unique_ptr<Watch>& watch : watches_)
+    for (const std::unique_ptr<Watch>& watch : watches_) {
+        const std::string& name = watch->Definition().component;
         if (const std::string target = watch->TargetThatTriggers(); !target.empty())
-            Tell(LauncherEvent::WatchStartsItself,
-                 watch->Definition().component + " starts itself again whenever it writes " + target);
+            Tell(LauncherEvent::WatchStartsItself, name + " starts itself again whenever it writes " + target);
+        if (const std::string folder = watch->MissingFolder(); !folder.empty())
+            Notify("launcherapp", name + " waits for files in a folder that does not exist: " + folder);
+    }
     if (triggers_.Start(settings_, errors_)) return true;
     TellConflicts();
     return false;
 }
 
-/// Watches of one folder with different marks are named by the file adapter's trace alone.
+/// The file adapter knows watches by their numbers, and names those of one folder with different marks in its trace.
 void Launcher::TellConflicts() {
+    StartErrors clashes;
+    for (const std::unique_ptr<Watch>& watch : watches_)
+        for (uint32_t i = 0; i < watch->Index(); ++i)
+            if (const std::string why = WhyWatchesClash(watches_[i]->Definition(), watch->Definition()); !why.empty())
+                clashes.push_back({StartError::Kind::Clash, why});
+    if (!clashes.empty()) errors_ = std::move(clashes);
     constexpr std::string_view kConflict = "HI / LO";
     const std::string trace =
         settings_.adapterTrace.empty() ? "" : ReadTextFile(settings_.adapterTrace).value_or(std::string());

@@ -19,5 +19,9 @@ int main(int count, char** arguments) {
         std::fputs(launcher::kUsage, stdout);
         return 0;
     }
+    if (!settings.unknown.empty()) {
+        std::fprintf(stderr, "launcherapp: There is no option %s; --help lists them.\n", settings.unknown.c_str());
+        return 1;
+    }
     return launcher::Launcher(settings).Run() ? 0 : 1;
 }

@@ -101,6 +101,7 @@ RunHost TriggeredRun::Host() {
     host.nInstance = record_.instance;
     host.begins = [](void* user, const RunStart* start) { return Self(user).Begins(*start); };
     host.ends = [](void* user, const RunEnd* end) { Self(user).Ends(*end); };
+    host.opens = [](void* user, uint16_t card, const FileState* file) { Self(user).Opens(card, *file); };
     host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn()}; };
     // The journal is of the outermost map: cards of those that it runs have the same numbers.
     host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
@@ -109,15 +110,25 @@ RunHost TriggeredRun::Host() {
     host.rejects = [](void* user) {
         if (Self(user).entered_.size() == 1) Self(user).journal_.Reject();
     };
-    host.remove = [](void* user, const char* path) { return Self(user).services_.files.Remove(path).value(); };
+    host.remove = [](void* user, const char* path, const FileState* read) {
+        return Self(user).services_.files.Remove(path, *read).value();
+    };
     host.exitFailed = [](void* user, int32_t kind, int32_t code, const char* name) {
         const RunRecord& run = Self(user).record_;
         Self(user).services_.statistics.FunctionFailed({run.watch->Index(), run.instance, kind, code, TextView(name)});
     };
     host.at = [](void* user, int32_t phase, uint16_t card, const char* name) {
         TriggeredRun& run = Self(user);
-        run.services_.statistics.RunIsAt(run.record_.instance, phase, card, TextView(name));
-        if (run.faultReport_ && run.entered_.size() == 1) run.faultReport_->IsAt(card);
+        if (phase == HOST_AT_END) {
+            if (run.faultReport_ && run.entered_.size() == 1) run.faultReport_->CleansUp();
+            return;
+        }
+        if (card != 0 && run.entered_.size() == 1) run.card_ = card;
+        run.services_.statistics.RunIsAt(run.record_.instance, phase, run.card_, TextView(name));
+        if (run.faultReport_) run.faultReport_->IsAt(run.card_);
+    };
+    host.calls = [](void* user, int32_t callType, const char* callee) {
+        if (Self(user).faultReport_) Self(user).faultReport_->Calls(callType, callee);
     };
     host.trace = &TraceLine;
     host.lpszAdapterTrace = adapterTraceFile_.empty() ? nullptr : adapterTraceFile_.c_str();
@@ -141,6 +152,8 @@ uint16_t TriggeredRun::CallMap() {
     LoadedMap own;
     uint16_t error = kMapRunNoMemory;
     RunCallerRecord* map = watch_.Map(own, error);
+    if (!map && error == kMapCardOverrideBad)
+        record_.trouble = "The map was replaced by one that has other cards than the system file";
     if (!map) return error;
     const RunHost host = Host();
     constexpr uint16_t kMessageSize = 256;
@@ -189,7 +202,7 @@ int32_t TriggeredRun::EnterFiles(const RunStart& start) {
 
 int32_t TriggeredRun::Begins(const RunStart& start) {
     if (start.nDepth != 0) {
-        if (faultReport_) faultReport_->Calls(start);
+        if (faultReport_) faultReport_->Enters(start);
         return EnterFiles(start);
     }
     record_.cards.assign(start.lpCards, start.lpCards + start.nCards);
@@ -204,6 +217,7 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
         return kMapUserAborted;
     }
     if (refused != kMapCompleted) return refused;
+    if (IsTaken()) return kMapUserAborted;
     StartClock();  // what it waited for others does not count
     if (!journal_.Begin(SourcesToDelete(), start, kinds)) TraceRun(record_.instance, LauncherEvent::RunHasNoJournal);
     hasBegun_ = true;
@@ -212,6 +226,23 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
     ForEachArrivedFile([this](size_t, const std::string& path) { services_.files.RunBegins(watch_.Index(), path); });
     TakeInputs();
     return kMapCompleted;
+}
+
+/// The run before may have opened the file for which this one was begun.
+bool TriggeredRun::IsTaken() {
+    const std::lock_guard guard(watch_.lock);
+    isGivenUp_ = hasInputs_ = watch_.waiting->BeginsInVain(*waiting_);
+    return isGivenUp_;
+}
+
+void TriggeredRun::Opens(uint16_t card, const FileState& file) {
+    ForEachArrivedFile([&](size_t input, const std::string& path) {
+        if (input + 1 != card) return;
+        journal_.Open(path, file);
+        if (!services_.files.RunOpens(watch_.Index(), path, file)) return;
+        const std::lock_guard guard(watch_.lock);
+        watch_.waiting->Take(static_cast<uint16_t>(input), path);
+    });
 }
 
 void TriggeredRun::Ends(const RunEnd& end) {
@@ -232,7 +263,7 @@ void TriggeredRun::Ends(const RunEnd& end) {
     TraceAt(end.nDepth, LauncherEvent::RunHasLeftFiles, LauncherEvent::CalledMapHasLeftFiles);
     entered_.pop_back();
     if (isCalled) {
-        if (faultReport_) faultReport_->Returns();
+        if (faultReport_) faultReport_->Leaves();
         return;
     }
     hasEnded_ = true;

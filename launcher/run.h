@@ -51,9 +51,11 @@ class TriggeredRun {
   private:
     int32_t Begins(const RunStart& start);
     int32_t EnterFiles(const RunStart& start);
+    void Opens(uint16_t card, const FileState& file);
     void Ends(const RunEnd& end);
     uint16_t CallMap();
     void TakeInputs();
+    bool IsTaken();
     void StartClock();
     RunHost Host();
     static TriggeredRun& Self(void* user);
@@ -75,6 +77,7 @@ class TriggeredRun {
     std::unique_ptr<WaitingRun> waiting_;
     AdapterTrace adapterTrace_;
     std::string adapterTraceFile_;
+    uint16_t card_ = 0;  ///< that the map is at, from 1
     RunRecord record_;
     int64_t begin_ = 0;  ///< of a steady clock, nanoseconds
     Journal journal_;

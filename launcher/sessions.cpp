@@ -4,6 +4,7 @@
 
 #include "host/bytes.h"
 #include "host/clock.h"
+#include "host/paths.h"
 #include "host/texts.h"
 #include "launcher/trace.h"
 
@@ -136,6 +137,11 @@ Session::Step ControlSession::TakeMessage(std::string_view& input, std::string& 
     if (input.size() < kWord) return Step::NeedsMore;
     const std::string_view echo = input.substr(0, kWord);
     const uint32_t command = WordAt(input, 0);
+    constexpr uint32_t kCommands[] = {1, 2, 3, 5, 7};
+    if (client_ == Peer::OtherUser && std::ranges::find(kCommands, command) != std::end(kCommands)) {
+        Trace(LauncherEvent::ClientMayNotCommand, command);
+        return Step::Broken;
+    }
     const auto ask = [&](Request request) {
         out += echo;
         sources_.ask(request);
@@ -182,6 +188,16 @@ namespace {
 constexpr uint32_t kLongestBody = 1024 * 1024;
 constexpr size_t kHead = 2 * kWord;
 
+/// A file beside the Launcher's own trace, which nothing but traces is called like. Who sits at another machine has no
+/// say about other files of this one.
+std::string FileForLogs(const Settings& settings, const std::string& named) {
+    constexpr std::string_view kEnding = ".trc";
+    std::string name(SplitPath(std::string_view(named)).Name());
+    if (name.empty()) return name;
+    if (!name.ends_with(kEnding)) name += kEnding;
+    return JoinPath(SplitPath(std::string_view(settings.traceFile)).folder, name);
+}
+
 }  // namespace
 
 Session::Step ControlSession::SetAdapterTraces(std::string_view& input, std::string& out) {
@@ -204,6 +220,8 @@ Session::Step ControlSession::SetAdapterTraces(std::string_view& input, std::str
         Watch& watch = *sources_.watches[index];
         const std::lock_guard guard(watch.lock);
         watch.adapterTrace = ReadAdapterTrace(record);
+        if (client_ == Peer::OtherMachine)
+            watch.adapterTrace.file = FileForLogs(sources_.settings, watch.adapterTrace.file);
     }
     out += message.substr(0, kWord);
     return Step::Done;

@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "host/peer.h"
 #include "launcher/status_messages.h"
 
 namespace weft::launcher {
@@ -77,15 +78,18 @@ class MonitorSession : public Session {
     Step TakeMessage(std::string_view& input, std::string& out) override;
 };
 
+/// Every user of the machine may ask, but only the Launcher's own and root command.
 class ControlSession : public Session {
   public:
-    using Session::Session;
+    ControlSession(const StatusSources& sources, Peer client) : Session(sources), client_(client) {}
 
   private:
     Step TakeMessage(std::string_view& input, std::string& out) override;
     Step SetAdapterTraces(std::string_view& input, std::string& out);
     Step SetLevels(std::string_view& input, std::string& out);
     std::string AdapterTraces(std::string_view echo) const;
+
+    const Peer client_;
 };
 
 }  // namespace weft::launcher

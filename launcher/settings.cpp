@@ -19,7 +19,8 @@ all of the folder "systems". An interrupt, or a request to end, lets running map
   -SA,B,C        ports for status, monitor and control; 0 for any free one
   -M9            so many maps at once
   -T9            seconds after which a file that is written again counts as new
-  -L[CSEWH][=FILE]  summary log: configuration, start, errors, warnings, exit
+  -L[CSEWH][=FILE]  summary log: configuration, start, errors, warnings, exit; FILE counts
+                 from where the system is installed, all other files from the current folder
   -D=FILE        trace
   -C=FILE        names that paths and commands may use
   -G             shares its table of files in use with other processes
@@ -128,6 +129,7 @@ void Settings::ReadWord(std::string_view word) {
     constexpr uint32_t kMostTriggerTime = 60;
     if (word == "--help" || word == "-?") wantsHelp = true;
     if (word == "--version") wantsVersion = true;
+    if (word.starts_with("--") && !wantsHelp && !wantsVersion && unknown.empty()) unknown = word;
     if (word.empty() || word == "-" || word == "-?" || word.starts_with("--")) return;
     if (!word.starts_with('-')) {
         systemFiles.push_back(PathHere(word));

@@ -23,6 +23,7 @@ struct Settings {
     explicit Settings(const std::vector<std::string>& arguments);
 
     bool wantsHelp = false, wantsVersion = false;
+    std::string unknown;  ///< the first long option that there is not
 
     std::string file;      ///< the settings file
     bool hasFile = false;  ///< it can be read

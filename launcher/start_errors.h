@@ -22,6 +22,8 @@ struct StartError {
         NoSettings = 10,
         PortTaken = 11,
         InUse = 12,  ///< another Launcher has the system file or the journal folder: both would map the same files
+        NoNames = 13,  ///< of paths and commands
+        Clash = 14,    ///< two maps that cannot run beside each other
     };
     Kind kind;
     std::string about;  ///< the file, folder or value

@@ -270,7 +270,7 @@ std::string ErrorText(const StartError& error) {
                                      "LnchLogStartupMismatch",  "LnchLogStatupAdapInit", "LnchLogStartupInvMSL",
                                      "LnchLogStartupReadMSL",   "LnchLogStartupOpenMSL", "LnchLogStartupNoSystems",
                                      "LnchLogStartupCardCount", "LnchLogStartupNoINI",   "LnchLogStartupPortTaken",
-                                     "LnchLogStartupInUse"};
+                                     "LnchLogStartupInUse",     "LnchLogStartupNoNames", "LnchLogStartupClash"};
     const auto kind = static_cast<size_t>(error.kind);
     const std::string key = kKeys[kind < std::size(kKeys) ? kind : 0];
     if (error.kind >= StartError::Kind::NoSystems) return LastLine(key, InOneLine(error.about));

@@ -5,6 +5,7 @@
 
 #include "formats/adapters.h"
 #include "formats/database_key.h"
+#include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "host/clock.h"
 #include "host/files.h"
@@ -79,6 +80,14 @@ std::string Watch::TargetThatTriggers() const {
             return card.triggers && IsFileAdapter(card.adapter) && MatchWildcards(card.text, example);
         };
         if (std::ranges::any_of(definition_.cards, isWatched)) return target.text;
+    }
+    return {};
+}
+
+std::string Watch::MissingFolder() const {
+    for (const WatchedCard& card : definition_.cards) {
+        const std::string folder(SplitPath(std::string_view(card.text)).folder);
+        if (card.triggers && IsFileAdapter(card.adapter) && !FolderExists(folder)) return folder;
     }
     return {};
 }
@@ -165,7 +174,9 @@ RunCallerRecord* Watch::Map(LoadedMap& ofThisRun, uint16_t& error) const {
     uint16_t count = 0;
     ofThisRun.reset(LoadMapSet(definition_.map.c_str(), &options, &cards, &count, &error, nullptr, 0));
     BlockFree(options);
-    return ofThisRun.get();
+    if (!ofThisRun || count == cards_.size()) return ofThisRun.get();
+    error = kMapCardOverrideBad;
+    return nullptr;
 }
 
 Watches LoadWatches(const Settings& settings, const ResourceNames* names, StartErrors& errors) {

@@ -52,6 +52,8 @@ class Watch {
     bool HasTriggers() const;
     /// A target that starts the watch again when it is written, so that the runs have no end; empty without one.
     std::string TargetThatTriggers() const;
+    /// One that is watched and is not there; empty without one.
+    std::string MissingFolder() const;
 
     /// Guards the rest.
     std::mutex lock;

@@ -124,6 +124,7 @@ void PrepareCards(const RunCall& call, MapRun& map) {
         card.text = TextView(info.szFileName, sizeof info.szFileName);
         if (card.text != kDataInMemory && !call.TextsAreFinal())
             card.text = ResolveNames(call, card.text, GetAdptString(card.adapter, AdapterText::OwnPlaces));
+        card.hasArrived = card.input && card.IsFile() && call.TextsAreFinal() && info.bSourceEvent;
         if (card.IsFile() && !IsAbsolutePath(card.text)) card.text = JoinPath(map.folder, card.text);
         const bool isInline = PlaceOfData(card.adapter) == DataPlace::Memory;
         if (card.text.size() < sizeof info.szFileName)

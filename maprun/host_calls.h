@@ -24,11 +24,15 @@ void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bo
 /// Before files are settled of which some are not wanted.
 void TellRejecting(const RunCall& call);
 
-/// Removes a source that is done with.
-std::error_code RemoveSource(const RunCall& call, const std::string& path);
+void TellOpened(const RunCall& call, const MapRun& map, const RunCard& source);
+/// Removes a source that is done with; see RemoveRead.
+std::error_code RemoveSource(const RunCall& call, const ReadSource& source);
 
 /// `phase` is one of HOST_AT_...
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name = "");
+
+/// `callType` is one of EXIT_CALL_..., or 0 when the call is back.
+void TellCall(const RunCall& call, int32_t callType, const std::string& callee = {});
 
 /// Numbers of trace lines.
 inline constexpr int32_t kTraceAdapterBegins = 114, kTraceAdapterEnds = 115, kTraceFileStaysInUse = 3109,

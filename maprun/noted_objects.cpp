@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "formats/adapters.h"
 #include "host/paths.h"
+#include "host/texts.h"
 #include "maprun/open_file.h"
+#include "maprun/outcome.h"
 
 namespace weft::maprun {
 namespace {
@@ -46,10 +49,29 @@ std::string LineCount::PlaceOf(uint64_t offset) {
     return " line " + std::to_string(line_);
 }
 
+/// The address in an adapter's command, without what a server is asked there; empty without one.
+std::string AddressIn(std::string_view command) {
+    constexpr std::string_view kOption = "-url ";
+    size_t start = FindFolded(command, kOption, 0);
+    if (start == command.npos) return {};
+    start = command.find_first_not_of(" \t'\"", start + kOption.size());
+    if (start == command.npos) return {};
+    return std::string(command.substr(start, command.find_first_of(" \t'\"?;#", start) - start));
+}
+
+/// What people look for: "orders.txt", "input card 1 (BATCH)" or "https://host/orders".
+std::string ShortName(const OpenFile& file) {
+    const std::string source = file.Name();
+    if (!file.card || file.card->IsFile()) return std::string(SplitPath(std::string_view(source)).Name());
+    const std::string card = CardName(file.card->input, file.card->number);
+    if (source == card) return source;
+    const std::string address = AddressIn(source);
+    return address.empty() ? FormatTemplate("%s (%s)", card, GetAdptString(file.card->adapter, AdapterText::ShortName))
+                           : address;
+}
+
 std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines) {
-    const std::string source = card.Name();
-    const std::string name(SplitPath(std::string_view(source)).Name());
-    return name + lines.PlaceOf(card.burstStart + object.dwOffset) + ": " + object.lpszText;
+    return ShortName(card) + lines.PlaceOf(card.burstStart + object.dwOffset) + ": " + object.lpszText;
 }
 
 }  // namespace

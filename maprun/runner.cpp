@@ -97,14 +97,7 @@ class Runner {
     /// Maps that were called may have changed when the next one of the command line calls them.
     void EndChain(bool succeeded) {
         const std::shared_ptr<RunChain> chain = std::move(call_.chain);
-        if (!chain || !succeeded) return;
-        for (const std::string& source : chain->sources) {
-            if (map_.hasLostSentData) {
-                TellRemark(source + " stays", kSentInVain);
-            } else if (const std::error_code error = RemoveSource(call_, source)) {
-                map_.NoteTrouble(source, error.message());
-            }
-        }
+        if (chain && succeeded) RemoveSourcesOfChain(call_, map_, *chain);
     }
 
     uint16_t Prepare() {
@@ -167,6 +160,7 @@ class Runner {
             code = RunLoaded(map, instance, settings);
             // For the engine a warning that fails the map is still one, which graver ones of other bursts hide.
             if (map_.failedBurst != 0 && Classify(code, map_.options.dwFailFlags).succeeded) code = map_.failedBurst;
+            TellPhase(call_, map_, HOST_AT_END, nullptr);
             code = SecureNewData(call_, map_, code);
             code = files_.SettleAdapters(code, true);
             if (run != 0 && server->onRun) server->onRun(server->user);

@@ -214,7 +214,8 @@ std::string DescribeNumber(TypeTreeHandle tree, uint16_t type, bool isBinary, Co
     constexpr uint16_t kHighestFirst = 2;
     std::string size = std::to_string(isBinary ? number.wMin : SizeOf(number));
     if (isBinary && number.wPresent == ColumnPresentation::Integer && number.wMax == kHighestFirst) size += 'B';
-    if (number.wPresent == (isBinary ? ColumnPresentation::Packed : ColumnPresentation::Zoned)) size += '.' + std::to_string(number.wRightMin);
+    const uint16_t withPlaces = isBinary ? ColumnPresentation::Packed : ColumnPresentation::Zoned;
+    if (number.wPresent == withPlaces) size += '.' + std::to_string(number.wRightMin);
     size.copy(column.nSize, sizeof column.nSize);
     const bool hasPattern = !isBinary && number.wPresent != ColumnPresentation::Zoned;
     return hasPattern ? NumberInRows(NumberPatternOf(number)) : std::string();

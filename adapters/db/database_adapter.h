@@ -74,6 +74,7 @@ enum DatabaseResult {
     DB_NO_TRIGGER = -1067, /* the card's trigger text is missing or wrong */
     DB_NO_RETURN_VALUE = -1084,
     DB_BAD_DATE = -1091,
+    DB_NO_SAVEPOINTS = -1052,
     DB_NO_OBJECT = -1097, /* the value of an object or list is none */
     DB_NO_FIXED_GROUPS = -1098,
     DB_UNSUPPORTED_TYPE = -1100,
@@ -179,6 +180,8 @@ WEFT_EXPORT int32_t DBS_FreeConnection(DBCONN* connection);
 WEFT_EXPORT int32_t DBS_TestConnection(DBCONN* connection);
 /* `adapter`: whose trace tells it; may be null. `disconnects`: the session ends, too. */
 WEFT_EXPORT int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBack, int32_t disconnects);
+/* Marks a point in the transaction by a number from 1, or rolls back to it. 0 only asks whether the database can. */
+WEFT_EXPORT int32_t DBS_Savepoint(DBCONN* connection, int32_t number, int32_t rollBack);
 /* These two do nothing. */
 WEFT_EXPORT void Query(void);
 WEFT_EXPORT int32_t SetDBTraceLevel(int32_t level);

@@ -25,7 +25,4 @@ struct Watch {
 /// from the other.
 bool MarksClash(const Watch& a, const Watch& b);
 
-/// Whether some name fits both patterns.
-bool Overlap(std::string_view pattern, std::string_view other);
-
 }  // namespace weft::fileadapter

@@ -12,20 +12,18 @@ namespace {
 using adapters::TraceLevel;
 using namespace std::chrono_literals;
 
-/// The address and port of "227 Entering Passive Mode (10,0,0,5,19,137)".
-std::optional<SocketAddress> ReadPassivePlace(std::string_view text) {
+/// The port of "227 Entering Passive Mode (10,0,0,5,19,137)".
+uint16_t ReadPassivePort(std::string_view text) {
     std::array<uint8_t, 6> numbers{};
     const char *at = text.data(), *end = at + text.size();
     at = std::find_if(at, end, [](char c) { return c >= '0' && c <= '9'; });
     for (size_t i = 0; i < numbers.size(); ++i) {
         while (at < end && (*at == ' ' || (i && *at == ','))) ++at;
         const auto [next, error] = std::from_chars(at, end, numbers[i]);
-        if (error != std::errc()) return std::nullopt;
+        if (error != std::errc()) return 0;
         at = next;
     }
-    const auto number = [&](size_t i) { return std::to_string(numbers[i]); };
-    return SocketAddress{number(0) + "." + number(1) + "." + number(2) + "." + number(3),
-                         static_cast<uint16_t>(numbers[4] << 8 | numbers[5])};
+    return static_cast<uint16_t>(numbers[4] << 8 | numbers[5]);
 }
 
 /// The port of "229 Entering Extended Passive Mode (|||6446|)".
@@ -46,18 +44,15 @@ bool DataConnection::Open() {
     return (isEither || settings_.usesActive) && !onlyPassive && server_.IsUsable() && OpenActive();
 }
 
+/// Only the port is the server's to choose: the address that it tells may be one of its own network, or anybody's.
 std::optional<SocketAddress> DataConnection::AskPlace() {
     const SocketAddress peer = server_.link.GetSocket().Peer();
-    if (!peer.isIpv6) {
-        if (!server_.Command("2", "PASV")) return std::nullopt;
-        const std::optional<SocketAddress> place = ReadPassivePlace(server_.Last().Text());
-        if (!place) server_.trace->Write(TraceLevel::Error, "Could not interpret PASV response!");
-        return place;
-    }
-    if (!server_.Command("2", "EPSV")) return std::nullopt;
-    const uint16_t port = ReadExtendedPort(server_.Last().Text());
+    const char* const command = peer.isIpv6 ? "EPSV" : "PASV";
+    if (!server_.Command("2", command)) return std::nullopt;
+    const std::string_view reply = server_.Last().Text();
+    const uint16_t port = peer.isIpv6 ? ReadExtendedPort(reply) : ReadPassivePort(reply);
     if (port) return SocketAddress{settings_.socksServer.empty() ? peer.host : session_.dialedHost, port};
-    server_.trace->Write(TraceLevel::Error, "Could not interpret EPSV response!");
+    server_.trace->Print(TraceLevel::Error, "Could not interpret %s response!", command);
     return std::nullopt;
 }
 

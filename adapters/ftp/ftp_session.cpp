@@ -89,8 +89,7 @@ bool FtpSession::Open(const FtpRun& run, const FtpUrl& target) {
     if (target.isSecure) {
         tls = std::make_unique<links::TlsContext>(run.settings.tls, *run.trace);
         if (!*tls) {
-            const links::TlsSettings& files = run.settings.tls;
-            adapters::RecordThreadError(-99, links::TlsFailure({files.authorities, files.certificate, files.key}));
+            adapters::RecordThreadError(-99, tls->Failure());
             return false;
         }
     }

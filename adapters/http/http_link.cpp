@@ -234,11 +234,12 @@ bool HttpLink::Transfer::Explain(CURLcode code, const char* reason) {
                      request_.server.host, request_.server.port);
     const bool isSsl = code == CURLE_BAD_FUNCTION_ARGUMENT || code == CURLE_SSL_CERTPROBLEM ||
                        code == CURLE_SSL_CIPHER || code == CURLE_SSL_CACERT_BADFILE;
-    const links::TlsSettings& tls = run_.settings.tls;
-    if (isSsl)
-        adapters::TraceErrorAndRecord(
-            trace_, kNoSsl, "%s",
-            links::TlsFailure({run_.PathOf(tls.authorities), run_.PathOf(tls.certificate), run_.PathOf(tls.key)}));
+    if (isSsl) {
+        links::TlsSettings tls = run_.settings.tls;
+        for (std::string* file : {&tls.authorities, &tls.certificate, &tls.key}) *file = run_.PathOf(*file);
+        const std::string reason = links::TlsContext(tls, trace_).Failure();
+        adapters::RecordThreadError(kNoSsl, reason.empty() ? "SSL init failed. " + failure.text : reason);
+    }
     return false;
 }
 
@@ -330,7 +331,7 @@ void HttpLink::Transfer::SetTls() {
     const std::string& password = tls.keyPassword.empty() ? tls.certificatePassword : tls.keyPassword;
     Set(CURLOPT_SSLCERT, run_.PathOf(tls.certificate).c_str());
     if (!tls.key.empty()) Set(CURLOPT_SSLKEY, run_.PathOf(tls.key).c_str());
-    if (!password.empty()) Set(CURLOPT_KEYPASSWD, password.c_str());
+    Set(CURLOPT_KEYPASSWD, password.c_str());  // also an empty one, or the terminal is asked
 }
 
 void HttpLink::Transfer::SetRequest() {
@@ -523,7 +524,7 @@ bool HttpLink::Send(const HttpRequest& request, HttpRun& run, HttpReply& reply, 
     if (!curl_) curl_.reset(curl_easy_init());
     if (!curl_) throw std::bad_alloc();
     if (!links::IsSpoken(run.settings.tls.protocol) && run.settings.UsesTlsFor(request.server)) {
-        adapters::TraceErrorAndRecord(*trace_, kNoSsl, "SSL init failed.");
+        adapters::RecordThreadError(kNoSsl, links::TlsContext(run.settings.tls, *trace_).Failure());
         return false;
     }
     return Transfer(*this, request, run, reply, output).Perform();

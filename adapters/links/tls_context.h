@@ -13,21 +13,24 @@ namespace weft::links {
 
 class TlsContext {
   public:
-    /// False when the settings cannot be fulfilled; the trace tells why.
+    /// False when the settings cannot be fulfilled. The trace tells more than Failure().
     TlsContext(const TlsSettings& settings, adapters::TraceLog& trace);
     TlsContext(const TlsContext&) = delete;
 
-    explicit operator bool() const { return isReady_; }
+    explicit operator bool() const { return failure_.empty(); }
+    /// What users hear: "SSL init failed. mine.pem is missing."
+    const std::string& Failure() const { return failure_; }
     /// As OpenSSL knows it.
     ssl_ctx_st* Native() const { return context_.get(); }
 
   private:
-    bool Prepare(const TlsSettings& settings, std::string& failure);
-    bool AddCertificate(const TlsSettings& settings, std::string& failure);
+    /// These answer what is wrong, or nothing.
+    std::string Prepare(const TlsSettings& settings);
+    std::string AddCertificate(const TlsSettings& settings);
 
     std::shared_ptr<ssl_ctx_st> context_;
     std::string password_;  ///< of our key
-    bool isReady_ = false;
+    std::string failure_;
 };
 
 /// The oldest failure that OpenSSL noted in this thread; it forgets them all.

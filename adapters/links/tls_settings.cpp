@@ -1,7 +1,5 @@
 #include "adapters/links/tls_settings.h"
 
-#include "host/files.h"
-#include "host/paths.h"
 #include "host/texts.h"
 
 namespace weft::links {
@@ -32,13 +30,6 @@ std::string TlsCiphers(TlsProtocol protocol, TlsStrength strength) {
     if (strength == TlsStrength::Weak) list = "ALL:!aNULL";
     if (!reachesOldServers) return list;
     return (list.empty() ? "DEFAULT" : list) + ":@SECLEVEL=0";
-}
-
-std::string TlsFailure(std::initializer_list<std::string> files) {
-    for (const std::string& file : files)
-        if (!file.empty() && !FileExists(file) && !FolderExists(file))
-            return "SSL init failed. " + std::string(SplitPath(std::string_view(file)).Name()) + " is missing.";
-    return "SSL init failed.";
 }
 
 }  // namespace weft::links

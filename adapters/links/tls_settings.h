@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -25,9 +24,6 @@ constexpr bool IsSpoken(TlsProtocol protocol) {
 /// For OpenSSL's and libcurl's list of ciphers; empty: as the library has it. Old servers are reached with TlsV1 and
 /// Weak only.
 std::string TlsCiphers(TlsProtocol protocol, TlsStrength strength);
-
-/// What users hear when an encryption cannot begin. Names the first of the files that is not there.
-std::string TlsFailure(std::initializer_list<std::string> files);
 
 struct TlsSettings {
     std::string

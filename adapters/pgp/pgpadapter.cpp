@@ -167,7 +167,7 @@ class PgpConnection final : public CQpiConnection {
 };
 
 int EncoderExecute(const void* data, int length, const char* command, void** result, int* resultLength) {
-    if (!data || length < 0 || !command || !result || !resultLength) return QPI_ILLEGAL_CALL;
+    if (!data || length < 0 || !command || !*command || !result || !resultLength) return QPI_ILLEGAL_CALL;
     try {
         PgpSettings settings;
         PgpTrace trace;

@@ -56,6 +56,7 @@ int main(int count, char** given) {
     FollowTheme();
     std::vector<std::string> texts;
     for (const QString& argument : program.arguments().mid(1)) texts.push_back(argument.toStdString());
+    cmdserver::HidePasswords(given);
     if (texts == std::vector<std::string>{"--watch"}) {
         WatchWindow window;
         window.show();

@@ -94,6 +94,9 @@ uint32_t ItemReader::ScanTo(const StopSet& ends, const InputType& type, uint32_t
     }
     const bool byBytes = type.set->form == CharForm::Byte || type.set->form == CharForm::Utf8;
     if (!byBytes) return ScanCharacters(*stops, *type.set, at);
+    const CharacterClass* const characters = type.item->restriction.characters;
+    if (characters && characters->IsExclusion() && !stops->HasReleases())
+        return ScanSubstituted(*stops, *characters, *type.set, at);
     // A search for valid data asks from byte to byte where the same data end.
     const bool isKnown =
         lastScan_.stops == stops && lastScan_.limit == r_.limit && at >= lastScan_.from && at <= lastScan_.to;
@@ -164,6 +167,17 @@ uint32_t ItemReader::ScanBytes(const StopSet& stops, uint32_t at) {
     return end - at;
 }
 
+uint32_t ItemReader::ScanSubstituted(const StopSet& stops, const CharacterClass& characters, const Charset& set,
+                                     uint32_t at) {
+    constexpr size_t kFirstLook = 1024, kLongestPair = 256;
+    for (size_t wanted = kFirstLook;;) {
+        const std::string_view data = r_.Ahead(at, wanted);
+        const size_t end = EndOfSubstituted(r_.run.texts, characters, set, stops, data);
+        if (data.size() < wanted || end + stops.Reach() + kLongestPair < data.size()) return static_cast<uint32_t>(end);
+        wanted = 2 * data.size() + stops.Reach() + kLongestPair;
+    }
+}
+
 /// For sets in which a byte of one character can look like another character: needs all data from the item's start on.
 uint32_t ItemReader::ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at) {
     constexpr size_t kFirstLook = 1024;
@@ -183,12 +197,14 @@ uint32_t ItemReader::ScanCharacters(const StopSet& stops, const Charset& set, ui
         doubleByte = doubleByteThere;
         if (found >= data.size()) break;
         data.remove_prefix(found);
-        if (const StopSet::Released released = stops.ReleasedAt(r_.run.texts, data); released.release != 0) {
+        const StopSet& here = set.form == CharForm::Shifted && doubleByte ? stops.WithinShifts() : stops;
+        r_.run.texts.doubleByte = doubleByte;
+        if (const StopSet::Released released = here.ReleasedAt(r_.run.texts, data); released.release != 0) {
             const auto place = static_cast<uint32_t>(at + end);
             KeepReleased(static_cast<uint32_t>(at + kept), place, data.substr(released.release, released.data));
             end += released.release + released.data;
             kept = end;
-        } else if (stops.LongestAt(r_.run.texts, data) != 0) {
+        } else if (here.LongestAt(r_.run.texts, data) != 0) {
             break;
         } else {
             end += std::max<size_t>(FirstCharacter(set, data, doubleByte), 1);
@@ -308,7 +324,7 @@ void ItemReader::Substitute(const CharacterClass& characters, const Charset& set
     bool isChanged = false;
     bool doubleByte = false;
     for (size_t at = 0; at < data.size();) {
-        if (characters.Word(KeyOf(set, data, at)) & kBeginsData) {
+        if (!doubleByte && characters.Word(KeyOf(set, data, at)) & kBeginsData) {
             if (const auto pair = FindCharacterPair(characters.firstPairs, AsBytes(data.substr(at)));
                 pair && !pair->from.empty()) {
                 value += AsText(pair->to);

@@ -114,7 +114,8 @@ class ItemDescriber {
         column.cSigned = number.isSigned ? 'Y' : 'N';
         std::string size = std::to_string(record.item.maxSize != 0 ? record.item.maxSize : record.item.maxDigits);
         if (number.form == Form::Integer && number.order == ByteOrder::Big) size += 'B';
-        if (number.form == Form::Packed || number.form == Form::Zoned) size += '.' + std::to_string(number.digits.minFraction);
+        if (number.form == Form::Packed || number.form == Form::Zoned)
+            size += '.' + std::to_string(number.digits.minFraction);
         size.copy(column.nSize, sizeof column.nSize);
         return number.form == Form::Text ? NumberInRows(PatternOf(number)) : std::string();
     }

@@ -15,7 +15,6 @@ namespace weft::engine {
 
 class ObjectNotes {
   public:
-    bool AreNone() const { return entries_.empty(); }
     /// `object` is a later one than all that have a note.
     void Give(ObjectNumber object, const std::string& note) {
         entries_.push_back({object, &*texts_.insert(note).first});
@@ -24,6 +23,10 @@ class ObjectNotes {
     std::string_view Of(ObjectNumber object) const {
         const auto found = std::ranges::lower_bound(entries_, object, {}, &Entry::object);
         return found != entries_.end() && found->object == object ? std::string_view(*found->text) : std::string_view();
+    }
+    template <class Visit>
+    void ForEach(const Visit& visit) const {
+        for (const Entry& entry : entries_) visit(entry.object, *entry.text);
     }
     void DropAfter(ObjectNumber last) {
         while (!entries_.empty() && entries_.back().object > last) entries_.pop_back();

@@ -279,10 +279,14 @@ bool CardObjects::LiesInside(ObjectRef part, ObjectRef whole, const Object& whol
     const Object object = Get(part);
     if (object.start < wholeObject.start) return false;
     if (object.start > wholeObject.start || object.length != 0) return true;
-    // An empty object at the very beginning may be the end of the one before: then that one stands between the two.
+    // An empty object at the very beginning may be of the one before: then that one stands between the two. One with the
+    // place and level of the whole is its partition, unless it has the same type.
     for (ObjectRef at = Before(whole); at > part; at = Before(at)) {
         const Object between = Get(at);
-        if (between.level <= wholeObject.level && between.start < wholeObject.start) return false;
+        if (between.level < wholeObject.level) return false;
+        if (between.level == wholeObject.level &&
+            (between.start < wholeObject.start || between.type == wholeObject.type))
+            return false;
     }
     return true;
 }
@@ -320,6 +324,7 @@ namespace {
 constexpr std::string_view kTrailerMark = "EndOfWF\x01";
 constexpr uint32_t kTrailerSize = 24;
 constexpr uint32_t kPagesOfRow = 8;  // a row of the type table has a byte a type, a bit a page
+constexpr uint32_t kStoredValue = 0, kStoredNote = 1;
 
 /// Behind the pages of a kept work file.
 struct Trailer {
@@ -341,12 +346,6 @@ uint32_t NumberAt(std::string_view bytes, size_t at) {
 }  // namespace
 
 void CardObjects::Keep() {
-    if (!notes_.AreNone()) {
-        // The file has no room for them: what stands there fits no types.
-        if (!WorkFile().WriteAt(0, std::string(kTrailerMark) + std::string(kTrailerSize - kTrailerMark.size(), '\0')))
-            Abort(kMapDiskWriteError);
-        return;
-    }
     const size_t types = typePages_.size();
     for (Page* page : pages_)
         if (page) WritePage(*page);
@@ -360,13 +359,17 @@ void CardObjects::Keep() {
         AppendNumber(typeTable, First(type).value);
         AppendNumber(typeTable, Last(type).value);
     }
-    values_.ForEach([&](uint32_t object, std::string_view value) {
-        AppendNumber(values, object);
-        AppendNumber(values, static_cast<uint32_t>(value.size()));
-        AppendNumber(values, 0);
-        values.append(value);
-        values.resize((values.size() + 3) & ~size_t{3});
-    });
+    const auto keep = [&](uint32_t kind) {
+        return [&values, kind](uint32_t object, std::string_view text) {
+            AppendNumber(values, object);
+            AppendNumber(values, static_cast<uint32_t>(text.size()));
+            AppendNumber(values, kind);
+            values.append(text);
+            values.resize((values.size() + 3) & ~size_t{3});
+        };
+    };
+    values_.ForEach(keep(kStoredValue));
+    notes_.ForEach(keep(kStoredNote));
 
     std::string trailer(kTrailerMark);
     AppendNumber(trailer, static_cast<uint32_t>(pageTypes.size()));
@@ -412,9 +415,14 @@ bool CardObjects::Reuse(EnvironmentFile file) {
     for (size_t at = 0; at + 12 <= values.size();) {
         const uint32_t length = NumberAt(values, at + 4);
         if (length > values.size() - at - 12) return false;
-        values_.Begin();
-        values_.Append(values.substr(at + 12, length));
-        values_.Give(NumberAt(values, at));
+        const std::string_view text = values.substr(at + 12, length);
+        if (NumberAt(values, at + 8) == kStoredNote) {
+            notes_.Give(NumberAt(values, at), std::string(text));
+        } else {
+            values_.Begin();
+            values_.Append(text);
+            values_.Give(NumberAt(values, at));
+        }
         at = (at + 12 + length + 3) & ~size_t{3};
     }
     pages_.assign(pageCount, nullptr);

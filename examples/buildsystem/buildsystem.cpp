@@ -113,6 +113,16 @@ class Reader {
     std::string TakeWarning() { return std::exchange(warning_, {}); }
 
     const std::vector<WatchedSystem>& Systems() const { return systems_; }
+    /// Why the Launcher would refuse two of the maps; empty when it takes them all.
+    std::string FindClash() const {
+        std::vector<const WatchDefinition*> watches;
+        for (const WatchedSystem& system : systems_)
+            for (const WatchDefinition& watch : system.watches) watches.push_back(&watch);
+        for (size_t i = 0; i < watches.size(); ++i)
+            for (size_t earlier = 0; earlier < i; ++earlier)
+                if (std::string why = WhyWatchesClash(*watches[earlier], *watches[i]); !why.empty()) return why;
+        return {};
+    }
 
   private:
     void System(Words& words) { systems_.push_back({words.Rest(), {}}); }
@@ -315,6 +325,7 @@ int Build(const std::string& source, const std::string& target) {
         }
         rest.remove_prefix(std::min(end + 1, rest.size()));
     }
+    if (const std::string clash = reader.FindClash(); !clash.empty()) return Fail(source + ": " + clash);
     std::string tooLong;
     const std::vector<uint8_t> file = WriteSystemFile(reader.Systems(), &tooLong);
     if (file.empty()) return Fail(source + ": " + (tooLong.empty() ? "it names no system" : "too long: " + tooLong));

@@ -22,33 +22,35 @@ namespace {
 constexpr uint32_t kSpareRoom = 256;
 constexpr size_t kLongestShown = 32;  ///< of the name of what is called
 
+/// Which arguments of a rule name who is called. The others are data, which nobody else has to see.
+enum class Callee : uint8_t { Unnamed, First, FirstTwo };
+
 struct ExitKind {
     uint16_t callType;
     bool (*answer)(OutsideCall& call);
     int32_t hostKind, hostPhase;
     const char* function;  ///< as rules have it
+    Callee callee;
 };
 /// No service of this machine answers it.
 bool AskService(OutsideCall& call) {
     return NotFound(call);
 }
 constexpr ExitKind kExits[] = {
-    {EXIT_CALL_EXIT, CallExitEntry, HOST_EXIT_TARGET, HOST_AT_PUT, "EXIT"},
-    {EXIT_CALL_RUN, RunMapOfRule, HOST_EXIT_RUN, HOST_AT_RUN, "RUN"},
-    {EXIT_CALL_GET, GetForRule, HOST_EXIT_SOURCE, HOST_AT_EXIT, "GET"},
-    {EXIT_CALL_PUT, PutForRule, HOST_EXIT_TARGET, HOST_AT_PUT, "PUT"},
-    {EXIT_CALL_FUNCTION_LIBRARY, CallLibraryFunction, HOST_EXIT_TARGET, HOST_AT_PUT, "function of"},
-    {EXIT_CALL_JAVA, CallJavaExit, HOST_EXIT_TARGET, HOST_AT_PUT, "JEXIT"},
-    {EXIT_CALL_DBQUERY, AskDatabase, HOST_EXIT_DBQUERY, HOST_AT_EXIT, "DBQUERY"},
-    {EXIT_CALL_DBLOOKUP, AskDatabase, HOST_EXIT_DBLOOKUP, HOST_AT_EXIT, "DBLOOKUP"},
-    {EXIT_CALL_DDEQUERY, AskService, HOST_EXIT_SOURCE, HOST_AT_EXIT, "DDEQUERY"},
+    {EXIT_CALL_EXIT, CallExitEntry, HOST_EXIT_TARGET, HOST_AT_PUT, "EXIT", Callee::FirstTwo},
+    {EXIT_CALL_RUN, RunMapOfRule, HOST_EXIT_RUN, HOST_AT_RUN, "RUN", Callee::First},
+    {EXIT_CALL_GET, GetForRule, HOST_EXIT_SOURCE, HOST_AT_EXIT, "GET", Callee::First},
+    {EXIT_CALL_PUT, PutForRule, HOST_EXIT_TARGET, HOST_AT_PUT, "PUT", Callee::First},
+    {EXIT_CALL_FUNCTION_LIBRARY, CallLibraryFunction, HOST_EXIT_TARGET, HOST_AT_PUT, "function of", Callee::FirstTwo},
+    {EXIT_CALL_JAVA, CallJavaExit, HOST_EXIT_TARGET, HOST_AT_PUT, "JEXIT", Callee::FirstTwo},
+    {EXIT_CALL_DBQUERY, AskDatabase, HOST_EXIT_DBQUERY, HOST_AT_EXIT, "DBQUERY", Callee::Unnamed},
+    {EXIT_CALL_DBLOOKUP, AskDatabase, HOST_EXIT_DBLOOKUP, HOST_AT_EXIT, "DBLOOKUP", Callee::Unnamed},
+    {EXIT_CALL_DDEQUERY, AskService, HOST_EXIT_SOURCE, HOST_AT_EXIT, "DDEQUERY", Callee::Unnamed},
 };
 
 /// "PUT FTP failed", "PUT failed" for a file, "DBLOOKUP failed".
 std::string NameOfFailure(const ExitKind& kind, const std::string& callee, uint16_t adapter) {
-    constexpr uint16_t kAlone[] = {EXIT_CALL_DBQUERY, EXIT_CALL_DBLOOKUP, EXIT_CALL_DDEQUERY};
-    const bool isAlone =
-        std::ranges::find(kAlone, kind.callType) != std::end(kAlone) || PlaceOfData(adapter) == DataPlace::File;
+    const bool isAlone = kind.callee == Callee::Unnamed || PlaceOfData(adapter) == DataPlace::File;
     return std::string(kind.function) + (isAlone ? "" : " " + callee) + " failed";
 }
 
@@ -58,6 +60,15 @@ void OwnAnswer(EXITPARAM& parameters) {
     if (!data || BlockSize(data) != 0) return;
     parameters.lpDataFromApp =
         parameters.dwFromLen == 0 ? nullptr : Block::CopyOf(data, parameters.dwFromLen).Release();
+}
+
+/// Whether a failure may cost data of a source, as whoever is called was to keep them.
+bool SendsData(const OutsideCall& call) {
+    constexpr std::string_view kQuestion = "SELECT";
+    if (call.type == EXIT_CALL_GET) return !call.Data().empty();
+    if (call.type != EXIT_CALL_DBLOOKUP) return call.type != EXIT_CALL_DDEQUERY;
+    const size_t begin = std::min(call.command.find_first_not_of(" \t\r\n"), call.command.size());
+    return !EqualFolded(std::string_view(call.command).substr(begin, kQuestion.size()), kQuestion);
 }
 
 bool HasSucceeded(const OutsideCall& call, bool worked) {
@@ -105,6 +116,23 @@ class Recording {
     const bool isOn_;
 };
 
+/// While it lives, whoever watches over the run knows whom a rule calls.
+class ToldCall {
+  public:
+    ToldCall(const OutsideCall& call, const ExitKind& kind) : run_(call.run) {
+        if (!run_.host) return;
+        std::string text = kind.function;
+        if (kind.callee != Callee::Unnamed) text += " " + call.command;
+        if (kind.callee == Callee::FirstTwo) text += " " + call.name;
+        TellCall(run_, kind.callType, text);
+    }
+    ~ToldCall() { TellCall(run_, 0); }
+    ToldCall(const ToldCall&) = delete;
+
+  private:
+    const RunCall& run_;
+};
+
 int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* name, EXITPARAM& parameters) {
     const auto* kind = std::ranges::find(kExits, type, &ExitKind::callType);
     OutsideCall call{type, files, *files.Call(), *files.Map(), parameters};
@@ -115,12 +143,19 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     const bool usesAdapter = type == EXIT_CALL_GET || type == EXIT_CALL_PUT;
     const uint16_t adapter = usesAdapter ? GetAdptFromString(call.command) : kAdapterUnknown;
     call.name = ResolveNames(call.run, std::string(TextView(name)), GetAdptString(adapter, AdapterText::OwnPlaces));
-    const std::string shown(CutText(SplitPath(std::string_view(call.command)).base, kLongestShown));
+    const std::string shown(kind->callee == Callee::Unnamed
+                                ? GetAdptString(CARD_ADAPTER_DATABASE, AdapterText::LongName)
+                                : CutText(SplitPath(std::string_view(call.command)).base, kLongestShown));
     TellPhase(call.run, call.map, kind->hostPhase, nullptr, shown.c_str());
     Recording recording(call);
+    call.sendsData = SendsData(call);
     // What libraries of others throw ends the call at once.
-    call.map.failedCall = {NameOfFailure(*kind, shown, adapter), {}, type == EXIT_CALL_PUT || type == EXIT_CALL_RUN};
-    const bool worked = PlayBack(call) || HasSucceeded(call, kind->answer(call));
+    call.map.failedCall = {NameOfFailure(*kind, shown, adapter), {}, call.sendsData};
+    const auto answer = [&] {
+        const ToldCall told(call, *kind);
+        return kind->answer(call);
+    };
+    const bool worked = PlayBack(call) || HasSucceeded(call, answer());
     OwnAnswer(parameters);
     recording.End();
     if (worked) return true;

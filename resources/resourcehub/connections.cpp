@@ -60,11 +60,15 @@ bool ConnectionGroup::MayUse(const Connection& connection, const Request& reques
     if (connection.users == 0) return true;
     // What is open there belongs to the adapter, not to the connection: maps that rules run may use it, too.
     const bool holdsNothing = AdptTestCondition(request.type->Id(), AdapterAbility::SendsAtEnd);
-    const bool isOfRun = holdsNothing ? connection.run.IsTiedTo(request.run) : connection.run == request.run;
+    // Of maps that rules run, work with the scope Map ends with the outermost one.
+    const bool isSameMap = connection.run == request.run;
+    const bool maySpanMaps = holdsNothing || (HasSessions(*request.type) && request.sharing == Sharing::SameMap);
+    const bool isOfRun = isSameMap || (maySpanMaps && connection.run.IsTiedTo(request.run));
     // Work of one transaction has one end.
     const bool endsAlike = holdsNothing || connection.keepsOnFailure == request.keepsOnFailure;
     const bool isShared = request.sharing != Sharing::Nobody && connection.sharing != Sharing::Nobody;
-    const bool lastsAlike = connection.sharing == request.sharing || request.isOfRule || connection.isOfRules;
+    const bool lastsAlike =
+        connection.sharing == request.sharing || (isSameMap && (request.isOfRule || connection.isOfRules));
     return isOfRun && endsAlike && isShared && lastsAlike;
 }
 
@@ -109,7 +113,7 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
             hub_.Trace({kSessions, 1535}, isStale ? "found, expired, close -- open new one" : "found -- reuse session");
         }
         if (isUsable && !isStale && !connection->isDead) {
-            if (connection->isOfRules) GiveTo(*connection, request);
+            if (connection->isOfRules && connection->run == request.run) GiveTo(*connection, request);
             return connection;
         }
         --connection->users;
@@ -236,14 +240,15 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     return connection;
 }
 
-void ConnectionGroup::CountWork(Connection& connection, int change) {
+void ConnectionGroup::CountWork(Connection& connection, const void* map, int change) {
     const Lock lock(lock_);
-    connection.openWork += change;
+    if ((connection.openWork[map] += change) == 0) connection.openWork.erase(map);
 }
 
-int ConnectionGroup::OpenWork(const Connection& connection) const {
+int ConnectionGroup::OpenWork(Connection& connection, const void* map) const {
     const Lock lock(lock_);
-    return connection.openWork;
+    const auto found = connection.openWork.find(map);
+    return found == connection.openWork.end() ? 0 : found->second;
 }
 
 void ConnectionGroup::Release(const std::shared_ptr<Connection>& connection, bool isDead) {

@@ -6,8 +6,9 @@
 //     group.Release(connection, result == QPI_CONNECTION_FAILED);
 //
 // A connection serves one map run at a time. Cards of the run share it when all their transactions last as long as the
-// map, or all of a database as long as a burst, so that none settles what another has open. What rules ask of a database
-// joins either. Limits hold for all adapters that may use each other's connections.
+// map, or all of a database as long as a burst, so that none settles what another has open. What rules ask of a
+// database joins either, and the maps that rules run join work that lasts as long as the outermost map. Limits hold for
+// all adapters that may use each other's connections.
 #pragma once
 
 #include <chrono>
@@ -53,7 +54,7 @@ struct Connection {
     Sharing sharing = Sharing::Nobody;
     bool isOfRules = false;  ///< no card has it yet
     bool keepsOnFailure = false;
-    int openWork = 0;                    ///< of how many users
+    std::map<const void*, int> openWork;  ///< of how many users, by their maps
     bool isDead = false;                 ///< closed by its last user
     std::optional<std::string> refused;  ///< the command of the latest adapter that could not use it
     std::chrono::steady_clock::time_point lastUse = std::chrono::steady_clock::now();
@@ -84,9 +85,9 @@ class ConnectionGroup {
     /// Null, with an error of the adapter, when none can be had.
     std::shared_ptr<Connection> Acquire(const Request& request);
     void Release(const std::shared_ptr<Connection>& connection, bool isDead);
-    /// Users begin and end their work there.
-    void CountWork(Connection& connection, int change);
-    int OpenWork(const Connection& connection) const;
+    /// Users begin and end their work there, each for its map.
+    void CountWork(Connection& connection, const void* map, int change);
+    int OpenWork(Connection& connection, const void* map) const;
 
     void CloseIdle();
     void CloseAll();

@@ -123,11 +123,13 @@ int32_t Transfer::Settle(bool isLast) {
 }
 
 void Transfer::SetOpen(bool isOpen) {
-    if (std::exchange(hasTransaction_, isOpen) != isOpen) group_.CountWork(*connection_, isOpen ? 1 : -1);
+    if (std::exchange(hasTransaction_, isOpen) != isOpen)
+        group_.CountWork(*connection_, MapOf(adapter_), isOpen ? 1 : -1);
 }
 
 bool Transfer::IsPartOfOthers() const {
-    return connection_ && IsRulesCall(*record_.type, adapter_) && group_.OpenWork(*connection_) > int{hasTransaction_};
+    return connection_ && IsRulesCall(*record_.type, adapter_) &&
+           group_.OpenWork(*connection_, MapOf(adapter_)) > int{hasTransaction_};
 }
 
 void Transfer::Release() {
@@ -143,8 +145,8 @@ void Transfer::Abandon() {
 
 int32_t Transfer::Move(bool isBurst) {
     // A rule may ask thousands of times: each wakes the connection's thread once.
-    if (IsRulesCall(*record_.type, adapter_)) return RunInThreadOf(connection_.get(), [&] { return MoveHere(isBurst); });
-    return MoveHere(isBurst);
+    const auto move = [&] { return MoveHere(isBurst); };
+    return IsRulesCall(*record_.type, adapter_) ? RunInThreadOf(connection_.get(), move) : move();
 }
 
 int32_t Transfer::MoveHere(bool isBurst) {

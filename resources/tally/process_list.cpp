@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "host/clock.h"
+#include "host/own_files.h"
 #include "host/process.h"
 #include "host/settings.h"
 #include "host/threads.h"
@@ -29,7 +30,7 @@ ProcessList::ProcessList(const std::string& folder) : folder_(folder) {
     constexpr std::chrono::milliseconds kStep(1);
     CreateFolder(folder);
     for (const int64_t start = SteadyNanoseconds(); SteadyNanoseconds() - start < kPatience; Sleep(kStep)) {
-        lock_ = File(JoinPath(folder, "rmsemshm.lck"), FileMode::Create, FileLock::Exclusive);
+        lock_ = CreateOwnFile(JoinPath(folder, "rmsemshm.lck"), FileLock::Exclusive);
         if (lock_ || lock_.Error() != std::errc::resource_unavailable_try_again) return;
     }
 }

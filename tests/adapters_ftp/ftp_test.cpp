@@ -273,8 +273,8 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
 
 TEST_F(Ftp, SilentServersAreNotWaitedForTooLong) {
     Listener data("127.0.0.1", 0);
-    const std::string place =
-        "227 (127,0,0,1," + std::to_string(data.Port() >> 8) + "," + std::to_string(data.Port() & 0xFF) + ")";
+    const std::string place =  // in its own network
+        "227 (10,0,0,5," + std::to_string(data.Port() >> 8) + "," + std::to_string(data.Port() & 0xFF) + ")";
     const auto get = [&](const std::string& timeout) {
         ScriptedServer server({{"", "220"}, {"USER", "230 in"}, {"PASV", place}, {"RETR", "150 go"}});
         return Ftp::Get("-url ftp://u:p@127.0.0.1:" + server.PortText() + "/a -timeout " + timeout);
@@ -323,7 +323,8 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
         EXPECT_EQ(Trace().find("PASS"), std::string::npos) << Trace();
         EXPECT_EQ(server.Content("e"), "none");
     }
-    EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -sproto SSLv3"), "-99 SSL init failed.");
+    EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -sproto SSLv3"),
+              "-99 SSL init failed. SSL 2 and SSL 3 are not supported any more.");
     EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -ca none.pem"),
               "-99 SSL init failed. none.pem is missing.");
 }

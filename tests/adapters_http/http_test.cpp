@@ -344,7 +344,13 @@ TEST_F(Http, ServersMustProveWhoTheyAre) {
     std::filesystem::copy(web->Certificate(), folderOfOne + "/one.pem");
     RunCommand({"openssl", "rehash", folderOfOne});
     const std::string anna = " -cert " + web->Certificate() + " -pkey " + web->Key();
+    const std::string locked = folder / "locked.key";
+    RunCommand({"openssl", "rsa", "-aes256", "-passout", "pass:right", "-in", web->Key(), "-out", locked});
+    const std::string withLocked = trusting + " -cert " + web->Certificate() + " -pkey " + locked;
     const std::pair<std::string, Outcome> cases[] = {
+        {withLocked + " -kpass right", {0, "CN=localhost"}},
+        {withLocked + " -kpass wrong", {-99, "SSL init failed. locked.key does not open with this password."}},
+        {withLocked, {-99, "SSL init failed. locked.key needs its password (-kpass)."}},
         {page, {-1, "SSL certificate problem: self-signed certificate"}},
         {trusting, {0, ""}},
         {page + " -ca " + folderOfOne, {0, ""}},
@@ -352,7 +358,7 @@ TEST_F(Http, ServersMustProveWhoTheyAre) {
         {trusting + anna, {0, "CN=localhost"}},
         {trusting + " -cert none", {-99, "SSL init failed. none is missing."}},
         {page + " -ca none", {-99, "SSL init failed. none is missing."}},
-        {trusting + " -sproto SSLv3", {-99, "SSL init failed."}},
+        {trusting + " -sproto SSLv3", {-99, "SSL init failed. SSL 2 and SSL 3 are not supported any more."}},
         {trusting + " -sproto TLSv9", {QPI_INVALID_ARGUMENT, "Invalid SSL protocol."}},
         {trusting + " -str none", {QPI_INVALID_ARGUMENT, "Invalid SSL algorithm strength."}},
     };

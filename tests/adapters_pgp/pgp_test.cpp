@@ -232,6 +232,7 @@ TEST_F(Pgp, Commands) {
     EXPECT_EQ(Put("-ACTION ENCRYPT -R anna@x -FILE x", ""), "-20 There are no data to work on.");
     EXPECT_STREQ(pgpadapter_encoder_config.ErrorText(-1014), "GnuGP_executable_path_cannot_be_obtained");
     EXPECT_EQ(pgpadapter_encoder_config.ErrorText(-1000), nullptr);
+    EXPECT_EQ(Encode("", "text"), "-20");
 }
 
 TEST_F(Pgp, WhatGpgsLinesMean) {

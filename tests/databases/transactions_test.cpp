@@ -204,6 +204,25 @@ TEST_F(Transactions, CardsAndRulesSeeEachOthersRows) {
     }
 }
 
+/// Each changes a row that the one before has changed; one that fails undoes what it did itself.
+TEST_F(Transactions, MapsThatRulesRunArePartOfTheirs) {
+    Given(9);
+    Sql("create table total (n integer); insert into total values (0); create function sum_up() returns trigger "
+        "language plpgsql as 'begin update total set n = n + 1; return null; end'; "
+        "create trigger counts after insert on orders for each row execute function sum_up(); "
+        "create table small (id integer check (id % 3 > 0), name text)");
+    CardOf orders = Table("orders"), small = Table("small");
+    orders.name = "Orders";
+    shop_.Map("Part", {File("Piece")}, {orders, small}, {{"Row:Orders", "=Row:Piece"}, {"Row:Target", "=Row:Piece"}});
+    ASSERT_FALSE(WriteFileSafely(Path("Part.qmc"), ByteView(shop_.TryCompile("Part").file)));
+    shop_.Map("Ask", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", R"~(=RUN("Part.qmc", "-IE1 '" + Id:One + "|x<LF>'"))~"}});
+    const std::string output = Start({WEFT_LUMO, Make(File("Given"), File("Got"), "=Ask(Row:Given)")});
+    EXPECT_EQ(code_, 0) << output;
+    EXPECT_EQ(Sql("select (select count(*) from orders), (select count(*) from small), n from total"), "6|6|6\n")
+        << output;
+}
+
 /// A question a row, more than the server has places for sessions.
 TEST_F(Transactions, QuestionsOfRulesShareASession) {
     Given(300);

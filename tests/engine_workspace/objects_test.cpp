@@ -113,6 +113,7 @@ TEST_P(ObjectsTest, KeepTheirOwnValuesAndServeALaterRun) {
     Arena arena;
     objects.StoreValue(Ref(10), "it's");
     objects.StoreValue(Ref(650), "?");
+    objects.KeepNote(Ref(650), "a note");
     EXPECT_EQ(objects.StoredValue(Ref(10), arena), "it's");
     objects.Keep();
 
@@ -120,6 +121,8 @@ TEST_P(ObjectsTest, KeepTheirOwnValuesAndServeALaterRun) {
     ASSERT_TRUE(later.Reuse(EnvironmentFile(environment, environment.OpenForReading("I01", ENV_KIND_WORK_FILE))));
     EXPECT_EQ(later.Latest(), objects.Latest());
     EXPECT_EQ(later.StoredValue(Ref(650), arena), "?");
+    EXPECT_EQ(later.NoteOf(Ref(650)), "a note");
+    EXPECT_EQ(later.NoteOf(Ref(10)), "");
     EXPECT_EQ(later.Last(TypeId{4}), objects.Last(TypeId{4}));
     EXPECT_EQ(later.Get(Ref(300)).start, plain.all[300].start);
 

@@ -156,6 +156,10 @@ TEST(SystemFile, FaultsAreTold) {
               }),
               SystemFileFault::None)
         << "a system without watches";
+    WatchedSystem system{"Sales", {WatchDefinition{}}};
+    system.watches[0].cards = {{.afterSuccess = AfterSuccess(9)}};
+    std::vector<WatchedSystem> systems;
+    EXPECT_EQ(ReadSystemFile(WriteSystemFile({&system, 1}), systems), SystemFileFault::Damaged);
 }
 
 TEST(SystemFile, TextsThatDoNotFitAreNotCut) {

@@ -9,12 +9,12 @@ namespace {
 
 class LauncherPorts : public test::StatusFixture, public testing::Test {
   protected:
-    template <class Session>
-    void Fuzz(std::initializer_list<std::string> messages) {
+    template <class Session, class... Client>
+    void Fuzz(std::initializer_list<std::string> messages, Client... client) {
         std::vector<fuzz::Bytes> seeds;
         for (const std::string& message : messages) seeds.emplace_back(message.begin(), message.end());
-        fuzz::Run(seeds, [this](ByteView data) {
-            Session session(sources);
+        fuzz::Run(seeds, [this, client...](ByteView data) {
+            Session session(sources, client...);
             std::string out;
             for (size_t at = 0; at < data.size(); at += 7) {
                 const ByteView piece = data.subspan(at, std::min<size_t>(7, data.size() - at));
@@ -33,7 +33,7 @@ TEST_F(LauncherPorts, StatusClientsMaySendAnything) {
 TEST_F(LauncherPorts, ControlClientsMaySendAnything) {
     using test::Words;
     const std::string traces = Words({5, 12 + 268, 1}) + launcher::AdapterTraceRecord(0, {3, 1, "/trace"});
-    Fuzz<launcher::ControlSession>({traces, Words({7, 20, 0, 0, 0}), Words({2, 3, 4, 6, 8, 9, 1})});
+    Fuzz<launcher::ControlSession>({traces, Words({7, 20, 0, 0, 0}), Words({2, 3, 4, 6, 8, 9, 1})}, Peer::OwnUser);
 }
 
 }  // namespace

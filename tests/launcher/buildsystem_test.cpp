@@ -75,6 +75,9 @@ TEST_F(BuildSystem, MistakesAreToldWithTheirLine) {
         {"system S\nmap Main.qmc\nrun 4\n", "3: \"run\" is not known"},
         {"system S\nmap Main.qmc\npause at 100 20\nevery 1 day\n",
          "4: warning: with \"pause at\" only about 100 files run each time; the others wait for the times after it"},
+        {"system S\nmap Main.qmc\non Source in/*\nmap Main.qmc\non Source in/a*\npause at 7 2\n",
+         " Main (HERE/in/*) has no \"pause at\", Main (HERE/in/a*) has \"pause at 7 2\": "
+         "maps that may take the same file need the same"},
         {"system S\nmap Main.qmc\nruns 4 5\n", "3: too much behind \"runs\": 5"},
     };
     for (const auto& row : kCases) {

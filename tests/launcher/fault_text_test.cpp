@@ -24,9 +24,13 @@ TEST_F(CrashReport, TellsWhatTheRunWasAt) {
         RunFaultReport report(run);
         report.IsAt(1);
         report.IsAt(2);
-        report.Calls({.nDepth = 1, .lpszMap = "/maps/done.qmc"});
-        report.Returns();
-        report.Calls({.nDepth = 1, .lpszMap = "/maps/b.qmc"});
+        report.Calls(EXIT_CALL_RUN, "RUN done");
+        report.Enters({.nDepth = 1, .lpszMap = "/maps/done.qmc"});
+        report.Leaves();
+        report.Calls(0, "");
+        report.Calls(EXIT_CALL_RUN, "RUN b");
+        report.Enters({.nDepth = 1, .lpszMap = "/maps/b.qmc"});
+        report.Calls(EXIT_CALL_EXIT, "EXIT mine.so Entry");
         raise(SIGSEGV);
     };
     EXPECT_DEATH(crash(), "");
@@ -36,7 +40,8 @@ TEST_F(CrashReport, TellsWhatTheRunWasAt) {
     EXPECT_TRUE(
         report.ends_with("Component: MakeA\nMap:       /maps/a.qmc\n"
                          "INACTIVE Input Card 1:   0 /in/a\nACTIVE-> Output Card 1:   0 /out/a\n"
-                         "\nRUN map: /maps/b.qmc\n"))
+                         "\nEXIT type: 3 (RUN b)\nCleanup: 0\n\nRUN map: /maps/b.qmc\n"
+                         "\nRUN EXIT type: 1 (EXIT mine.so Entry)\nCleanup: 0\n"))
         << report;
 }
 

@@ -161,7 +161,8 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     Drop("in/bad.txt", "A1,x,1.00\n");
     ASSERT_TRUE(Comes("out/a.inv"));
     EXPECT_EQ(Read("out/a.inv"), "A1,36.75\n");
-    EXPECT_TRUE(Soon([&] { return Count("in") == 0; })) << "sources go once they are done";
+    EXPECT_TRUE(Soon([&] { return Count("in") == 1; })) << "sources go once they are done";
+    EXPECT_EQ(Read("in/bad.txt"), "A1,x,1.00\n") << "and stay when something of them is wrong";
 
     Socket status = Connect("status");
     const auto wordOf = [&](size_t offset) { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + offset); };
@@ -321,6 +322,26 @@ TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
     EXPECT_NE(Read("summary.txt").find("Failed:\t\t\t0"), std::string::npos) << Read("summary.txt");
 }
 
+TEST_F(Launched, WhoReplacesAFileByALinkShowsNothing) {
+    StartWithPipe({.text = "out/all", .appends = true});
+    Write("secret", "s\n");
+    Drop("in/a.l", "a\n");
+    const int pipe = OpenPipe();
+    Drop("in/b.l", "b\n");
+    Socket status = Connect("status");
+    EXPECT_TRUE(Soon([&] { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + 44) == 1; })) << "it waits";
+    RemoveFile(Path("in/b.l"));
+    std::filesystem::create_symlink(Path("secret"), Path("in/b.l"));
+    EXPECT_EQ(write(pipe, "y\n", 2), 2);
+    close(pipe);
+    ASSERT_TRUE(Soon([&] { return !FileExists(Path("in/a.l")); }));
+    close(OpenPipe());  // the other input is opened all the same
+    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("Permission denied") != std::string::npos; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("out/all"), "a,y\n");
+    EXPECT_EQ(Read("secret"), "s\n");
+}
+
 TEST_F(Launched, TheLastVersionOfASourceThatStaysIsMapped) {
     settings = "TriggerTime=1\n";
     watch.cards[0].afterSuccess = AfterSuccess::Keep;
@@ -415,6 +436,20 @@ TEST_F(Launched, APauseHoldsWhatArrives) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, OtherUsersDoNotCommandIt) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    Start();
+    Socket control = Connect("control");
+    const std::string to = "/dev/tcp/127.0.0.1/" + std::to_string(control.Peer().port);
+    for (const std::string wait : {"cat <&3", "true"}) {
+        const std::string command = "exec 3<>" + to + "; printf '\\0\\0\\0\\1' >&3; " + wait;
+        EXPECT_EQ(RunCommand({"setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups", "bash", "-c", command}),
+                  0);
+        EXPECT_TRUE(Soon([&] { return Ask(control, Words({4}), 4) == Words({4}); })) << "it runs";
+    }
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, AMapThatDoesNotEndHoldsNobody) {
     ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
     watch.cards[0] = {.isInput = true, .text = Path("pipe")};
@@ -497,6 +532,9 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
         EXPECT_EQ(fails({ini, "-S0,0,0", Path("sales.qsl")}),
                   "launcherapp: Another Launcher uses it: " + Path("sales.qsl") + "\n");
     }
+    EXPECT_EQ(fails({ini, "-S0,0,0", "-C=/no/names", Path("sales.qsl")}),
+              "launcherapp: The names for paths and commands cannot be read: /no/names\n");
+    EXPECT_EQ(fails({ini, "--syst=x"}), "launcherapp: There is no option --syst=x; --help lists them.\n");
     const std::string missing = ": No such file or directory\n";
     Write("wrong.ini", "[Connections Manager]\nShareConnectionThreads=4\n");
     EXPECT_EQ(fails({"-N=" + Path("wrong.ini"), "-S0,0,0", "-D=" + Path("no/t"), "-Lcsewh=" + Path("no/s"),

@@ -20,9 +20,9 @@ using test::Words;
 class Sessions : public StatusFixture, public testing::Test {
   protected:
     /// The answers, with the client's bytes coming one by one.
-    template <class Session>
-    std::string Answers(const std::string& bytes) {
-        Session session(sources);
+    template <class Session, class... Client>
+    std::string Answers(const std::string& bytes, Client... client) {
+        Session session(sources, client...);
         std::string out;
         for (const char c : bytes) EXPECT_TRUE(session.Take({&c, 1}, out));
         return out;
@@ -115,20 +115,38 @@ TEST_F(Sessions, WrongControlMessagesDoNothing) {
         {"levels", Words({7, 20, 0x00010002, 0x00030000, 0}), Words({7})},
         {"levels that hold", Words({8}), Words({8, 20, 0x00010002, 0x00030000, 0})},
     };
-    for (const auto& row : kCases) EXPECT_EQ(Answers<ControlSession>(row.sent), row.answer) << row.about;
+    for (const auto& row : kCases) EXPECT_EQ(Answers<ControlSession>(row.sent, Peer::OwnUser), row.answer) << row.about;
     EXPECT_TRUE(asked.empty());
-    EXPECT_EQ(Answers<ControlSession>(Words({2, 3, 1})), Words({2, 3, 1}));
+    EXPECT_EQ(Answers<ControlSession>(Words({2, 3, 1}), Peer::OwnUser), Words({2, 3, 1}));
     EXPECT_EQ(asked, (std::vector{Request::Pause, Request::Continue, Request::Stop}));
     TheTrace().SetLevels({});
 
-    ControlSession session(sources);
+    ControlSession session(sources, Peer::OwnUser);
     std::string out;
     EXPECT_FALSE(session.Take(Words({5, 0x7FFFFFFF}), out)) << "nobody sends that much";
 }
 
+TEST_F(Sessions, OthersAskButDoNotCommand) {
+    const std::string record = AdapterTraceRecord(0, {AdapterTrace::File, 1, "/etc/rules.d/run"});
+    const std::string traces = Words({5, 12 + 268, 1}) + record;
+    for (const std::string& command : {Words({1}), Words({2}), Words({3}), traces, Words({7, 20, 1, 1, 1})}) {
+        ControlSession session(sources, Peer::OtherUser);
+        std::string out;
+        EXPECT_TRUE(session.Take(Words({6}), out));
+        EXPECT_EQ(out.size(), 12u + 268);
+        EXPECT_FALSE(session.Take(command, out)) << LoadBe32(command.data());
+    }
+    EXPECT_TRUE(asked.empty());
+    EXPECT_EQ(watches[0]->adapterTrace.file, "");
+
+    settings.traceFile = "/logs/trace.log";
+    EXPECT_EQ(Answers<ControlSession>(traces, Peer::OtherMachine), Words({5}));
+    EXPECT_EQ(watches[0]->adapterTrace.file, "/logs/run.trc");
+}
+
 TEST_F(Sessions, WebPagesCommandNothing) {
     for (const char* method : {"GET", "POST", "OPTIONS"}) {
-        ControlSession control(sources);
+        ControlSession control(sources, Peer::OwnUser);
         StatusSession status(sources);
         std::string out;
         const std::string request = std::string(method) + " / HTTP/1.1\r\n\r\n..";

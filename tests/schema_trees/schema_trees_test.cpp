@@ -110,6 +110,8 @@ TEST_F(SchemaTrees, AreKeptBesideTheSchemaUntilOneOfItsFilesChanges) {
     const std::string changed = Describe(path);
     EXPECT_NE(changed.find("apple"), changed.npos);
     EXPECT_NE(changed.find("pear"), changed.npos);
+    markCache();
+    EXPECT_NE(Describe(path).find("cache"), std::string::npos) << "the new tree is kept, too";
 
     // Another schema of the name has the same cache.
     markCache();

@@ -142,6 +142,14 @@ const MarkupWriter::Tags& MarkupWriter::TagsOf(uint16_t type) {
     return place->second;
 }
 
+/// What was kept with the object that is copied.
+TagNote MarkupWriter::NoteOf(const XmlExitCallBlock& call) const {
+    if (!form_.namesTellForm) return {};  // in such documents prefixes are parts of names
+    TagNote note = TagNote::Read({call.lpNote, call.dwNoteLength});
+    if (!call.bNoteIsOfType) note.attributes.clear();
+    return note;
+}
+
 /// The declarations that a copied value needs, where its prefixes are not those of here. Names whose prefix is taken get
 /// another one.
 std::string MarkupWriter::KeptPrefixes(const TagNote& note) {
@@ -240,8 +248,7 @@ Result MarkupWriter::StartElement(const XmlExitCallBlock& call, bool breaksLine,
     }
     std::string name = NameOf(facts);
     if (call.lpNote) {
-        TagNote note = TagNote::Read({call.lpNote, call.dwNoteLength});
-        if (!call.bNoteIsOfType) note.attributes.clear();
+        const TagNote note = NoteOf(call);
         const bool isPlain = std::ranges::any_of(note.prefixes, [](const TagNote::Prefix& prefix) {
             return prefix.prefix.empty() && prefix.nameSpace.empty();
         });
@@ -344,7 +351,7 @@ Result MarkupWriter::WriteItem(ServiceTable& services) {
         return std::min(result, end.Outcome());
     }
     if (call.lpNote && state_.breaksBefore) {  // behind the start tag, which can still have declarations
-        const std::string declarations = KeptPrefixes(TagNote::Read({call.lpNote, call.dwNoteLength}));
+        const std::string declarations = KeptPrefixes(NoteOf(call));
         if (!declarations.empty()) *call.lpdwTakenBack = static_cast<uint32_t>(Encoded(">").size());
         if (!declarations.empty()) start.Put(Encoded(declarations + ">"));
     }
@@ -355,7 +362,7 @@ Result MarkupWriter::WriteItem(ServiceTable& services) {
 Result MarkupWriter::StartAttribute(const XmlExitCallBlock& call, Place& start, Place& end) {
     const TypeFacts& facts = FactsOf(call.wType);
     std::string before;
-    if (call.lpNote) before = KeptPrefixes(TagNote::Read({call.lpNote, call.dwNoteLength}));
+    if (call.lpNote) before = KeptPrefixes(NoteOf(call));
     before += " ";
     const bool isInstance = facts.nameSpace == kInstance && !nameSpaces_.PrefixOf(facts.nameSpace);
     if (isInstance && !state_.declaresInstance) before += "xmlns:xsi" + InQuotes(kInstance) + " ";
@@ -555,7 +562,7 @@ Result MarkupWriter::Syntax(ServiceTable& services) {
     } else if (facts.role == Role::Attribute) {
         start.Put(Encoded(facts.name + "=\""));
         end.Put(Encoded("\""));
-    } else if (facts.role == Role::Declaration) {
+    } else if (facts.role == Role::Declaration && !call.bInput) {
         start.Put(Encoded("<?xml"));
         end.Put(Encoded("?>"));
     }

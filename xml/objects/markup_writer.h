@@ -109,6 +109,7 @@ class MarkupWriter {
     Result WriteAttributePart(ServiceTable& services, const TypeFacts& facts, Place& end);
     /// `isNil`: it says itself that it has no value.
     Result StartElement(const XmlExitCallBlock& call, bool breaksLine, Place& start, bool isNil = false);
+    TagNote NoteOf(const XmlExitCallBlock& call) const;
     std::string KeptPrefixes(const TagNote& note);
     void LeaveNameSpace(const TypeFacts& facts, std::string& name, std::string& declarations);
     std::string KeptAttributes(const TagNote& note, bool isNil);

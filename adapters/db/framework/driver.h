@@ -117,6 +117,8 @@ class Connection {
     /// Asks the database.
     virtual bool Answers() { return IsAlive(); }
     virtual int End(bool rollBack) = 0;
+    /// As DBS_Savepoint.
+    virtual int Savepoint(int, bool) { return DB_NO_SAVEPOINTS; }
     virtual std::unique_ptr<Statement> NewStatement() = 0;
 
     virtual int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) = 0;

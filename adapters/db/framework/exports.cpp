@@ -153,6 +153,11 @@ int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBa
     return code;
 }
 
+int32_t DBS_Savepoint(DBCONN* connection, int32_t number, int32_t rollBack) {
+    const bool isOpen = connection && connection->connection;
+    return isOpen ? connection->connection->Savepoint(number, rollBack != 0) : static_cast<int>(DB_NO_SETTINGS);
+}
+
 int32_t LoadData(QPIOBJ* adapter, DBCONN* connection, int32_t* isOpen) {
     return Transfer(adapter, connection, false, isOpen, LoadTable);
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
+#include <vector>
 
 #include "adapters/common/run_context.h"
 #include "adapters/db/framework/properties.h"
@@ -33,17 +34,21 @@ struct Database {
         disconnect = library.Find<decltype(DBS_FreeConnection)>("DBS_FreeConnection");
         test = library.Find<decltype(DBS_TestConnection)>("DBS_TestConnection");
         end = library.Find<decltype(DBS_CloseTransaction)>("DBS_CloseTransaction");
+        savepoint = library.Find<decltype(DBS_Savepoint)>("DBS_Savepoint");
         load = library.Find<decltype(LoadData)>("LoadData");
         loadProcedure = library.Find<decltype(LoadProcData)>("LoadProcData");
         query = library.Find<decltype(ExecuteSQL)>("ExecuteSQL");
     }
-    bool IsWhole() const { return connect && disconnect && test && end && load && loadProcedure && query; }
+    bool IsWhole() const {
+        return connect && disconnect && test && end && savepoint && load && loadProcedure && query;
+    }
 
     Library library;
     decltype(&GetDatabaseConnection) connect;
     decltype(&DBS_FreeConnection) disconnect;
     decltype(&DBS_TestConnection) test;
     decltype(&DBS_CloseTransaction) end;
+    decltype(&DBS_Savepoint) savepoint;
     decltype(&LoadData) load;
     decltype(&LoadProcData) loadProcedure;
     decltype(&ExecuteSQL) query;
@@ -76,6 +81,10 @@ class DatabaseConnection : public CQpiConnection {
     DBCONN* handle = nullptr;
     std::string identity;
     bool hasWork = false;  ///< is in the midst of a card's or rule's work
+    bool commitsEarly = false;
+    /// The maps with work there, by the ids of their objects: one, and those that its rules run. All but the first
+    /// began with a savepoint: a map that fails undoes what it did, and nothing that others did.
+    std::vector<long> maps;
     std::chrono::steady_clock::time_point lastUse = std::chrono::steady_clock::now();
 };
 
@@ -136,11 +145,16 @@ class DatabaseAdapter : public CQpiAdapter {
                   (isProcedure ? database_->loadProcedure : database_->load)(this, BeginWork(connection), nullptr));
     }
 
-    void BeginTransaction(CQpiConnection&) override {}  // the first statement begins it
+    /// The first statement begins it; a map that joins others marks where its own work begins.
+    void BeginTransaction(CQpiConnection& connection) override {
+        auto& own = static_cast<DatabaseConnection&>(connection);
+        if (std::ranges::find(own.maps, MapId()) != own.maps.end()) return;
+        if (!own.maps.empty()) Checked(database_->savepoint(own.handle, static_cast<int>(own.maps.size()), 0));
+        own.maps.push_back(MapId());
+    }
     void EndTransaction(CQpiConnection& connection, int action) override {
         if (action != 0) EndQuery();
-        static_cast<DatabaseConnection&>(connection).hasWork = call_.lpOpenQuery != nullptr;  // rows for later bursts
-        int code = database_->end(this, HandleOf(connection), action, 0);
+        int code = action != 0 ? RollBack(connection) : Commit(connection);
         GlobalWork* global = static_cast<DatabaseConnection&>(connection).global.get();
         if (code == 0 && global && isGlobal_) {
             code = global->End(action != 0 || WantsNothingKept());
@@ -162,6 +176,9 @@ class DatabaseAdapter : public CQpiAdapter {
         if (!own.handle || own.identity != identity_) return false;
         const bool isInGlobal = own.global && own.global->IsOpen();
         if (isInGlobal || isGlobal_) return isInGlobal && isGlobal_ && own.global == GlobalWork::Of(MapOf(Self()));
+        const bool hasOthers = std::ranges::any_of(own.maps, [this](long map) { return map != MapId(); });
+        if (hasOthers && (own.commitsEarly || CommitsEarly() || own.database->savepoint(own.handle, 0, 0) != 0))
+            return false;
         return own.IsFit();
     }
     int CompareWatches(const CQpiAdapter&) const override { return 0; }
@@ -254,9 +271,32 @@ class DatabaseAdapter : public CQpiAdapter {
     }
 
     static DBCONN* HandleOf(CQpiConnection& connection) { return static_cast<DatabaseConnection&>(connection).handle; }
-    static DBCONN* BeginWork(CQpiConnection& connection) {
-        static_cast<DatabaseConnection&>(connection).hasWork = true;
-        return HandleOf(connection);
+    DBCONN* BeginWork(CQpiConnection& connection) const {
+        auto& own = static_cast<DatabaseConnection&>(connection);
+        own.hasWork = true;
+        own.commitsEarly |= CommitsEarly();
+        return own.handle;
+    }
+
+    bool CommitsEarly() const { return (call_.dwFlags & (DB_COMMIT_CARD | DB_COMMIT_STATEMENTS)) != 0; }
+    long MapId() const { return MapOf(Self())->GetID(); }
+
+    int Commit(CQpiConnection& connection) {
+        auto& own = static_cast<DatabaseConnection&>(connection);
+        own.hasWork = call_.lpOpenQuery != nullptr;  // rows for later bursts
+        own.commitsEarly = false;
+        own.maps.clear();
+        return database_->end(this, own.handle, 0, 0);
+    }
+    int RollBack(CQpiConnection& connection) {
+        auto& own = static_cast<DatabaseConnection&>(connection);
+        const auto map = std::ranges::find(own.maps, MapId());
+        const auto place = static_cast<int>(map - own.maps.begin());
+        if (map == own.maps.end() && place > 0) return 0;  // undone with the map that had run it
+        own.maps.erase(map, own.maps.end());
+        if (place > 0) return database_->savepoint(own.handle, place, 1);
+        own.hasWork = own.commitsEarly = false;
+        return database_->end(this, own.handle, 1, 0);
     }
 
     /// A session that is gone is not to be used again.

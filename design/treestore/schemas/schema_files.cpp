@@ -24,10 +24,13 @@ bool IsOf(const Tree& tree, std::string_view schema) {
     return files.substr(0, files.find('&')) == schema;
 }
 
-/// The sum of when the files were written, in halves; 0 when one of them cannot be had.
-uint32_t StampOf(const Tree& tree) {
+/// Which trees schemas become: a new number has those that are kept made anew. The first one had none.
+constexpr uint32_t kForm = 1, kFirstForm = 0;
+
+/// The sum of when the files were written, in halves, and of the form; 0 when one of them cannot be had.
+uint32_t StampOf(const Tree& tree, uint32_t form) {
     std::string_view files = FilesOf(tree);
-    uint32_t sum = 0;
+    uint32_t sum = form;
     while (!files.empty()) {
         const size_t end = std::min(files.find('&'), files.size());
         const std::optional<FileInfo> info = GetFileInfo(std::string(files.substr(0, end)));
@@ -39,8 +42,8 @@ uint32_t StampOf(const Tree& tree) {
     return sum;
 }
 
-bool IsCurrent(const Tree& tree, std::string_view schema) {
-    return IsOf(tree, schema) && tree.schemaStamp != 0 && tree.schemaStamp == StampOf(tree);
+bool IsCurrent(const Tree& tree, std::string_view schema, uint32_t form = kForm) {
+    return IsOf(tree, schema) && tree.schemaStamp != 0 && tree.schemaStamp == StampOf(tree, form);
 }
 
 /// Only what was made here may be replaced.
@@ -52,23 +55,25 @@ bool MayReplace(const std::string& cache) {
 }
 
 /// Null unless the cache holds this schema as it is now.
-std::shared_ptr<Tree> ReadCache(const std::string& cache, std::string_view schema) {
+std::shared_ptr<Tree> ReadCache(const std::string& cache, std::string_view schema, uint32_t form = kForm) {
     const std::optional<std::vector<uint8_t>> content = FileExists(cache) ? ReadBinaryFile(cache) : std::nullopt;
     ReadTree read = content ? DecodeTree(*content) : ReadTree();
-    if (read.result != ReadResult::Ok || !IsCurrent(*read.tree, schema)) return nullptr;
+    if (read.result != ReadResult::Ok || !IsCurrent(*read.tree, schema, form)) return nullptr;
     read.tree->fileName = cache;
     return std::move(read.tree);
 }
 
 /// The next one who opens the schema finds the tree; without the file, Java is asked again.
 void Save(TypeTreeHandle handle, const std::string& cache) {
+    const bool mayReplace = MayReplace(cache);
     WithTree(handle, Access::Write, [&](Tree& tree) {
         CompleteLinks(tree);
         tree.analyzed = true;
-        tree.schemaStamp = StampOf(tree);
+        tree.schemaStamp = StampOf(tree, kForm);
+        if (mayReplace) tree.fileName.clear();  // a tree that is the schema itself is not written over itself
         return 0;
     });
-    if (MayReplace(cache)) SaveTypeDB(handle, cache.c_str(), 0, 0);
+    if (mayReplace) SaveTypeDB(handle, cache.c_str(), 0, 0);
 }
 
 /// Java is not asked about files that are no XML.
@@ -118,6 +123,10 @@ TypeTreeHandle OpenSchema(const std::string& path) {
         return AddHandle(std::move(open), kTreeRead);
     if (std::shared_ptr<Tree> read = ReadCache(cache, path)) return AddHandle(std::move(read), kTreeRead);
     const TypeTreeHandle made = BuildTree(path);
+    if (made == 0 && libraryError == kTreeErrorNoJava) {
+        std::shared_ptr<Tree> older = ReadCache(cache, path, kFirstForm);
+        return older ? AddHandle(std::move(older), kTreeRead) : 0;
+    }
     if (made != 0 && !IsXmlTypeTree(made)) Save(made, cache);
     return made;
 }

@@ -167,6 +167,16 @@ int OdbcConnection::End(bool rollBack) {
     return isDone ? 0 : Report(why, rollBack ? DB_ROLLBACK_FAILED : DB_COMMIT_FAILED);
 }
 
+int OdbcConnection::Savepoint(int number, bool rollBack) {
+    if (product_ != "PostgreSQL" && product_ != "SQLite") return DB_NO_SAVEPOINTS;
+    if (number == 0) return 0;
+    const std::string sql = (rollBack ? "ROLLBACK TO SAVEPOINT weft_" : "SAVEPOINT weft_") + std::to_string(number);
+    // PostgreSQL's client has savepoints of its own, and must see this one: it does not look into prepared texts.
+    const OdbcStatement statement(*session_);
+    const bool isDone = Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS));
+    return isDone ? 0 : Report(statement.Why("SQLExecDirect"), DB_EXECUTE_FAILED);
+}
+
 std::unique_ptr<Statement> OdbcConnection::NewStatement() {
     return std::make_unique<QueryStatement>(*this, session_);
 }

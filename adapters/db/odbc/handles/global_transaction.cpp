@@ -110,8 +110,9 @@ bool GlobalTransaction::Abort() {
 std::string GlobalTransaction::WhatToDo() const {
     if (!isDecided_ || members_.empty()) return {};
     const std::string& name = members_.front().prepared;
-    const std::string waits = "The prepared transaction '" + name + "' still waits in its database: ";
-    return waits + (isPartlyDone_ ? "commit it there" : "while it is there, roll back all of this name, else commit them");
+    const char* advice =
+        isPartlyDone_ ? "commit it there" : "while it is there, roll back all of its run, else commit them";
+    return "The prepared transaction '" + name + "' still waits in its database: " + advice;
 }
 
 std::shared_ptr<GlobalTransaction> TransactionOf(const void* map) {

@@ -2,8 +2,8 @@
 //
 // A session that can prepare does it in two phases (PostgreSQL, when its server allows prepared transactions). One that
 // cannot may join, too: it commits between the phases. What the process left behind in need stands in the databases'
-// lists of prepared transactions, as in "vrx_6b0c..._1of2": while that first one is there, all are to be rolled back, and
-// when it is gone, the others are to be committed.
+// lists of prepared transactions, as in "vrx_6b0c..._1of2": while that first one is there, all are to be rolled back,
+// and when it is gone, the others are to be committed.
 
 #pragma once
 

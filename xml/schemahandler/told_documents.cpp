@@ -22,8 +22,11 @@ bool HoldsText(const ItemInformationRecord& about) {
     return (about.dataType >= 2 && about.dataType <= 5) || (about.dataType >= 8 && about.dataType <= 11);
 }
 
+/// Months and days have them in the places of what they leave out: "--05-01". A year before the first has a sign.
 void DropDashes(std::u16string& text) {
-    text.erase(0, std::min(text.find_first_not_of(u'-'), text.size()));
+    constexpr size_t kSignAndYear = 5;
+    if (text.find_first_not_of(u"0123456789", 1) < kSignAndYear)
+        text.erase(0, std::min(text.find_first_not_of(u'-'), text.size()));
     text.erase(text.find_last_not_of(u'-') + 1);
 }
 
@@ -247,7 +250,6 @@ void ToldDocument::CloseElement() {
     data_.KeepFrom(size_);
 }
 
-/// Months and days of a schema have dashes in the places of what they leave out: "--05-01".
 bool ToldDocument::IsDate(uint16_t type) const {
     const TypeRecord& record = map_.Types()[type];
     return record.IsOfSchema() && record.IsItem() && record.item.format.Has(ItemFormat::DateTime);

@@ -187,7 +187,7 @@ TEST_F(DataHandlers, TellWhatFilesHold) {
     constexpr std::pair<const char*, const char*> kDocuments[] = {
         {"<root <c=\xC3\xAB <day=2024-01-02 >", "<root><c>\xC3\xAB</c><day>2024-01-02</day></root>"},
         {"<root <c @k= > <c > <c @k=1 > <c > >", "<root><c k=''/><c/><c k='1'/><c/></root>"},
-        {"<root <c > >", "<root><c/></root>"},
+        {"<prolog @version=1.0 > <root <c > >", "<?xml version='1.0'?><root><c/></root>"},
         {"<root <c=a <n @xsi:nil=true > >",
          "<root xmlns:xsi='http://www.w3.org/2001/XMLSchema-instance'><c>a</c><n xsi:nil='true'/></root>"},
         {"<root <a @b=1 @xsi:type=B > >",

@@ -434,6 +434,13 @@ bool ObjectReader::Takes(const Name& element) {
     return awaited_ != nullptr;
 }
 
+bool ObjectReader::TakesDeclaration(std::u16string_view name) {
+    const Match& match = matcher_.Find({kDeclarationName, {}});
+    if (!match || matcher_.PartOf(match).node->localName != name) return false;
+    awaited_ = matcher_.PartOf(match).node;
+    return true;
+}
+
 bool ObjectReader::HasAttribute(const TypeNode& element, const Name& name) {
     const NameId withPrefix = IdWithPrefix(name), local = model_.Find(name.local);
     return (withPrefix != kUnknownName && matcher_.MayHold(element, {withPrefix | kAttributeBit, {}, false})) ||

@@ -148,12 +148,14 @@ bool ToldDocument::StartElement(const ItemInformationRecord& about) {
         return true;
     }
     TellTag();
-    if (!objects_.Takes(name.View())) return false;
+    if (!open_.empty() && open_.back().isDeclaration) return false;
+    const bool isDeclaration = hasMarkup_ && size_ == 0 && objects_.TakesDeclaration(name.local);
+    if (!isDeclaration && !objects_.Takes(name.View())) return false;
     before_ = TakeText();
     tag_ = std::move(name);
     attributes_.clear();
     hasTag_ = true;
-    open_.push_back({{}, prefixes_.declarations.size()});
+    open_.push_back({isDeclaration, {}, prefixes_.declarations.size()});
     return true;
 }
 
@@ -208,7 +210,8 @@ void ToldDocument::TellTag() {
         const size_t outer = open_.back().declarations;
         for (const ToldAttribute& one : attributes_)
             if (one.isDeclaration) declarations.push_back({one.name.local, one.value, true});
-        const std::string name = Qualified(PrefixFor(tag_, false, outer), tag_.local);
+        const bool isDeclaration = open_.back().isDeclaration;
+        const std::string name = isDeclaration ? "?xml" : Qualified(PrefixFor(tag_, false, outer), tag_.local);
         std::vector<std::string> names;
         for (const ToldAttribute& one : attributes_)
             names.push_back(one.isDeclaration ? "" : Qualified(PrefixFor(one.name, true, outer), one.name.local));
@@ -232,6 +235,7 @@ void ToldDocument::TellTag() {
         }
         for (size_t i = 0; i < attributes_.size(); ++i)
             if (!attributes_[i].isDeclaration) add(attributes_[i].name.View(), names[i], attributes_[i].value);
+        if (isDeclaration) return objects_.Declaration(attributes, Lay(markup + "?>"));
         open_.back().endTag = "</" + name + ">";
         tag.tag = Lay(markup + ">");
         tag.attributes = attributes;
@@ -243,6 +247,7 @@ void ToldDocument::TellTag() {
 }
 
 void ToldDocument::CloseElement() {
+    if (open_.back().isDeclaration) return open_.pop_back();
     const TextRun text = TakeText();
     objects_.EndElement(Lay(open_.back().endTag), text);
     prefixes_.declarations.resize(open_.back().declarations);
@@ -258,6 +263,7 @@ bool ToldDocument::IsDate(uint16_t type) const {
 bool ToldDocument::AddText(const ItemInformationRecord& about, std::string_view bytes) {
     if (state_ != State::Open || open_.empty()) return false;
     if (!isAttribute_) TellTag();
+    if (!isAttribute_ && open_.back().isDeclaration) return false;
     if (bytes.empty()) return true;
     const bool hasCharset = HoldsText(about) && about.codePage > 0 && about.codePage <= UINT8_MAX;
     const auto charset = static_cast<CharsetCode>(hasCharset ? about.codePage : 0);

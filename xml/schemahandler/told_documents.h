@@ -64,6 +64,7 @@ class ToldDocument {
         bool isDeclaration = false;
     };
     struct OpenElement {
+        bool isDeclaration = false;  ///< <?xml ... ?>
         std::string endTag;
         size_t declarations = 0;  ///< around it
     };

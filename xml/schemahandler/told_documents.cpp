@@ -140,21 +140,22 @@ bool ToldDocument::StartElement(const ItemInformationRecord& about) {
         const bool namesType = std::ranges::any_of(attributes_, [](const ToldAttribute& one) {
             return Attribute{.name = one.name.View()}.IsType();
         });
-        if (open_.empty() || (hasTag_ && !isDeclaration && !objects_.TakesAttribute(name.View(), namesType)))
-            return false;
+        if (open_.empty() || !bytes_.empty() || !text_.empty()) return false;  // behind a text of its element
+        if (hasTag_ && !isDeclaration && !objects_.TakesAttribute(name.View(), namesType)) return false;
         if (!hasTag_) attributes_.clear();
         attributes_.push_back({std::move(name), {}, isDeclaration});
         isAttribute_ = true;
         return true;
     }
     TellTag();
-    if (!open_.empty() && open_.back().isDeclaration) return false;
+    if (open_.empty() ? hasRoot_ : open_.back().isDeclaration) return false;
     const bool isDeclaration = hasMarkup_ && size_ == 0 && objects_.TakesDeclaration(name.local);
     if (!isDeclaration && !objects_.Takes(name.View())) return false;
     before_ = TakeText();
     tag_ = std::move(name);
     attributes_.clear();
     hasTag_ = true;
+    hasRoot_ = hasMarkup_ && !isDeclaration;
     open_.push_back({isDeclaration, {}, prefixes_.declarations.size()});
     return true;
 }

@@ -92,6 +92,7 @@ class ToldDocument {
     State state_ = State::New;
     uint32_t size_ = 0;
     std::vector<OpenElement> open_;
+    bool hasRoot_ = false;  ///< a document has one; a plain tree may be told in several parts
 
     // The element that began last waits for its attributes, with the text before it.
     bool hasTag_ = false;

@@ -140,7 +140,7 @@ class OutsideObjects final : public ObjectReceiver {
         Fault fault = Fault::None;
         bool hasValue = false;
         bool mayLackParts = false;
-        std::string value;             // as the exit gave it
+        std::string value;  // as the exit gave it
         std::string note;
         std::vector<uint32_t> counts;  // of its components
         size_t lastComponent = 0;      // where the next object is looked for first

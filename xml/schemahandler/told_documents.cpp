@@ -133,13 +133,13 @@ bool ToldDocument::StartElement(const ItemInformationRecord& about) {
     constexpr int32_t kDeclaration = 2;
     if (state_ != State::Open || isAttribute_) return false;
     OwnName name = NameOf(about);
-    const bool isAttribute = about.isAttribute == kElementOrAttribute ? hasTag_ && objects_.IsRatherAttribute(name.View())
-                                                                      : about.isAttribute != 0;
+    const bool isAttribute = about.isAttribute == kElementOrAttribute
+                                 ? hasTag_ && objects_.IsRatherAttribute(name.View())
+                                 : about.isAttribute != 0;
     if (isAttribute) {
         const bool isDeclaration = about.isAttribute == kDeclaration;
-        const bool namesType = std::ranges::any_of(attributes_, [](const ToldAttribute& one) {
-            return Attribute{.name = one.name.View()}.IsType();
-        });
+        const bool namesType = std::ranges::any_of(
+            attributes_, [](const ToldAttribute& one) { return Attribute{.name = one.name.View()}.IsType(); });
         if (open_.empty() || !bytes_.empty() || !text_.empty()) return false;  // behind a text of its element
         if (hasTag_ && !isDeclaration && !objects_.TakesAttribute(name.View(), namesType)) return false;
         if (!hasTag_) attributes_.clear();

@@ -1,6 +1,6 @@
 // Documents that a data handler tells piece by piece (formats/calls/data_handler.h): each piece becomes an object of
-// the engine at once. The data of the card, which are the output stream of its adapter, are the document as a file would
-// have it, so that maps find the same in both; those of a plain tree are its texts, one behind the other.
+// the engine at once. The data of the card, which are the output stream of its adapter, are the document as a file
+// would have it, so that maps find the same in both; those of a plain tree are its texts, one behind the other.
 #pragma once
 
 #include <map>

@@ -172,7 +172,7 @@ class RowMapFinder {
 
     bool AddItem(MapId number, const OutputType& group, const OutputPart& part, const Rule* rule, RowMap& map) const {
         const bool isThere = part.kind == OutputPart::Kind::Rule;
-        if (part.type == kNoType || !part.OccursOnce() || (!isThere && part.kind != OutputPart::Kind::Nothing))
+        if (part.type == kNoType || !part.OccursOnce() || part.minimum != 0 || (!isThere && part.kind != OutputPart::Kind::Nothing))
             return false;
         RowItem item;
         item.type = &output_.Type(part.type);

@@ -110,13 +110,15 @@ void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& co
     if (!part.movesOn) course.Restart();
     const bool isOnce = part.OccursOnce();
     uint32_t occurrence = part.firstOccurrence != 0 ? part.firstOccurrence : group.nextOccurrence;
-    const auto build = [&] { return BuildObject(part, &group, course, occurrence, isOnce); };
-
     ComponentPlace place{.type = part.type, .component = part.component, .isRequired = true};
+    const auto build = [&] {
+        const bool isBuilt = BuildObject(part, &group, course, occurrence, isOnce);
+        place.staysEmpty = staysEmpty || std::exchange(course.isPlace, false);
+        return isBuilt;
+    };
     for (uint32_t i = 0; i < required; ++i, ++occurrence) objects_.FillPlace(group, place, build);
 
     place.isRequired = false;
-    place.staysEmpty = staysEmpty;
     place.sharedDelimiters = part.sharedDelimiters;
     for (uint32_t i = 0; i < optional; ++i, ++occurrence) {
         const bool isBuilt = objects_.FillPlace(group, place, build);
@@ -207,23 +209,26 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
             course.hasEnded = true;
             break;
         }
-        walk.SetOccurrence(occurrence);
+        walk.SetOccurrence(occurrence, !isOnce);
         const size_t asides = state_.AsideCount();
-        const bool isBuilt = BuildResult(part, around, walk);
+        const bool isBuilt = BuildResult(part, around, walk, course.isPlace);
         state_.ReleaseAsides(asides);
         walk.Rest();
         if (isBuilt) return true;
         objects_.Trace(TraceEvent::RuleGaveNone, part.type, text_.Position());
-        if (isOnce) break;
+        if (isOnce || course.isPlace) break;
     }
     return false;
 }
 
-bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk) {
+/// `isPlace`: nothing was built, but the place for it stays.
+bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk, bool& isPlace) {
     DebuggedRule rule(run_, *scope_, card_, part.type, part.number, part.rule);
     const OutputText::Mark mark = text_.SetMark();
     const uint32_t start = text_.Position();
     RuleResult result = walk.Evaluate();
+    EmptyMember member = result.member;
+    const bool isCalled = result.call;
     while (result.call) {
         if (BuildCall(part.type, around, *result.call)) {
             rule.HasBuilt(card_, start);
@@ -231,9 +236,15 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
         }
         text_.Restore(mark);
         result = walk.EvaluateOther();
+        if (result.member.object) member = result.member;
     }
     rule.Gives(result.value);
     if (result.value.IsNone()) {
+        if (member.object) {
+            if (values_.PlaceEmpty(part.type, around, *member.card, member.object, !isCalled)) return true;
+            isPlace = values_.HasPlace(around, *member.card, member.object);
+            if (isPlace) return false;
+        }
         values_.Leave(part.type, result.value);
         return false;
     }

@@ -39,8 +39,9 @@ RuleWalk::~RuleWalk() {
     RulesOf(run_).GiveBack(std::move(frame_));
 }
 
-void RuleWalk::SetOccurrence(uint32_t occurrence) {
+void RuleWalk::SetOccurrence(uint32_t occurrence, bool isOfSeries) {
     frame_->occurrence = occurrence;
+    frame_->fillsSeries = isOfSeries;
 }
 
 bool RuleWalk::Next() {

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <optional>
+#include <sstream>
 
 #include "host/files.h"
 #include "host/texts.h"
@@ -71,7 +72,30 @@ std::optional<uid_t> OwnerOf(const char* list, const std::string& ends) {
     return fields == 2 && file != 0 ? std::optional<uid_t>(user) : std::nullopt;
 }
 
+bool IsTrusted(uid_t user) {
+    return user == 0 || user == geteuid();
+}
+
 }  // namespace
+
+bool IsPortOfOtherUser(uint16_t port) {
+    constexpr std::string_view kListens = "0A";
+    const std::string ending = FormatTemplate(":%04X", port);
+    bool isTaken = false;
+    for (const char* list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+        std::istringstream lines(ReadTextFile(list).value_or(""));
+        for (std::string line; std::getline(lines, line);) {
+            std::istringstream words(line);
+            std::string number, own, peer, state, queues, timer, retries;
+            uid_t user = 0;
+            words >> number >> own >> peer >> state >> queues >> timer >> retries >> user;
+            if (!own.ends_with(ending) || state != kListens) continue;
+            if (IsTrusted(user)) return false;
+            isTaken = true;
+        }
+    }
+    return isTaken;
+}
 
 Peer PeerOf(const Socket& socket) {
     const ListedEnd peer(socket, getpeername), own(socket, getsockname);
@@ -81,7 +105,7 @@ Peer PeerOf(const Socket& socket) {
     };
     std::optional<uid_t> user = find("/proc/net/tcp6", true);
     if (!user && !peer.IsIpv6()) user = find("/proc/net/tcp", false);
-    if (user) return *user == 0 || *user == geteuid() ? Peer::OwnUser : Peer::OtherUser;
+    if (user) return IsTrusted(*user) ? Peer::OwnUser : Peer::OtherUser;
     return peer.IsHere() ? Peer::OtherUser : Peer::OtherMachine;
 }
 

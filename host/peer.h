@@ -15,4 +15,7 @@ enum class Peer : uint8_t {
 
 Peer PeerOf(const Socket& socket);
 
+/// Whether all who listen at the port are users other than this one and root.
+bool IsPortOfOtherUser(uint16_t port);
+
 }  // namespace weft

@@ -31,7 +31,8 @@ void StatusServer::Open(Kind kind, uint16_t port, const char* name, StartErrors&
     if (!listener) {
         const std::string why = FormatTemplate("%s port %d: %s", name, port, listener.Error().message());
         Trace(LauncherEvent::CannotOpenPort, why);
-        if (listener.Error() == std::errc::address_in_use) {
+        // Others may take any port, but not keep the maps from running.
+        if (listener.Error() == std::errc::address_in_use && !IsPortOfOtherUser(port)) {
             errors.push_back({StartError::Kind::PortTaken, std::to_string(port)});
         } else {
             Notify("launcherapp", "Nobody can connect to the " + why);

@@ -24,8 +24,8 @@ class StatusServer : public StatusObserver {
     /// Sends what is left, as far as clients take it soon.
     ~StatusServer() override;
 
-    /// Opens the ports; clients wait until Start. False when another program has one. A port that cannot be had for
-    /// another reason is told, and the others serve all the same.
+    /// Opens the ports; clients wait until Start. False when another program of this user or root has one. A port that
+    /// cannot be had for another reason is told, and the others serve all the same.
     bool Listen(StartErrors& errors);
     void Start();
 

@@ -9,6 +9,7 @@
 #include "host/files.h"
 #include "host/folder_watch.h"
 #include "host/links.h"
+#include "host/lock_holders.h"
 #include "host/remarks.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
@@ -85,7 +86,8 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
             return true;
         }
         if (attempt >= card.retry.attempts || !MayWait(call) || !WaitSeconds(&call, card.retry.interval)) {
-            map.NoteTrouble(card.text, error.message() + "; the new data are in " + card.shadow);
+            const char* const holder = IsLockedByStrangers(card.text) ? ": somebody who may only read it locks it" : "";
+            map.NoteTrouble(card.text, error.message() + holder + "; the new data are in " + card.shadow);
             return false;
         }
     }

@@ -94,6 +94,9 @@ uint32_t ItemReader::ScanTo(const StopSet& ends, const InputType& type, uint32_t
     }
     const bool byBytes = type.set->form == CharForm::Byte || type.set->form == CharForm::Utf8;
     if (!byBytes) return ScanCharacters(*stops, *type.set, at);
+    const CharacterClass* const characters = type.item->restriction.characters;
+    if (characters && characters->IsExclusion() && !stops->HasReleases())
+        return ScanSubstituted(*stops, *characters, *type.set, at);
     // A search for valid data asks from byte to byte where the same data end.
     const bool isKnown =
         lastScan_.stops == stops && lastScan_.limit == r_.limit && at >= lastScan_.from && at <= lastScan_.to;
@@ -162,6 +165,17 @@ uint32_t ItemReader::ScanBytes(const StopSet& stops, uint32_t at) {
     }
     if (kept != at) KeepReleased(kept, end, {});
     return end - at;
+}
+
+uint32_t ItemReader::ScanSubstituted(const StopSet& stops, const CharacterClass& characters, const Charset& set,
+                                     uint32_t at) {
+    constexpr size_t kFirstLook = 1024, kLongestPair = 256;
+    for (size_t wanted = kFirstLook;;) {
+        const std::string_view data = r_.Ahead(at, wanted);
+        const size_t end = EndOfSubstituted(r_.run.texts, characters, set, stops, data);
+        if (data.size() < wanted || end + stops.Reach() + kLongestPair < data.size()) return static_cast<uint32_t>(end);
+        wanted = 2 * data.size() + stops.Reach() + kLongestPair;
+    }
 }
 
 /// For sets in which a byte of one character can look like another character: needs all data from the item's start on.

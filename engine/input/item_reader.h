@@ -38,6 +38,7 @@ class ItemReader {
     uint32_t ScanTo(const StopSet& ends, const InputType& type, uint32_t at);
     uint32_t ScanBytes(const StopSet& stops, uint32_t at);
     uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
+    uint32_t ScanSubstituted(const StopSet& stops, const CharacterClass& characters, const Charset& set, uint32_t at);
     void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
     bool ReadInPieces(const InputType& type, Found& found);
     void KeepShifts(bool doubleByte, Found& found);

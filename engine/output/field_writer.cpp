@@ -252,6 +252,12 @@ std::string_view FieldWriter::EndWithin(const InputType& input, const InputType*
     const bool isCounted = item.HasOneSize() && around && around->group->Is(InputGroup::Format::Delimited);
     if (item.binary || isQuoted || isCounted) return {};
     const StopSet& stops = StopsOf(input, around);
+    const CharacterClass* const characters = item.restriction.characters;
+    if (characters && characters->IsExclusion() && !stops.HasReleases()) {
+        const std::string_view rest =
+            data.substr(EndOfSubstituted(run_.texts, *characters, *input.set, stops, data));
+        return rest.substr(0, stops.LongestAt(run_.texts, rest));
+    }
     bool doubleByte = false;
     for (size_t at = 0;;) {
         at = FindCharacter(*input.set, data, at, stops.Keys(), doubleByte);

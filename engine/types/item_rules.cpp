@@ -4,6 +4,7 @@
 
 #include "engine/values/charset_reader.h"
 #include "engine/values/text_convert.h"
+#include "formats/character_pairs.h"
 
 namespace weft::engine {
 
@@ -38,6 +39,24 @@ bool FitsCharacters(const TextState& state, const InputRestriction& restriction,
         if (character >= table.size() || !(table[character] & wanted)) return false;
     }
     return true;
+}
+
+size_t EndOfSubstituted(TextState& state, const CharacterClass& characters, const Charset& set, const StopSet& stops,
+                        std::string_view data) {
+    bool doubleByte = false;
+    for (size_t at = 0; at < data.size();) {
+        const std::string_view rest = data.substr(at);
+        std::optional<CharacterPair> pair;
+        if (characters.Word(KeyOf(set, data, at)) & kBeginsData)
+            pair = FindCharacterPair(characters.firstPairs, AsBytes(rest));
+        if (pair && !pair->from.empty()) {
+            at += pair->from.size();
+            continue;
+        }
+        if (stops.Keys().Has(data[at]) && stops.LongestAt(state, rest) != 0) return at;
+        at += std::max<size_t>(FirstCharacter(set, rest, doubleByte), 1);
+    }
+    return data.size();
 }
 
 }  // namespace weft::engine

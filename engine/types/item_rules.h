@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "engine/types/input_plan.h"
+#include "engine/types/stops.h"
 #include "engine/workspace/objects.h"
 
 namespace weft::engine {
@@ -24,5 +25,10 @@ std::string_view WithoutPads(const InputItem& item, std::string_view data);
 /// Whether the restriction, a character class that allows, allows every character.
 bool FitsCharacters(const TextState& state, const InputRestriction& restriction, const Charset& set,
                     std::string_view value);
+
+/// Where the data of an item end some of whose characters are written as others: \" is data, though " ends the item.
+/// Their size when nothing ends them.
+size_t EndOfSubstituted(TextState& state, const CharacterClass& characters, const Charset& set, const StopSet& stops,
+                        std::string_view data);
 
 }  // namespace weft::engine

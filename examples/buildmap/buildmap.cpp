@@ -103,6 +103,15 @@ void SubstituteCharacters(MapSourceHandle source, const MapDocument& document) {
     }
 }
 
+/// The file that a script says it makes; the one that it makes has the script's own name.
+std::string TreeNamedIn(std::string_view script) {
+    constexpr std::string_view kStatement = "<NEWTREE>";
+    const size_t at = script.find(kStatement);
+    if (at == script.npos) return {};
+    script.remove_prefix(at + kStatement.size());
+    return std::string(SplitPath(script.substr(0, script.find_first_of(",\r\n"))).Name());
+}
+
 /// Puts the type trees into the folder.
 bool PlaceTypes(const Order& order, const MapDocument& document) {
     for (const std::string& types : order.types) {
@@ -115,6 +124,10 @@ bool PlaceTypes(const Order& order, const MapDocument& document) {
             }
             continue;
         }
+        const std::string script = ReadTextFile(types).value_or(""), named = TreeNamedIn(script);
+        if (!named.empty() && !EqualFolded(named, SplitPath(tree).Name()))
+            std::fprintf(stderr, "%s makes %s, though its <NEWTREE> names %s.\n", types.c_str(),
+                         std::string(SplitPath(tree).Name()).c_str(), named.c_str());
         const OldFile old(tree, types);
         std::string warnings;
         if (!MakeTree(types, tree, warnings)) {

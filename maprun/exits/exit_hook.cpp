@@ -111,6 +111,7 @@ class Recording {
 class ToldCall {
   public:
     ToldCall(const OutsideCall& call, const ExitKind& kind) : run_(call.run) {
+        if (!run_.host) return;
         std::string text = kind.function;
         if (kind.callee != Callee::Unnamed) text += " " + call.command;
         if (kind.callee == Callee::FirstTwo) text += " " + call.name;

@@ -120,6 +120,27 @@ TEST(Examples, ReadyFormatsReadAndWriteTheirSamples) {
     }
 }
 
+TEST(Examples, GermanSpreadsheetsNeedOneLineForEachDifference) {
+    const Example example("formats");
+    example.Replace("csv.qts", "[<Western>ASCII],\\,]],Places]", "[<Western>ASCII],;]],Places]");
+    example.Replace("csv.qts", "{L-####['.'0##2]}", "{L-#['.']###[','0##2]}");
+    example.Replace("csv.qts", "[<Western>ASCII],{DD/MM/CCYY}", "[<Western>ASCII],{DD.MM.CCYY}");
+    example.Replace("csv.qts", "<SequenceComponent>Town,[<Range>1,1]\n",
+                    "<SequenceComponent>Town,[<Range>1,1]\n<SequenceComponent>Amount,[<Range>0,1]\n"
+                    "<SequenceComponent>Day,[<Range>0,1]\n");
+    const std::string rule = "<MapRule><objectset>Town:To</objectset><objectrule>=Town:From</objectrule></MapRule>";
+    example.Replace("csv.xml", rule,
+                    rule +
+                        "<MapRule><objectset>Amount:To</objectset><objectrule>=Amount:From * 2</objectrule></MapRule>"
+                        "<MapRule><objectset>Day:To</objectset><objectrule>=ADDDAYS(Day:From, 1)</objectrule></MapRule>");
+    example.Replace("customers.csv", example.Read("customers.csv"),
+                    "\xEF\xBB\xBFid;name;town\r\n1;\"A; B\";Köln;1.250,55;31.12.2026\r\n2;Smith, J;;12;");
+    ASSERT_EQ(example.Run({WEFT_BUILDMAP, "csv.qts", "csv.xml", "CopyCsv", "."}).status, 0);
+    EXPECT_EQ(example.Run({WEFT_LUMO, "CopyCsv", "-R0"}), Outcome());
+    EXPECT_EQ(example.Read("copy.csv"),
+              "\xEF\xBB\xBFid;name;town\n1;\"A; B\";Köln;2.501,1;01.01.2027\n2;Smith, J;;24\n");
+}
+
 TEST(Examples, StatementsOfThePageAboutTypesMakeOneTree) {
     const Example example("formats");
     std::istringstream page(ReadTextFile(WEFT_EXAMPLES "/types.md").value());

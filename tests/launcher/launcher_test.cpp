@@ -435,6 +435,20 @@ TEST_F(Launched, APauseHoldsWhatArrives) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, OtherUsersDoNotCommandIt) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    Start();
+    Socket control = Connect("control");
+    const std::string to = "/dev/tcp/127.0.0.1/" + std::to_string(control.Peer().port);
+    for (const std::string wait : {"cat <&3", "true"}) {
+        const std::string command = "exec 3<>" + to + "; printf '\\0\\0\\0\\1' >&3; " + wait;
+        EXPECT_EQ(RunCommand({"setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups", "bash", "-c", command}),
+                  0);
+        EXPECT_TRUE(Soon([&] { return Ask(control, Words({4}), 4) == Words({4}); })) << "it runs";
+    }
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, AMapThatDoesNotEndHoldsNobody) {
     ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
     watch.cards[0] = {.isInput = true, .text = Path("pipe")};

@@ -236,10 +236,14 @@ TEST(DocumentSchemas, MayTakeInOthersAndRepeatWhatTheyLike) {
     add("own.xsd",
         "<xs:include schemaLocation='http://web.example.org:81/all/a.xsd'/>"
         "<xs:element name='a'><xs:complexType><xs:choice minOccurs='2' maxOccurs='99999'><xs:element ref='b'/>"
-        "<xs:element name='c' maxOccurs='99999'/></xs:choice></xs:complexType></xs:element>");
+        "<xs:element name='c' maxOccurs='99999'/></xs:choice></xs:complexType></xs:element>"
+        "<xs:element name='d'><xs:complexType><xs:sequence><xs:element ref='b' maxOccurs='2'/><xs:element name='c'/>"
+        "<xs:element ref='b' maxOccurs='9'/></xs:sequence></xs:complexType></xs:element>");
     DocumentReader reader({.location = "own.xsd", .mapPath = folder.Path("map.qmc")});
     EXPECT_EQ(Read(reader, "<a><b>1</b><c/></a>"), "<a><b>1</b><c></></a> 0-19");
     EXPECT_EQ(Read(reader, "<a><b>1</b></a>"), "-1");
+    EXPECT_EQ(Read(reader, "<d><b>1</b><c/><b>1</b><b>1</b><b>1</b></d>"),
+              "<d><b>1</b><c></><b>1</b><b>1</b><b>1</b></d> 0-43");
 }
 
 TEST(DocumentSchemas, DoNotStayWithTheNextDocument) {

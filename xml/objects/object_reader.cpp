@@ -610,7 +610,7 @@ void ObjectReader::RefuseElement(const Name& name) {
                           "data offset: %d]",
                           name.local, name.nameSpace, last_),
            isLack ? FormatTemplate("the card has no type for the element '%s' there", name.local)
-                  : FormatTemplate("the element '%s' is there too often", name.local),
+                  : FormatTemplate("the element '%s' is there too often, or one before it is missing", name.local),
            isLack);
 }
 

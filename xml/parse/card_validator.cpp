@@ -1,6 +1,7 @@
 #include "xml/parse/card_validator.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -232,6 +233,25 @@ double PlacesOf(const ContentSpecNode* node) {
     return once * std::max({node->getMinOccurs(), node->getMaxOccurs(), 1});
 }
 
+constexpr double kMostPlaces = 300;
+
+/// The library writes parts out as often as they may be there, which has no end with high limits. Where only single
+/// elements repeat it counts them, but has the same limits for all places of an element.
+bool IsCountedWrong(ContentSpecNode* parts) {
+    bool repeatsGroups = false, hasOtherLimits = false;
+    std::map<std::pair<unsigned int, std::u16string_view>, const ContentSpecNode*> elements;
+    ForEachNode(parts, [&](const ContentSpecNode& node) {
+        repeatsGroups = repeatsGroups || (node.getFirst() && !IsOnce(node));
+        if (node.getFirst() || !node.getElement() || !node.getElement()->getLocalPart()) return;
+        const xercesc::QName& name = *node.getElement();
+        const ContentSpecNode& first = *elements.try_emplace({name.getURI(), name.getLocalPart()}, &node).first->second;
+        const bool isCounted = PlacesOf(&first) > 1 || PlacesOf(&node) > 1;
+        hasOtherLimits = hasOtherLimits || (isCounted && (first.getMinOccurs() != node.getMinOccurs() ||
+                                                          first.getMaxOccurs() != node.getMaxOccurs()));
+    });
+    return repeatsGroups ? PlacesOf(parts) > kMostPlaces : hasOtherLimits;
+}
+
 }  // namespace
 
 template <class Visit>
@@ -245,25 +265,19 @@ void CardValidator::ForEachSchema(const Visit& visit) {
     }
 }
 
-/// The library writes the parts of a type out as often as they may be there, unless only single elements repeat: with
-/// high limits it has no end. There it gets none, as whoever matches the document against the card's types counts, too.
+/// What the library counts wrong has no limits there: whoever matches the document against the card's types counts.
 void CardValidator::LimitModels() {
-    constexpr double kMostPlaces = 300;
     ForEachSchema([&](xercesc::SchemaGrammar& schema) {
         auto* const registry = schema.getComplexTypeRegistry();
         if (!registry) return;
         xercesc::RefHashTableOfEnumerator<xercesc::ComplexTypeInfo> types(registry);
         while (types.hasMoreElements()) {
             ContentSpecNode* const parts = types.nextElement().getContentSpec();
-            bool repeatsGroups = false;
-            ForEachNode(parts, [&](const ContentSpecNode& node) {
-                repeatsGroups = repeatsGroups || (node.getFirst() && !IsOnce(node));
-            });
-            if (!repeatsGroups || PlacesOf(parts) <= kMostPlaces) continue;
+            if (!IsCountedWrong(parts)) continue;
             ForEachNode(parts, [](ContentSpecNode& node) {
                 if (node.getMaxOccurs() > 1) node.setMaxOccurs(xercesc::SchemaSymbols::XSD_UNBOUNDED);
             });
-            if (PlacesOf(parts) <= kMostPlaces) continue;
+            if (!IsCountedWrong(parts)) continue;
             ForEachNode(parts, [](ContentSpecNode& node) { node.setMinOccurs(std::min(node.getMinOccurs(), 1)); });
         }
     });

@@ -94,7 +94,7 @@ class RuleWalk {
 
     /// Which occurrence of the output object is to be filled, from 1: what INDEX($) tells. `isOfSeries`: it may have
     /// several.
-    void SetOccurrence(uint32_t occurrence, bool isOfSeries);
+    void SetOccurrence(uint32_t occurrence, bool isOfSeries = false);
 
     /// The next combination; false when there is none left.
     bool Next();
@@ -128,6 +128,8 @@ struct ComponentQuestionScope {
     uint32_t occurrence = 0;  ///< from 1
     uint8_t level = 0;        ///< of the group's components
 };
+/// Whether the rule looks at other parts of the group only: where it does not hold, the component is not there at all.
+bool TellsPresence(const Run& run, uint16_t rule, TypeId component);
 bool ComponentRuleHolds(Run& run, uint16_t rule, const ComponentQuestionScope& scope);
 
 /// What the failed rule of an invalid object says about it (ONERROR); empty when nothing.

@@ -112,7 +112,7 @@ StopSet::Released ItemReader::ReleasedAt(const StopSet& stops, uint32_t at, std:
     const StopSet::Released released = stops.ReleasedAt(r_.run.texts, data);
     if (released.release != 0) return released;
     constexpr size_t kLongestMark = 1024;
-    const size_t release = stops.ReleaseAt(r_.run.texts, data);
+    const size_t release = r_.run.texts.doubleByte ? 0 : stops.ReleaseAt(r_.run.texts, data);
     const size_t mark = release != 0 ? MarkAt(r_.Ahead(at, release + kLongestMark).substr(release)) : 0;
     return mark != 0 ? StopSet::Released{release, mark} : StopSet::Released{};
 }
@@ -230,13 +230,15 @@ uint32_t ItemReader::ScanCharacters(const StopSet& stops, const Charset& set, ui
         doubleByte = doubleByteThere;
         if (found >= data.size()) break;
         data.remove_prefix(found);
+        const StopSet& here = set.form == CharForm::Shifted && doubleByte ? stops.WithinShifts() : stops;
+        r_.run.texts.doubleByte = doubleByte;
         const auto place = static_cast<uint32_t>(at + end);
-        if (const StopSet::Released released = ReleasedAt(stops, place, data); released.release != 0) {
+        if (const StopSet::Released released = ReleasedAt(here, place, data); released.release != 0) {
             data = r_.Ahead(place, released.release + released.data);
             KeepReleased(static_cast<uint32_t>(at + kept), place, data.substr(released.release, released.data));
             end += released.release + released.data;
             kept = end;
-        } else if (stops.LongestAt(r_.run.texts, data) != 0) {
+        } else if (here.LongestAt(r_.run.texts, data) != 0) {
             break;
         } else {
             end += std::max<size_t>(FirstCharacter(set, data, doubleByte), 1);
@@ -356,7 +358,7 @@ void ItemReader::Substitute(const CharacterClass& characters, const Charset& set
     bool isChanged = false;
     bool doubleByte = false;
     for (size_t at = 0; at < data.size();) {
-        if (characters.Word(KeyOf(set, data, at)) & kBeginsData) {
+        if (!doubleByte && characters.Word(KeyOf(set, data, at)) & kBeginsData) {
             if (const auto pair = FindCharacterPair(characters.firstPairs, AsBytes(data.substr(at)));
                 pair && !pair->from.empty()) {
                 value += AsText(pair->to);

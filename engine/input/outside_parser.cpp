@@ -301,6 +301,8 @@ int32_t AskExit(CardReader& reader, const InputType& type, const ExitKind& kind,
     exit.About(reader.card, kind.entry, objects).validation = Describe(reader, type, at, schema, shownSource);
     exit.Send();
     reader.card.data.File().ForgetPosition();
+    constexpr int32_t kNoMemory = -2;  // of the libraries that read documents
+    if (exit.Parameters().nReturn == kNoMemory) Abort(kMapNoMemory);
     TellMessage(reader, type, exit);
     return exit.Parameters().nReturn;
 }

@@ -1,9 +1,15 @@
 // The settings of a map: each row writes what the map source's XML calls so, and one Undo takes all back.
 #include <gtest/gtest.h>
 
+#include <QSet>
+
+#include "design/mapintake/mapintake.h"
 #include "designer/model/settings/setting_paths.h"
+#include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
+#include "host/blocks.h"
+#include "maprun/maprun.h"
 #include "tests/designer/orders.h"
 
 namespace weft::designer {
@@ -60,6 +66,80 @@ TEST_F(MapSettings, StandInTheExportWordForWord) {
     source_->Undo();
     EXPECT_EQ(ExportOf(*source_), before);
     EXPECT_EQ(source_->UndoLabel(), "");
+}
+
+/// Keys and values that differ, to tell them.
+std::string Differences(const QList<SettingRow>& rows, const QList<SettingRow>& others, const QString& around = {}) {
+    std::string found;
+    for (const SettingRow& row : rows) {
+        const SettingRow* const other = FindRow(others, {row.key});
+        if (!other || other->value != row.value)
+            found += (around + row.key + " " + row.value.toString() + " is " + (other ? other->value.toString() : "gone") +
+                      "; ").toStdString();
+        if (other) found += Differences(row.children, other->children, around + row.key + "/");
+    }
+    return found;
+}
+
+/// Sets every row that people can change to each other value, also the rows that only come with a choice, and hands over
+/// what is right.
+void ForEachChange(const CDGExecOptions& first, const std::function<void(const CDGExecOptions&, const QString&)>& check) {
+    QSet<QString> seen;
+    QList<CDGExecOptions> left{first};
+    const auto change = [&](const CDGExecOptions& from, const QStringList& keys, const QVariant& value) {
+        CDGExecOptions changed = from;
+        const QList<SettingRow> rows = MapSettingRows(changed);
+        FindRow(rows, keys)->set(value);
+        if (FirstProblem(MapSettingRows(changed)).isEmpty()) check(changed, keys.join('/') + "=" + value.toString());
+        left.append(changed);
+    };
+    const auto visit = [&](auto& self, const CDGExecOptions& options, const QList<SettingRow>& rows,
+                           const QStringList& around) -> void {
+        for (const SettingRow& row : rows) {
+            const QStringList keys = around + QStringList(row.key);
+            self(self, options, row.children, keys);
+            if (!row.set || row.isReadOnly || seen.contains(keys.join('/'))) continue;
+            seen.insert(keys.join('/'));
+            if (row.editor == SettingEditor::Choice) {
+                for (const SettingChoice& choice : row.choices())
+                    if (choice.value != row.value) change(options, keys, choice.value);
+            } else if (row.editor == SettingEditor::Number) {
+                change(options, keys, row.value.toLongLong() == row.most ? row.least : row.value.toLongLong() + 1);
+            } else {
+                change(options, keys, "other");
+            }
+        }
+    };
+    while (!left.isEmpty()) {
+        CDGExecOptions options = left.takeFirst();  // rows of a constant one cannot be set
+        visit(visit, options, MapSettingRows(options), {});
+    }
+    EXPECT_GT(seen.size(), 40);
+}
+
+TEST_F(MapSettings, EachComesBackFromTheSourceFromItsXmlAndFromTheCompiledMap) {
+    UnwatchedWork work;
+    const QString document = folder_.filePath("settings.xml"), compiled = folder_.filePath("settings.qmc");
+    ForEachChange(CDGExecOptions::OfNewMaps(), [&](const CDGExecOptions& options, const QString& change) {
+        const QList<SettingRow> rows = MapSettingRows(options);
+        options_ = options;
+        ASSERT_TRUE(Store()) << change.toStdString();
+        EXPECT_EQ(Differences(rows, MapSettingRows(source_->Source().Settings(map_))), "") << change.toStdString();
+
+        ASSERT_TRUE(source_->Source().WriteXml(document));
+        const MapSourceHandle read = ImportMap(document.toUtf8().constData());
+        EXEOPTS numbers{};
+        EXPECT_TRUE(GetExecOptions(read, GetMapNumber(read, "MakeInvoices"), &numbers)) << GetLastImportError();
+        CloseMapFile(read);
+        EXPECT_EQ(Differences(rows, MapSettingRows(CDGExecOptions::From(numbers))), "") << change.toStdString();
+
+        BuildMaps(*source_, {map_}, kNativePlatform, compiled, work);
+        CARDINFO* cards = nullptr;
+        EXEOPTS built{};
+        GetCardIOs(compiled.toUtf8().constData(), &cards, nullptr, &built, nullptr);
+        BlockFree(cards);
+        EXPECT_EQ(Differences(rows, MapSettingRows(CDGExecOptions::From(built))), "") << change.toStdString();
+    });
 }
 
 TEST_F(MapSettings, ShowWhatBelongsToAChoiceAndSayWhatIsMissing) {

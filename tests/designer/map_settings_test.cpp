@@ -1,8 +1,6 @@
 // The settings of a map: each row writes what the map source's XML calls so, and one Undo takes all back.
 #include <gtest/gtest.h>
 
-#include <QSet>
-
 #include "design/mapintake/mapintake.h"
 #include "designer/model/settings/setting_paths.h"
 #include "designer/model/source/map_builder.h"
@@ -11,6 +9,7 @@
 #include "host/blocks.h"
 #include "maprun/maprun.h"
 #include "tests/designer/orders.h"
+#include "tests/designer/setting_changes.h"
 
 namespace weft::designer {
 namespace {
@@ -68,59 +67,11 @@ TEST_F(MapSettings, StandInTheExportWordForWord) {
     EXPECT_EQ(source_->UndoLabel(), "");
 }
 
-/// Keys and values that differ, to tell them.
-std::string Differences(const QList<SettingRow>& rows, const QList<SettingRow>& others, const QString& around = {}) {
-    std::string found;
-    for (const SettingRow& row : rows) {
-        const SettingRow* const other = FindRow(others, {row.key});
-        if (!other || other->value != row.value)
-            found += (around + row.key + " " + row.value.toString() + " is " + (other ? other->value.toString() : "gone") +
-                      "; ").toStdString();
-        if (other) found += Differences(row.children, other->children, around + row.key + "/");
-    }
-    return found;
-}
-
-/// Sets every row that people can change to each other value, also the rows that only come with a choice, and hands over
-/// what is right.
-void ForEachChange(const CDGExecOptions& first, const std::function<void(const CDGExecOptions&, const QString&)>& check) {
-    QSet<QString> seen;
-    QList<CDGExecOptions> left{first};
-    const auto change = [&](const CDGExecOptions& from, const QStringList& keys, const QVariant& value) {
-        CDGExecOptions changed = from;
-        const QList<SettingRow> rows = MapSettingRows(changed);
-        FindRow(rows, keys)->set(value);
-        if (FirstProblem(MapSettingRows(changed)).isEmpty()) check(changed, keys.join('/') + "=" + value.toString());
-        left.append(changed);
-    };
-    const auto visit = [&](auto& self, const CDGExecOptions& options, const QList<SettingRow>& rows,
-                           const QStringList& around) -> void {
-        for (const SettingRow& row : rows) {
-            const QStringList keys = around + QStringList(row.key);
-            self(self, options, row.children, keys);
-            if (!row.set || row.isReadOnly || seen.contains(keys.join('/'))) continue;
-            seen.insert(keys.join('/'));
-            if (row.editor == SettingEditor::Choice) {
-                for (const SettingChoice& choice : row.choices())
-                    if (choice.value != row.value) change(options, keys, choice.value);
-            } else if (row.editor == SettingEditor::Number) {
-                change(options, keys, row.value.toLongLong() == row.most ? row.least : row.value.toLongLong() + 1);
-            } else {
-                change(options, keys, "other");
-            }
-        }
-    };
-    while (!left.isEmpty()) {
-        CDGExecOptions options = left.takeFirst();  // rows of a constant one cannot be set
-        visit(visit, options, MapSettingRows(options), {});
-    }
-    EXPECT_GT(seen.size(), 40);
-}
-
 TEST_F(MapSettings, EachComesBackFromTheSourceFromItsXmlAndFromTheCompiledMap) {
     UnwatchedWork work;
     const QString document = folder_.filePath("settings.xml"), compiled = folder_.filePath("settings.qmc");
-    ForEachChange(CDGExecOptions::OfNewMaps(), [&](const CDGExecOptions& options, const QString& change) {
+    const auto rowsOf = [](CDGExecOptions& options) { return MapSettingRows(options); };
+    const int count = ForEachChange(CDGExecOptions::OfNewMaps(), rowsOf, [&](CDGExecOptions options, const QString& change) {
         const QList<SettingRow> rows = MapSettingRows(options);
         options_ = options;
         ASSERT_TRUE(Store()) << change.toStdString();
@@ -140,6 +91,7 @@ TEST_F(MapSettings, EachComesBackFromTheSourceFromItsXmlAndFromTheCompiledMap) {
         BlockFree(cards);
         EXPECT_EQ(Differences(rows, MapSettingRows(CDGExecOptions::From(built))), "") << change.toStdString();
     });
+    EXPECT_GT(count, 50);
 }
 
 TEST_F(MapSettings, ShowWhatBelongsToAChoiceAndSayWhatIsMissing) {

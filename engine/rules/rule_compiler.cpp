@@ -76,8 +76,8 @@ bool AsksIfAny(Opcode code) {
     return code == Opcode::Present || code == Opcode::Absent;
 }
 
-/// Whether the rule has an answer when the operand gives nothing. `isAnswered`: it has one for the function. Operators take
-/// what is missing for 0 or an empty text, so nobody notices it there.
+/// Whether the rule has an answer when the operand gives nothing. `isAnswered`: it has one for the function. Operators
+/// take what is missing for 0 or an empty text, so nobody notices it there.
 bool MayBeNone(Opcode code, int operand, bool isAnswered) {
     if (code == Opcode::Either) return operand == 0 || isAnswered;
     if (code == Opcode::If) return operand != 0 && isAnswered;

@@ -73,9 +73,9 @@ std::u16string AbsolutePath(std::u16string_view path, std::u16string_view folder
 /// "\" becomes "/", a drive letter goes.
 std::string NativePath(const PathArg& path);
 
-/// The native path of what exists under this name: exactly so, else ignoring the case of A to Z in each part (but in
-/// the last one of an exact path). What is missing keeps its name below the folders that were found. Empty when the
-/// path holds a zero byte.
+/// The native path of what exists under this name: exactly so, else by another spelling of each part (but of the last
+/// one of an exact path), which is other letter case, marks that are characters of their own, or the system code page.
+/// What is missing keeps its name, in UTF-8, below the folders that were found. Empty when the path holds a zero byte.
 std::string ResolvePath(const PathArg& path);
 
 }  // namespace weft

@@ -237,8 +237,11 @@ void FileTriggers::BeginPass(Folder& folder) {
     std::erase_if(unsure_, [](const auto& file) { return !GetFileInfoExactly(file.first); });
     std::erase_if(unfit_, [](const std::string& path) { return !GetFileInfoExactly(path); });
     const std::lock_guard guard(lock_);
-    for (Watch& watch : watches_)
-        if (watch.folder == folder.path) watch.known.ForgetIf(isGone);
+    for (Watch& watch : watches_) {
+        if (watch.folder != folder.path) continue;
+        watch.known.ForgetIf(isGone);
+        watch.outputs.ForgetIf(isGone);
+    }
 }
 
 void FileTriggers::LookAt(const std::string& folder, const std::string& name, bool isClosed) {
@@ -295,6 +298,7 @@ bool FileTriggers::IsWhole(const std::string& folder, const std::string& name, c
 void FileTriggers::Deliver(const std::string& folder, const std::string& name, const FileState& file) {
     const std::string path = folder + name;
     std::vector<TriggerEvent> events;
+    std::vector<std::string> wildcards;
     Callback callback = nullptr;
     {
         const std::lock_guard guard(lock_);
@@ -305,17 +309,14 @@ void FileTriggers::Deliver(const std::string& folder, const std::string& name, c
             if (!wildcard || !watch.known.IsNew(name, file, settings_.settle)) continue;
             watch.known.Tell(name, file);
             trace_.Print("MADE IT : %u : %s", static_cast<uint32_t>(file.modified), path);
-            events.push_back(
-                {path.c_str(), wildcard->data(), static_cast<uint32_t>(wildcard->size()), watch.number, watch.card});
+            wildcards.push_back(watch.outputs.For(name, *wildcard));
+            const auto length = static_cast<uint32_t>(wildcards.back().size());
+            events.push_back({path.c_str(), nullptr, length, watch.number, watch.card});
         }
     }
     WaitWhilePaused();
     if (events.empty() || stops_ || !callback) return;
 
-    // The wildcard's text is a part of the name; who gets it may want an end.
-    std::vector<std::string> wildcards;
-    for (const TriggerEvent& event : events)
-        wildcards.emplace_back(event.lpWildcard ? event.lpWildcard : "", event.dwWildcardLength);
     for (size_t i = 0; i < events.size(); ++i) events[i].lpWildcard = wildcards[i].c_str();
     EXITPARAM batch{.dwSize = EXITPARAM_SIZE, .dwToLen = static_cast<uint32_t>(events.size()), .lpv = events.data()};
     callback(&batch);

@@ -197,12 +197,14 @@ uint32_t ItemReader::ScanCharacters(const StopSet& stops, const Charset& set, ui
         doubleByte = doubleByteThere;
         if (found >= data.size()) break;
         data.remove_prefix(found);
-        if (const StopSet::Released released = stops.ReleasedAt(r_.run.texts, data); released.release != 0) {
+        const StopSet& here = set.form == CharForm::Shifted && doubleByte ? stops.WithinShifts() : stops;
+        r_.run.texts.doubleByte = doubleByte;
+        if (const StopSet::Released released = here.ReleasedAt(r_.run.texts, data); released.release != 0) {
             const auto place = static_cast<uint32_t>(at + end);
             KeepReleased(static_cast<uint32_t>(at + kept), place, data.substr(released.release, released.data));
             end += released.release + released.data;
             kept = end;
-        } else if (stops.LongestAt(r_.run.texts, data) != 0) {
+        } else if (here.LongestAt(r_.run.texts, data) != 0) {
             break;
         } else {
             end += std::max<size_t>(FirstCharacter(set, data, doubleByte), 1);
@@ -322,7 +324,7 @@ void ItemReader::Substitute(const CharacterClass& characters, const Charset& set
     bool isChanged = false;
     bool doubleByte = false;
     for (size_t at = 0; at < data.size();) {
-        if (characters.Word(KeyOf(set, data, at)) & kBeginsData) {
+        if (!doubleByte && characters.Word(KeyOf(set, data, at)) & kBeginsData) {
             if (const auto pair = FindCharacterPair(characters.firstPairs, AsBytes(data.substr(at)));
                 pair && !pair->from.empty()) {
                 value += AsText(pair->to);

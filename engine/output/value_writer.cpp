@@ -154,8 +154,8 @@ void ValueWriter::FindParts(Card& from, ObjectRef ref) {
         if (part.start < whole.start) break;
         if (part.level <= whole.level) {
             // The partitions as which the group itself was recorded.
-            isWholeItself =
-                isWholeItself && part.level == whole.level && part.start == whole.start && part.length == whole.length;
+            isWholeItself = isWholeItself && part.level == whole.level && part.start == whole.start &&
+                            part.length == whole.length && part.type != whole.type;
             if (!isWholeItself) break;
             continue;
         }

@@ -101,6 +101,8 @@ struct Card {
 
     bool hasMore = false;  ///< another burst follows; for the run driver
 
+    std::string_view orderMark;  ///< tells the order of bytes where the data begin; empty: nothing does
+
     // Of an output card.
     bool hasData = false;        ///< from this burst or an earlier one
     bool wantsDocument = false;  ///< for the builder: what has no data so far is to be a document all the same

@@ -78,9 +78,11 @@ struct TypeNode {
     bool isGroup = false;
     bool isMixed = false;
     bool standsForParts = false;
+    bool isPartitioned = false;  ///< what the engine gets is the partition alone
     bool isChosenByType = false;
     bool partsAreTypes = false;
     bool mayBeEmpty = false;  ///< nothing has to stand in the document for it
+    bool needsAttributes = false;  ///< one of them has to stand there
     bool takesAttributes = false;
     bool trimsBlanks = false;
     bool holdsNames = false;
@@ -138,6 +140,7 @@ class TypeModel {
     NameId OwnName(const TypeNode& node) const;
     void FindWays();
     void FindEmptiness();
+    void FindNeeds();
 
     const CompiledMap& map_;
     const FactsOf& factsOf_;

@@ -144,6 +144,7 @@ void CardValidator::preContentValidation(bool reuseGrammar, bool validateDefault
     LimitModels();
     SchemaValidator::preContentValidation(reuseGrammar, validateDefaults);
     PrepareTypes();
+    CompleteMembers();
 }
 
 void CardValidator::postParseValidation() {
@@ -293,6 +294,23 @@ void CardValidator::PrepareTypes() {
             ValuePattern::TakeOver(type);
             if (rules_ == ValueRules::Classic && type.getType() == DatatypeValidator::Union)
                 KeepBlanks(static_cast<xercesc::UnionDatatypeValidator&>(type));
+        }
+    });
+}
+
+/// An element without a type of its own has that of the head of its substitution group. Of a text with attributes the
+/// library gives it the text alone.
+void CardValidator::CompleteMembers() {
+    ForEachSchema([&](xercesc::SchemaGrammar& schema) {
+        xercesc::RefHash3KeysIdPoolEnumerator<xercesc::SchemaElementDecl> elements = schema.getElemEnumerator();
+        while (elements.hasMoreElements()) {
+            xercesc::SchemaElementDecl& element = elements.nextElement();
+            if (element.getComplexTypeInfo()) continue;
+            const xercesc::SchemaElementDecl* head = element.getSubstitutionGroupElem();
+            while (head && !head->getComplexTypeInfo()) head = head->getSubstitutionGroupElem();
+            if (!head) continue;
+            element.setComplexTypeInfo(head->getComplexTypeInfo());
+            element.setModelType(head->getModelType());
         }
     });
 }

@@ -106,7 +106,7 @@ bool IsAscii(std::string_view text) {
     return std::ranges::none_of(text, [](char c) { return static_cast<uint8_t>(c) >= 0x80; });
 }
 
-/// Names of other machines may come in the system code page.
+/// Parts of a path may come from elsewhere, in the system code page.
 std::string Utf8Of(std::string_view name) {
     return IsUtf8(name) ? std::string(name) : ToUtf8(SystemTextToUtf16(name));
 }
@@ -233,20 +233,19 @@ std::string ResolvePath(const PathArg& path) {
     std::string native = NativePath(path);
     if (native.find('\0') != native.npos) return {};
     if (native.empty() || Exists(native)) return native;
-    native = Utf8Of(native);
     if (path.IsExact()) {
         const PathParts<std::string_view> parts = SplitPath(std::string_view(native));
-        return Join(std::string_view(ResolvePath(parts.folder)), parts.Name());
+        return Join(std::string_view(ResolvePath(parts.folder)), std::string_view(Utf8Of(parts.Name())));
     }
 
     std::string result = native.substr(0, RootLength(std::string_view(native)));
     bool missing = false;
     for (std::string_view step : Steps(std::string_view(native))) {
         std::string next = Join(std::string_view(result), step);
-        if (!missing && !Exists(next)) {
-            std::optional<std::string> found = FindOtherSpelling(result, step);
+        if (missing || !Exists(next)) {
+            const std::optional<std::string> found = missing ? std::nullopt : FindOtherSpelling(result, step);
             missing = !found;
-            if (found) next = Join(std::string_view(result), std::string_view(*found));
+            next = Join(std::string_view(result), std::string_view(found ? *found : Utf8Of(step)));
         }
         result = std::move(next);
     }

@@ -1,4 +1,4 @@
-// Texts that people write by hand. Some editors begin them with a mark, which says that they are UTF-8 and is no part of
+// Texts that people write by hand. Some editors begin them with a mark that says that they are UTF-8, and is no part of
 // them.
 #pragma once
 

@@ -34,6 +34,11 @@ bool IsFit(std::string_view name) {
     return std::ranges::none_of(name, [](unsigned char c) { return c == '\\' || c < kFirstPrintable || c == kDelete; });
 }
 
+std::string Shown(std::string path) {
+    std::ranges::replace_if(path, [](unsigned char c) { return c < ' '; }, '?');
+    return path;
+}
+
 /// Between the making of a file and its opening nobody seems to write it.
 bool IsJustMade(const FileState& file) {
     return file.size == 0 && NanosecondsSince1970() - file.modified < kNanosecondsPerSecond;
@@ -248,7 +253,7 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name, bo
     if (IsUnfinished(name) || (name.starts_with('.') && !settings_.watchesHidden)) return;
     const std::string path = folder + name;
     if (!IsFit(name)) {
-        if (unfit_.insert(path).second) trace_.Print("A file whose name cannot be used is passed over in %s", folder);
+        if (unfit_.insert(path).second) trace_.Print("Its name cannot be used, so it is passed over: %s", Shown(path));
         return;
     }
     std::optional<FileState> file = GetFileState(path);

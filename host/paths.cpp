@@ -28,7 +28,8 @@ bool HasDrive(std::basic_string_view<Char> path) {
 
 template <class Char>
 bool IsAbsolute(std::basic_string_view<Char> path) {
-    return (!path.empty() && IsSeparator(path[0])) || HasDrive(path);
+    const size_t root = HasDrive(path) ? 2 : 0;  // alone, or with a separator: "a:b.txt" is the name of a file
+    return path.size() > root ? IsSeparator(path[root]) : root != 0;
 }
 
 template <class Char>

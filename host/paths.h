@@ -54,7 +54,7 @@ PathParts<std::u16string_view> SplitPath(std::u16string_view path);
 /// The path with another extension, which begins with its dot.
 std::string WithExtension(std::string_view path, std::string_view extension);
 
-/// Begins with a separator, or has a drive letter.
+/// Begins with a separator, or has a drive letter before one.
 bool IsAbsolutePath(std::string_view path);
 bool IsAbsolutePath(std::u16string_view path);
 

@@ -601,27 +601,21 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
 void MapAnalysis::CheckInside(const CheckedRule& rule, const std::vector<PathPart>& path) {
     for (size_t i = 1; i < path.size(); ++i) {
         if (path[i].relation != Opcode::InOp) continue;
-        const auto typeOf = [&](size_t last) {
-            return TypeReached(c_, compiler::ResolveReference(c_, rule.target, {path.begin(), path.begin() + last + 1}));
-        };
-        const compiler::CompiledType& around = c_.types[typeOf(i - 1)];
+        const std::vector<PathPart> outer(path.begin(), path.begin() + static_cast<ptrdiff_t>(i));
+        const TypeId whole = TypeReached(c_, compiler::ResolveReference(c_, rule.target, outer));
+        const compiler::SourceTree& tree = *c_.types[whole].tree;
         const std::u16string name = path[i].name.substr(0, path[i].name.find(u'['));
-        const std::vector<uint16_t> types = around.tree->Inside(around.source, name);
+        const std::vector<uint16_t> types = tree.Inside(c_.types[whole].source, name);
         if (types.size() < 2) continue;
-        // With the names around them, but for the tree's root, they can be told from each other.
-        const auto nameOf = [&](uint16_t type) {
-            std::string full = ToUtf8(around.tree->FullName(type));
-            return full.substr(0, full.rfind(' '));
-        };
-        std::vector<std::string> others;
-        for (const uint16_t type : types)
-            if (type != c_.types[typeOf(i)].source) others.push_back(nameOf(type));
+        std::vector<std::string> names;
+        for (const uint16_t type : types) names.push_back(FullNameOf(tree, type));
+        const std::vector<std::string> others(names.begin() + 1, names.end());
         const std::u16string text = ReferenceText(path);
         rule.report({.message = Message::SeveralInside,
                      .text = FormatTemplate(Text(Message::SeveralInside), rule.map, rule.object, text),
                      .name = text,
                      .passage = rule.text.Find(name),
-                     .reason = FormatTemplate(Text("SeveralInside"), text, nameOf(types.front()), List(others, ""),
+                     .reason = FormatTemplate(Text("SeveralInside"), text, names.front(), List(others, ""),
                                               others.front())});
     }
 }

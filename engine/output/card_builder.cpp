@@ -100,7 +100,7 @@ void CardBuilder::BuildAlternative(const OutputPart& part, OpenGroup& group, Cou
 
 void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& course) {
     const bool staysEmpty = part.keepsPlaces && (!part.isLast || group.sharesDelimiter);
-    const bool isNeeded = part.required == 0 && group.nextOccurrence <= part.minimum;
+    const bool isNeeded = part.required == 0 && part.optional != 0 && group.nextOccurrence <= part.minimum;
     const uint32_t required = isNeeded ? 1 : part.required, optional = isNeeded ? part.optional - 1 : part.optional;
     if (part.kind == OutputPart::Kind::Nothing && required == 0 && !staysEmpty) {
         group.nextOccurrence = part.firstOccurrence;
@@ -240,7 +240,8 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     }
     rule.Gives(result.value);
     if (result.value.IsNone()) {
-        if (member.object) {
+        // A table has no use for rows without anything in them.
+        if (member.object && card_.source.adapter != CARD_ADAPTER_DATABASE) {
             if (values_.PlaceEmpty(part.type, around, *member.card, member.object, !isCalled)) return true;
             isPlace = values_.HasPlace(around, *member.card, member.object);
             if (isPlace) return false;

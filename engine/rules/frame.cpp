@@ -413,7 +413,10 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
             RuleResult first = Tail(node.operands[0]);
             if (first.call) return first;
             alternatives_.resize(before);
-            return first.value.IsNone() ? TailBehind(node) : std::move(first);
+            if (!first.value.IsNone()) return first;
+            RuleResult second = TailBehind(node);
+            if (!second.call && second.value.IsNone() && !second.member.object) second.member = first.member;
+            return second;
         }
         case NodeKind::MapCall: {
             RuleResult result;

@@ -526,7 +526,16 @@ void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
                             : expected.isPartitioned ? Message::NoPartition
                                                      : Message::OutputItem;
     const RuleRecord first = value.Peek().value_or(RuleRecord());
-    std::u16string reason = FormatTemplate(Text("WrongValue"), rule_.object, Tell(c_, expected), Tell(c_, actual));
+    std::u16string wanted = Tell(c_, expected), given = Tell(c_, actual);
+    const bool areGroups = expected.IsGroup() && actual.IsGroup() && expected.type != kNoType && actual.type != kNoType;
+    if (areGroups && wanted == given) {
+        const auto tellWhole = [this](TypeId type) {
+            return FormatTemplate(Text("Group"), FullNameOf(*c_.types[type].tree, c_.types[type].source));
+        };
+        wanted = tellWhole(expected.type);
+        given = tellWhole(actual.type);
+    }
+    std::u16string reason = FormatTemplate(Text("WrongValue"), rule_.object, wanted, given);
     if (message == Message::NoPartition) {
         const std::vector<std::string> partitions = PartsOf(c_, expected.type);
         const std::string& example = partitions.empty() ? c_.types[expected.type].name : partitions.front();

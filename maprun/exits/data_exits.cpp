@@ -60,7 +60,7 @@ bool TakeData(OutsideCall& call, AdapterUse& use) {
 bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call);
-    const std::error_code error = WriteForRule(call.run, call.map, path, call.Data());
+    const std::error_code error = WriteForRule(call.files, path, call.Data());
     return !error || NotFound(call, call.name + ": " + error.message());
 }
 

@@ -106,6 +106,7 @@ class RuleFrame {
     bool AskCondition(const RuleNode& node, const bool* first);
     Value ReadReference(const RuleNode& reference);
     Value ReadField(const RuleNode& reference);
+    Value ValueOf(const CardBinding& binding);
 
     void ResolveCard(size_t step);
     void Resolve(uint16_t step);
@@ -123,6 +124,8 @@ class RuleFrame {
     RuleResult TailBehind(const RuleNode& either);
     bool BindCall(const RuleNode& node, RuleFrame& keeper);
     bool BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed);
+    bool IsBoundAsObject(const RuleNode& argument) const;
+    bool Bind(const RuleNode& argument, CardBinding& binding, Value& computed);
     Value BuildAside(const RuleNode& node);
 
     const Rule* rule_ = nullptr;

@@ -109,7 +109,7 @@ TEST_F(Cards, LinksStayWithTheirCardsInAnyOrder) {
 
 TEST_F(Cards, RowsStandInTheExportWordForWord) {
     CCard card = Card(Side::Input, "OrderIn");
-    const CardSurroundings around{.folder = folder_.path()};
+    const CardSurroundings around{.file = source_->Source().Path()};
     const auto set = [&](const QString& path, const QVariant& value) {
         const QList<SettingRow> rows = CardRows(card, Side::Input, around);
         const SettingRow* const row = FindRow(rows, path.split('/'));
@@ -118,7 +118,11 @@ TEST_F(Cards, RowsStandInTheExportWordForWord) {
     };
     const auto problem = [&] { return FirstProblem(CardRows(card, Side::Input, around)).join('/').toStdString(); };
     EXPECT_EQ(problem(), "adapter/path");
-    set("adapter/path", folder_.filePath("orders.txt"));
+    const QString orders = folder_.filePath("orders.txt");
+    set("adapter/path", orders);
+    EXPECT_EQ(card.access.adapter.file, orders) << "what is typed stays";
+    const QList<SettingRow> rows = CardRows(card, Side::Input, around);
+    set("adapter/path", FindRow(rows, {"adapter", "path"})->keep(orders));
     set("adapter/transaction/onSuccess", 2);
     set("adapter/retry", 1);
     set("adapter/retry/attempts", 7);
@@ -175,7 +179,7 @@ TEST(CardSettings, OfNameSpacesFollowTheSchema) {
     CCard card{.name = "C", .metaData = "none.xsd"};
     const auto choose = [&](const char* schema) {
         const QList<SettingRow> rows =
-            CardRows(card, Side::Output, {.folder = folder.path(), .allowsUnfinished = true});
+            CardRows(card, Side::Output, {.file = folder.filePath("own.qms"), .allowsUnfinished = true});
         FindRow(rows, {"schema", "type", "location"})->set(schema);
     };
     choose("a.xsd");

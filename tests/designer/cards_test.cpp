@@ -114,7 +114,7 @@ TEST_F(Cards, EachSettingComesBackFromTheSourceAndFromItsXml) {
     const QString document = folder_.filePath("cards.xml"), copy = folder_.filePath("copy.qms");
     for (const Side side : {Side::Input, Side::Output}) {
         CCard card = source_->Source().Card(map, side, source_->Source().CardNames(map, side).front()).value();
-        CardSurroundings around{.folder = folder_.path()};
+        CardSurroundings around{.file = source_->Source().Path()};
         if (side == Side::Output) around.inputCards = source_->Source().Cards(map, Side::Input);
         const auto rowsOf = [&](CCard& record) { return CardRows(record, side, around); };
         const int count = ForEachChange(card, rowsOf, [&](CCard changed, const QString& change) {

@@ -18,6 +18,7 @@
 #include "designer/model/settings/workspace.h"
 #include "designer/windows/settings/options_dialog.h"
 #include "host/files.h"
+#include "tests/designer/setting_changes.h"
 
 namespace weft::designer {
 namespace {
@@ -75,31 +76,13 @@ TEST(SettingRows, DifferWhereTheOtherRecordShowsAnotherValue) {
 /// A settings file has only the lines that differ from what holds without it.
 TEST(OptionsOfNewMaps, SurviveTheSettingsFileWhateverIsChosen) {
     const SettingTexts usual = WriteOptions({});
-    const auto expectKept = [&](const DesignerOptions& options, const QString& chosen) {
+    const auto rowsOf = [](CDGExecOptions& options) { return MapSettingRows(options); };
+    ForEachChange(CDGExecOptions::OfNewMaps(), rowsOf, [&](const CDGExecOptions& newMaps, const QString& change) {
+        DesignerOptions options;
+        options.newMaps = newMaps;
         SettingTexts changed = WriteOptions(options);
         changed.removeIf([&](const auto& line) { return usual.contains(line); });
-        EXPECT_TRUE(ReadOptions(changed).newMaps == options.newMaps) << chosen.toStdString();
-    };
-    const auto forEachChoice = [](DesignerOptions options, const auto& what) {
-        std::function<void(const QList<SettingRow>&, const QStringList&)> walk = [&](const auto& rows, const auto& above) {
-            for (const SettingRow& row : rows) {
-                const QStringList keys = above + QStringList(row.key);
-                for (const SettingChoice& choice : row.choices ? row.choices() : QList<SettingChoice>()) {
-                    DesignerOptions chosen = options;
-                    FindRow(MapSettingRows(chosen.newMaps), keys)->set(choice.value);
-                    what(chosen, keys.join('/') + ' ' + choice.text);
-                }
-                walk(row.children, keys);
-            }
-        };
-        walk(MapSettingRows(options.newMaps), {});
-    };
-    forEachChoice({}, [&](const DesignerOptions& first, const QString& chosen) {
-        expectKept(first, chosen);
-        if (!chosen.startsWith("warnings")) return;
-        forEachChoice(first, [&](const DesignerOptions& second, const QString& then) {
-            expectKept(second, chosen + ", " + then);
-        });
+        EXPECT_TRUE(ReadOptions(changed).newMaps == newMaps) << change.toStdString();
     });
 }
 

@@ -255,8 +255,9 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
 
 TEST(MapImport, TellsWhatItPassedOver) {
     const auto remarksOf = [](const std::string& inside) {
-        const OpenSource source = Import(WithMap("<Input><Schema cardname=\"In\"/><SourceRule><GET><FILE_Source>" + inside +
-                                                 "</FILE_Source></GET></SourceRule></Input>"));
+        const OpenSource source =
+            Import(WithMap("<Input><Schema cardname=\"In\"/><SourceRule><GET><FILE_Source>" + inside +
+                           "</FILE_Source></GET></SourceRule></Input>"));
         EXPECT_NE(source, 0u);
         return std::string(GetLastImportRemarks());
     };

@@ -670,7 +670,8 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
                          .follows = isLost});
         };
         const TypeRecord& type = c_.types[card.record.type].record;
-        const bool hasParts = !type.IsGroup() || type.classes.Has(TypeClass::Partitioned) || type.group.componentCount != 0;
+        const bool hasParts =
+            !type.IsGroup() || type.classes.Has(TypeClass::Partitioned) || type.group.componentCount != 0;
         if (hasParts && card.objects.rule == 0 && card.objects.children.empty()) report(card.objects);
         std::vector<const ObjectNode*> left = {&card.objects};
         while (!left.empty()) {

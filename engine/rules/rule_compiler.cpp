@@ -450,8 +450,8 @@ void RuleCompiler::FindOwnSteps() {
     }
 }
 
-/// The outermost of the series around an expression that itself names the path, as far as it is not a function's own. So
-/// what a rule names only inside COUNT moves with COUNT, and two functions that name the same objects go through them
+/// The outermost of the series around an expression that itself names the path, as far as it is not a function's own.
+/// So what a rule names only inside COUNT moves with COUNT, and two functions that name the same objects go through them
 /// each for itself.
 uint16_t RuleCompiler::OwnerOf(uint16_t path, uint16_t series) const {
     const auto isOwn = [&](uint16_t step) { return HangsOn(path, step); };

@@ -247,6 +247,8 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
               "line 1: the path is too long"},
              {WithMap("<Input><SourceRule><GET><Unheard_Source></Unheard_Source></GET></SourceRule></Input>"),
               "line 1: <Unheard_Source> is no kind of source or target"},
+             {WithMap("<Input><SourceRule><GET><_Source></_Source></GET></SourceRule></Input>"),
+              "line 1: <_Source> is no kind of source or target"},
          }) {
         EXPECT_EQ(Import(document), 0u) << document.substr(0, 200);
         EXPECT_EQ(GetLastImportError(), std::string(reason)) << document.substr(0, 200);
@@ -255,8 +257,9 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
 
 TEST(MapImport, TellsWhatItPassedOver) {
     const auto remarksOf = [](const std::string& inside) {
-        const OpenSource source = Import(WithMap("<Input><Schema cardname=\"In\"/><SourceRule><GET><FILE_Source>" + inside +
-                                                 "</FILE_Source></GET></SourceRule></Input>"));
+        const OpenSource source =
+            Import(WithMap("<Input><Schema cardname=\"In\"/><SourceRule><GET><FILE_Source>" + inside +
+                           "</FILE_Source></GET></SourceRule></Input>"));
         EXPECT_NE(source, 0u);
         return std::string(GetLastImportRemarks());
     };

@@ -430,18 +430,27 @@ void RunFiles::NoteLosses(int32_t card, std::span<const NotedObject> first, uint
     map_->remarks.AddUnnamed(Remarks::Kind::Value, count - static_cast<uint32_t>(first.size()));
 }
 
-/// Whether the engine leaves data of a source that goes with the run. Blanks, line ends, zeros and the closing Ctrl-Z
-/// of old systems are none.
-bool RunFiles::IsLeftUnread(OpenFile& file, bool isLeft) {
+/// Whether there are data behind those that the engine has read. Blanks, line ends, zeros and the closing Ctrl-Z of old
+/// systems are none.
+static bool HasRest(OpenFile& file) {
     constexpr std::string_view kNoData(" \t\r\n\0\x1A", 6);
-    const RunCard& card = *file.card;
-    if (!isLeft || !card.input || card.success != OnSuccess::Delete) return false;
     std::string rest(kGathered, '\0');
-    for (uint64_t at = file.burstStart + card.burstBytes; !rest.empty(); at += rest.size()) {
+    for (uint64_t at = file.burstStart + file.card->burstBytes; !rest.empty(); at += rest.size()) {
         rest.resize(file.bytes->Read(at, rest.data(), rest.size()));
         if (rest.find_first_not_of(kNoData) != rest.npos) return true;
     }
     return false;
+}
+
+/// What the engine leaves of a source that goes with the run, or of the data that a rule gave to this map, is lost.
+void RunFiles::NoteUnread(OpenFile& file) {
+    RunCard& card = *file.card;
+    const DataPlace place = PlaceOfData(card.adapter);
+    const bool isGiven = call_->depth != 0 && (place == DataPlace::Memory || place == DataPlace::PartOfFile);
+    const bool isOnlyCopy = card.success == OnSuccess::Delete;
+    if (!card.input || !(isGiven || isOnlyCopy) || !HasRest(file)) return;
+    card.isUnread |= isOnlyCopy && !isGiven;
+    map_->hasLostSentData |= isGiven;
 }
 
 int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code) {
@@ -466,7 +475,7 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     const bool isComplete = file->bytes->Complete(bytes, code);
     // A file of which a burst takes nothing gives nothing to the next one either.
     const bool isStuck = card.IsFile() && moreFollows && bytes == 0;
-    card.isUnread |= IsLeftUnread(*file, code == kMapInputNoConsumed || !isComplete || isStuck);
+    if (code == kMapInputNoConsumed || !isComplete || isStuck) NoteUnread(*file);
     if (!isComplete) return -1;
     return card.input && file->bytes->IsAtEnd(file->atEnd);
 }

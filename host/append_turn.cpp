@@ -9,7 +9,6 @@
 
 #include "host/clock.h"
 #include "host/file_writers.h"
-#include "host/folder_watch.h"
 #include "host/links.h"
 #include "host/lock_holders.h"
 #include "host/process.h"
@@ -68,12 +67,6 @@ bool IsOfWriter(const std::string& turnFile, const std::string& target) {
     return MayWrite(status.st_uid, file.Handle()) || (written.st_mode & S_IWGRP && status.st_gid == written.st_gid);
 }
 
-bool IsHeldByReaders(const std::string& target) {
-    const LockedBy holder = WhoLocks(target);
-    return holder == LockedBy::Readers ||
-           (holder == LockedBy::Departed && !IsBeingWritten(Exactly(target)).value_or(true));
-}
-
 /// Whether somebody adds to the file without its lock. He says so by a byte in the file of his turn.
 bool IsBeingAdded(const std::string& target) {
     const std::string turnFile = TurnFileOf(target);
@@ -111,9 +104,9 @@ File AppendTurn::Open(std::error_code& error) {
         error = file.Error();
         if (file && !turn_ && IsBeingAdded(target_)) error = make_error_code(std::errc::operation_would_block);
         if (error != std::errc::operation_would_block) return file;
-        if (!turn_ || SteadyNanoseconds() < endWithReaders || !IsHeldByReaders(target_)) continue;
+        if (!turn_ || SteadyNanoseconds() < endWithReaders || !IsLockedByReaders(target_)) continue;
         // Told before the last look: of two who come at the same time at least one sees the other.
-        if (turn_.Truncate(1) && IsHeldByReaders(target_)) {
+        if (turn_.Truncate(1) && IsLockedByReaders(target_)) {
             file = File(Exactly(target_), FileMode::ReadWrite);
             error = file.Error();
             return file;
@@ -129,19 +122,28 @@ std::string NameForAdding(const std::string& target, std::string_view ending) {
     return std::string(parts.folder).append(".weft-").append(CutText(parts.Name(), kLongestName)).append(ending);
 }
 
-File OpenBetweenAppends(const PathArg& path, std::chrono::milliseconds patience, std::optional<FileState>& state,
+File OpenBetweenAppends(const PathArg& path, std::chrono::milliseconds patience, uint64_t& end,
                         std::error_code& error) {
-    const int64_t end = EndOf(patience);
+    const int64_t endOfPatience = EndOf(patience);
     do {
         File file(path, FileMode::Read, FileLock::Shared);
+        const bool isLocked = file.IsOpen();
+        if (file.Error() == std::errc::operation_would_block) file = File(path, FileMode::Read);
         error = file.Error();
+        if (error) return {};
         std::error_code isPlanted;
         const std::string target = FollowLinks(file.Path(), isPlanted);
-        const bool isInPart = file && IsBeingAdded(target);
-        state = file ? file.State() : std::nullopt;
-        if (isInPart || (file && IsBeingAdded(target))) error = make_error_code(std::errc::operation_would_block);
-        if (error != std::errc::operation_would_block) return file;
-    } while (MayWaitUntil(end));
+        const auto isInPart = [&] { return IsBeingAdded(target) || (!isLocked && !IsLockedByReaders(target)); };
+        const bool wasInPart = isInPart();
+        const uint64_t size = file.Size().value_or(0);
+        if (!wasInPart && !isInPart()) {
+            // Those who add to the file do not wait for somebody who may not write it.
+            const bool mayGrow = !isLocked || access(target.c_str(), W_OK) != 0;
+            end = mayGrow && size != 0 ? size : UINT64_MAX;
+            return file;
+        }
+    } while (MayWaitUntil(endOfPatience));
+    error = make_error_code(std::errc::operation_would_block);
     return {};
 }
 

@@ -7,7 +7,6 @@
 #pragma once
 
 #include <chrono>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -39,9 +38,7 @@ std::string NameForAdding(const std::string& target, std::string_view ending);
 
 /// Of those who read a file. Anybody who may do so can lock it for a moment.
 inline constexpr std::chrono::seconds kPatienceWithWriters(5);
-/// For reading, with a shared lock, while nobody adds to the file: `state` has none of an addition in part. What comes
-/// to lie behind that size may be one.
-File OpenBetweenAppends(const PathArg& path, std::chrono::milliseconds patience, std::optional<FileState>& state,
-                        std::error_code& error);
+/// For reading, while nobody adds to the file. What comes to lie behind `end` may be an addition in part.
+File OpenBetweenAppends(const PathArg& path, std::chrono::milliseconds patience, uint64_t& end, std::error_code& error);
 
 }  // namespace weft

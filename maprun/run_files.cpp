@@ -10,6 +10,7 @@
 #include "host/append_turn.h"
 #include "host/clock.h"
 #include "host/foreign_file.h"
+#include "host/lock_holders.h"
 #include "host/own_files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
@@ -98,11 +99,12 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
     const auto tryOpen = [&] {
         if (!create && option != ENV_OPEN_SHARED && !FileExists(name))
             return make_error_code(std::errc::no_such_file_or_directory);
-        if (!create && option == ENV_OPEN_SHARED) return Use(File(name, FileMode::Read, FileLock::Shared), file.bytes);
+        if (!create && option == ENV_OPEN_SHARED)
+            return Use(OpenPastReaders(name, FileMode::Read, FileLock::Shared), file.bytes);
         if (!create) return Use(File(name, FileMode::ReadWrite, FileLock::Exclusive), file.bytes);
         if (kind == ENV_KIND_TRACE && IsSource(name)) return make_error_code(std::errc::file_exists);
         if (kind == ENV_KIND_WORK_FILE) return Use(CreateOwnFile(name, FileLock::Exclusive), file.bytes);
-        return Use(File(name, FileMode::Create, FileLock::Exclusive), file.bytes);
+        return Use(OpenPastReaders(name, FileMode::Create, FileLock::Exclusive), file.bytes);
     };
     if (kind == ENV_KIND_WORK_FILE && !create && !IsWorkFileCurrent(name)) return ENV_NO_HANDLE;
     const bool isOwnWork = kind == ENV_KIND_WORK_FILE && create && map_ && map_->HasOwnWorkFiles();
@@ -241,7 +243,7 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
         const std::chrono::seconds patience = card.retry.attempts == 0 ? kPatienceWithWriters : std::chrono::seconds(0);
         File file;
         std::error_code error;
-        std::optional<FileState> state;
+        uint64_t end = UINT64_MAX;
         if (card.hasArrived) {
             file = OpenForeignFile(card.text, patience, error);
         } else if (info->isDevice) {
@@ -249,13 +251,11 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
             if (!passed) return passed.Error();
             return Use(File(path, FileMode::Read), bytes, std::move(passed));
         } else {
-            file = OpenBetweenAppends(path, patience, state, error);
+            file = OpenBetweenAppends(path, patience, end, error);
         }
         if (error) return error;
         note(file);
-        // Those who add to a file do not wait for readers who may not write it.
-        const bool mayGrow = info->isReadOnly && state && state->size != 0;
-        bytes = std::make_unique<DiskFile>(std::move(file), File(), mayGrow ? state->size : UINT64_MAX);
+        bytes = std::make_unique<DiskFile>(std::move(file), File(), end);
         return {};
     }
     if (card.hasArrived && IsLink(path)) return make_error_code(std::errc::permission_denied);
@@ -592,7 +592,7 @@ bool RunFiles::OpenAudit() {
     const auto tryOpen = [&] {
         if (IsSource(name)) return error = make_error_code(std::errc::file_exists);
         const FileMode mode = appends ? FileMode::ReadWrite : FileMode::Create;
-        return error = Use(File(Exactly(name), mode, FileLock::Exclusive), file.bytes);
+        return error = Use(OpenPastReaders(Exactly(name), mode, FileLock::Exclusive), file.bytes);
     };
     if (!OpenPatiently(map_->retry, tryOpen)) {
         map_->NoteTrouble(name, error.message());

@@ -7,14 +7,15 @@
 
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
-#include "host/append_turn.h"
 #include "host/clock.h"
 #include "host/foreign_file.h"
+#include "host/links.h"
 #include "host/lock_holders.h"
 #include "host/own_files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
 #include "host/texts.h"
+#include "host/writers_turn.h"
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/adapters/application_card.h"
 #include "maprun/audit_log.h"
@@ -263,8 +264,11 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
     // Nothing can take the place of a device.
     if (info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
     constexpr std::chrono::seconds kPatience(10);
-    card.held = OpenAlone(path, kPatience);
-    if (!card.held) return card.held.Error();
+    std::error_code error;
+    const auto turn = std::make_shared<WritersTurn>(FollowLinks(ResolvePath(path), error), kPatience);
+    if (!error) card.held = turn->Open(error);
+    if (error) return error;
+    card.turn = turn;
     note(card.held);
     // Rules change a copy.
     File copy = CreateBeside(card);

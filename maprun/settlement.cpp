@@ -320,6 +320,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
             card.shadow.clear();
         }
         card.held.Close();
+        card.turn.reset();
     };
     const auto settleAll = [&](bool input) {
         const auto isNew = [&](const RunCard& card) {

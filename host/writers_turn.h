@@ -1,9 +1,9 @@
-// Who adds to a file next, and who reads it meanwhile.
+// Who writes a file next, and who reads it meanwhile.
 //
-// Whoever may read a file can lock it, for ever if he likes. So those who add to one take turns by a file beside it,
-// which only those can open who may write the other one. They also take the lock of the file itself, by which all
-// others know; after a moment they do without where only readers hold it. Where nothing can be put beside the file, its
-// own lock has to do.
+// Whoever may read a file can lock it, for ever if he likes. So those who add to one, or change what it counts, take
+// turns by a file beside it, which only those can open who may write the other one. They also take the lock of the file
+// itself, by which all others know; after a moment they do without where only readers hold it. Where nothing can be put
+// beside the file, its own lock has to do.
 #pragma once
 
 #include <chrono>
@@ -15,12 +15,12 @@
 
 namespace weft {
 
-class AppendTurn {
+class WritersTurn {
   public:
-    /// Waits while others add to the file, a native path.
-    explicit AppendTurn(const std::string& target);
-    AppendTurn(const AppendTurn&) = delete;
-    ~AppendTurn();
+    /// Waits while others write the file, a native path.
+    explicit WritersTurn(const std::string& target, std::chrono::seconds patience = std::chrono::seconds(60));
+    WritersTurn(const WritersTurn&) = delete;
+    ~WritersTurn();
 
     /// The file, for reading and writing; not open when `error` says why.
     File Open(std::error_code& error);

@@ -1,4 +1,4 @@
-#include "host/append_turn.h"
+#include "host/writers_turn.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -18,8 +18,7 @@
 namespace weft {
 namespace {
 
-constexpr std::chrono::milliseconds kPatience(60'000), kPatienceWithReaders(100);
-constexpr std::chrono::milliseconds kStep(2);
+constexpr std::chrono::milliseconds kPatienceWithReaders(100), kStep(2);
 
 std::string TurnFileOf(const std::string& target) {
     return NameForAdding(target, ".turn.tmp");
@@ -67,8 +66,8 @@ bool IsOfWriter(const std::string& turnFile, const std::string& target) {
     return MayWrite(status.st_uid, file.Handle()) || (written.st_mode & S_IWGRP && status.st_gid == written.st_gid);
 }
 
-/// Whether somebody adds to the file without its lock. He says so by a byte in the file of his turn.
-bool IsBeingAdded(const std::string& target) {
+/// Whether somebody writes the file without its lock. He says so by a byte in the file of his turn.
+bool IsInWork(const std::string& target) {
     const std::string turnFile = TurnFileOf(target);
     struct stat status;
     return lstat(turnFile.c_str(), &status) == 0 && status.st_size != 0 && WhoLocks(turnFile) != LockedBy::Nobody &&
@@ -77,16 +76,16 @@ bool IsBeingAdded(const std::string& target) {
 
 }  // namespace
 
-AppendTurn::AppendTurn(const std::string& target)
-    : target_(target), path_(TurnFileOf(target)), end_(EndOf(kPatience)) {
+WritersTurn::WritersTurn(const std::string& target, std::chrono::seconds patience)
+    : target_(target), path_(TurnFileOf(target)), end_(EndOf(patience)) {
     Take();
 }
 
-AppendTurn::~AppendTurn() {
+WritersTurn::~WritersTurn() {
     if (turn_) unlink(path_.c_str());
 }
 
-void AppendTurn::Take() {
+void WritersTurn::Take() {
     do {
         File file = CreateTurnFile(target_);
         const std::error_code error = file ? file.GiveName(path_) : make_error_code(std::errc::not_supported);
@@ -97,12 +96,12 @@ void AppendTurn::Take() {
     } while (MayWaitUntil(end_));
 }
 
-File AppendTurn::Open(std::error_code& error) {
+File WritersTurn::Open(std::error_code& error) {
     const int64_t endWithReaders = EndOf(kPatienceWithReaders);
     do {
         File file(Exactly(target_), FileMode::ReadWrite, FileLock::Exclusive);
         error = file.Error();
-        if (file && !turn_ && IsBeingAdded(target_)) error = make_error_code(std::errc::operation_would_block);
+        if (file && !turn_ && IsInWork(target_)) error = make_error_code(std::errc::operation_would_block);
         if (error != std::errc::operation_would_block) return file;
         if (!turn_ || SteadyNanoseconds() < endWithReaders || !IsLockedByReaders(target_)) continue;
         // Told before the last look: of two who come at the same time at least one sees the other.
@@ -133,7 +132,7 @@ File OpenBetweenAppends(const PathArg& path, std::chrono::milliseconds patience,
         if (error) return {};
         std::error_code isPlanted;
         const std::string target = FollowLinks(file.Path(), isPlanted);
-        const auto isInPart = [&] { return IsBeingAdded(target) || (!isLocked && !IsLockedByReaders(target)); };
+        const auto isInPart = [&] { return IsInWork(target) || (!isLocked && !IsLockedByReaders(target)); };
         const bool wasInPart = isInPart();
         const uint64_t size = file.Size().value_or(0);
         if (!wasInPart && !isInPart()) {

@@ -189,7 +189,9 @@ DBCOLUMN* DBS_DescribeProcedure(DBCONN* connection, const char* procedure, char*
     const auto isReturn = [](const Column& column) { return column.passing == Passing::Return; };
     if (returnsValue) *returnsValue = std::ranges::any_of(parameters, isReturn);
     std::erase_if(parameters, [&](const Column& column) { return (FlagOf(column.passing) & passing) == 0; });
-    if (parameters.empty() && message) *message = BlockOf("The stored procedure/function has no parameters");
+    std::string& why = connection->connection->lastError;  // it may not be there
+    if (parameters.empty() && why.empty()) why = kNoParameters;
+    if (!why.empty() && message) *message = BlockOf(why);
     return ListColumns(*connection->connection, parameters, options);
 }
 
@@ -201,7 +203,7 @@ DBCOLUMN* DescribeProcCall(DBCONN* connection, const char* call, uint32_t option
         for (const CallPlan::Parameter& parameter : plan.parameters) {
             if (parameter.isMarker) wanted.push_back(parameter.column);
         }
-        return code;
+        return code == DB_BAD_CALL && !plan.parameters.empty() ? 0 : code;  // the call may still be written
     };
     return Ask(connection, nullptr, describe) == 0 ? ListColumns(*connection->connection, wanted, options) : nullptr;
 }

@@ -23,6 +23,7 @@ class OracleConnection : public OdbcConnection {
         return OdbcConnection::End(rollBack);
     }
     std::unique_ptr<Statement> NewStatement() override;
+    int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;

@@ -42,6 +42,7 @@ class SybaseConnection : public Connection {
     std::string SwitchCounters(const std::string& table, bool areGiven) const override {
         return SwitchIdentities(table, areGiven);
     }
+    bool CommitsWhenFreed() const override { return true; }
     std::string Quote() const override { return "["; }
     int ListTables(const TableFilter& filter, std::vector<std::string>& names) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;

@@ -12,6 +12,8 @@
 namespace weft::db {
 namespace {
 
+constexpr int kVersion = 2;  ///< of ODBC
+
 /// Whether another attempt may help: nobody answered, or not in time.
 bool MayPass(const Diagnostics& why) {
     constexpr std::string_view kStates[] = {"08001", "08004", "08S01", "S1T00", "S1000"};
@@ -63,7 +65,8 @@ bool OdbcConnection::HasRolledBack(const Diagnostics& why) const {
 }
 
 int OdbcConnection::Connect(QPIOBJ* adapter) {
-    attempts_ = std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS), 0);
+    const bool retries = IntegerOf(adapter, QPI_ADAPT_RETRY) != 0;
+    attempts_ = retries ? std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS), 0) : 0;
     interval_ = std::chrono::seconds(std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL), 0));
     for (int left = attempts_;; --left) {
         Diagnostics why;
@@ -119,10 +122,10 @@ std::string OdbcConnection::SourceOf(QPIOBJ* adapter) const {
 
 /// One attempt. A global transaction needs a manager, which only a caller with one can name.
 int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
-    constexpr int kVersion = 2;
     enum Manager : int { kCoordinated = 1, kEnlisted = 2 };
     session_ = std::make_shared<OdbcSession>(kVersion);
     const std::string source = SourceOf(adapter);
+    login_ = {source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD)};
     QPIOBJ* map = MapOf(adapter);
     const bool isOrdinary = IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0 || build_.global == GlobalTransactions::Own ||
                             (build_.global != GlobalTransactions::None && TransactionOf(map));
@@ -148,6 +151,22 @@ int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
     const bool isOpen = session_->Connect(source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD), why);
     const bool isMember = isOpen && session_->SetAttribute(kEnlist, reinterpret_cast<uintptr_t>(context), why);
     return isMember ? 0 : DB_CONNECT_FAILED;
+}
+
+void OdbcConnection::FindServerProcess() {
+    if (product_ != "PostgreSQL" || !serverProcess_.empty()) return;
+    const OdbcStatement statement(*session_);
+    if (Succeeded(SQLExecDirect(statement.Handle(), Text("SELECT pg_backend_pid()"), SQL_NTS)) &&
+        Succeeded(SQLFetch(statement.Handle())))
+        serverProcess_ = statement.ValueText(1);
+}
+
+void OdbcConnection::InterruptServer() const {
+    OdbcSession beside(kVersion);
+    Diagnostics why;
+    if (!beside.Connect(login_.source, login_.user, login_.password, why)) return;
+    const OdbcStatement statement(beside);
+    SQLExecDirect(statement.Handle(), Text("SELECT pg_cancel_backend(" + serverProcess_ + ")"), SQL_NTS);
 }
 
 bool OdbcConnection::IsAlive() {

@@ -26,6 +26,7 @@ TEST_F(Postgres, RulesAskDatabases) {
          "1"},
         {R"~(DBLOOKUP("select name from people where name = ':bind(1)'", "shop.qdq", "shop"))~", ":bind(1)"},
         {R"~(DBLOOKUP("select :bind('[1]x') || :bind('[T] [1] x')", "shop.qdq", "shop"))~", "[1]x[1] x"},
+        {R"~(DBLOOKUP("select id from people where id = :bind([N]:1)", "shop.qdq", "shop"))~", "1"},
         {R"~(DBLOOKUP("select id from people where id = 7", "shop.qdq", "shop"))~", ""},
         {R"~(DBQUERY("select id, born from people order by id", "shop.qdq", "shop"))~", "1|1970-01-02\r\n2|\r\n"},
         {R"~(STREAMTOHEXTEXT(DBLOOKUP("select photo from people where id = 1", "shop.qdq", "shop")))~", "337C00FF7C"},

@@ -119,12 +119,16 @@ TEST_F(SybaseDriver, RowsAreKeptForWhoeverReadsThem) {
     EXPECT_EQ(all, std::string("1|\0\xff|one\n2|null|two\n3||null\n", 28));
 }
 
-/// Programs that load the adapter themselves may leave the end to it.
-TEST_F(SybaseDriver, FreeingASessionCommitsWhatIsOpen) {
+/// Programs that load the adapter themselves see its types, and may leave the end of their work to it.
+TEST_F(SybaseDriver, ProgramsUseTheLibrary) {
     Sql("create table orders (id int)");
     AskedLibrary library("sybaseadapter");
     library.Set(DB_USER, "dbo");
     ASSERT_EQ(library.Connect(), 0);
+    Sql("create table numbers (is_true bit, single real, double_one float)");
+    EXPECT_EQ(library.Columns(library.Call<decltype(DBS_DescribeTable)>("DBS_DescribeTable")(
+                  library.connection, "numbers", nullptr, nullptr, 0)),
+              "is_true 0 1, single 4 4, double_one 5 8");
     library.Set(DB_STATEMENT, "insert into orders values (1)");
     const auto execute = library.Call<decltype(ExecuteSQL)>("ExecuteSQL");
     EXPECT_GE(execute(&library.source.adapter, library.connection, nullptr), 0);

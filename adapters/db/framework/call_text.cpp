@@ -98,12 +98,12 @@ std::optional<BoundText> TakeBinds(std::string_view statement) {
 
 char TakeTypeMark(std::string& value) {
     constexpr std::string_view kMarks[] = {"T", "TEXT", "N", "NUM", "NUMBER", "D", "DATE"};
-    constexpr std::string_view kEnd = "] ";  // without the blank it is a text such as "[1]"
-    const size_t end = value.find(kEnd);
-    if (!value.starts_with('[') || end == value.npos) return 0;
+    constexpr std::string_view kSeparators = " :";  // without one it is a text such as "[1]"
+    const size_t end = value.find(']');
+    if (!value.starts_with('[') || end + 1 >= value.size() || kSeparators.find(value[end + 1]) == value.npos) return 0;
     const std::string mark = UpperAscii(value.substr(1, end - 1));
     if (std::ranges::find(kMarks, mark) == std::end(kMarks)) return 0;
-    value.erase(0, end + kEnd.size());
+    value.erase(0, end + 2);
     return mark[0];
 }
 

@@ -160,6 +160,8 @@ class Connection {
     // For whoever designs maps.
     /// Gives a column the kind and the widths that designers know from this kind of database.
     virtual void ShowAsDesigned(Column&) const {}
+    /// Whether they see a date or time as such, and not as a text.
+    virtual bool ShowsDate(const Column&, uint32_t options) const { return (options & DB_DESCRIBE_DATES) != 0; }
     /// The character set that cards of designers are to have for it; 0: any. `options`: DatabaseDescribeOption.
     virtual int CharsetAsDesigned(const Column&, uint32_t) const { return 0; }
     virtual int ListTables(const TableFilter& filter, std::vector<std::string>& names) = 0;

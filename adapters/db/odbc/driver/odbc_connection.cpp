@@ -4,6 +4,7 @@
 
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/framework/sql_names.h"
+#include "adapters/db/framework/sql_tokens.h"
 #include "adapters/db/odbc/driver/odbc_statement.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
@@ -204,8 +205,23 @@ int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Col
     const auto statement = NewStatement();
     const std::string sql = "SELECT * FROM " + quotedName + " WHERE 0 = 1";
     // PostgreSQL's client can be interrupted while it executes, and not while it asks for columns.
-    const int code = product_ == "PostgreSQL" ? statement->Query(sql, {}) : statement->Prepare(sql);
-    return code != 0 ? code : statement->Describe(columns);
+    int code = product_ == "PostgreSQL" ? statement->Query(sql, {}) : statement->Prepare(sql);
+    if (code == 0) code = statement->Describe(columns);
+    if (code == 0 && product_ == "SQLite") ReadWholeNames(quotedName, columns);
+    return code;
+}
+
+/// Of "Kd.Nr" its driver tells "Nr".
+void OdbcConnection::ReadWholeNames(const std::string& quotedTable, std::vector<Column>& columns) {
+    constexpr int kIsHidden = 1;
+    const OdbcStatement statement(*session_);
+    const std::string sql = FormatTemplate("SELECT name FROM pragma_table_xinfo(%s) WHERE hidden <> %d ORDER BY cid",
+                                           QuotedText(NameParts(quotedTable).back()), kIsHidden);
+    if (!Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS))) return;
+    for (size_t i = 0; i < columns.size() && Succeeded(SQLFetch(statement.Handle())); ++i) {
+        std::string name = statement.ValueText(1);
+        if (name.ends_with('.' + columns[i].ownName)) columns[i].ownName = std::move(name);
+    }
 }
 
 std::string OdbcConnection::GivesCounters() const {

@@ -67,6 +67,7 @@ class OdbcConnection : public Connection {
     };
 
     int Enter(QPIOBJ* adapter, Diagnostics& why);
+    void ReadWholeNames(const std::string& quotedTable, std::vector<Column>& columns);
     bool HasProcedure(const std::string& procedure);
     bool HasRolledBack(const Diagnostics& why) const;
     int DescribeProcedure(const std::string& asked, const std::string& schema, const std::string& procedure,

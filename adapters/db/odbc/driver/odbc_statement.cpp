@@ -38,13 +38,14 @@ bool IsCutByNul(const Column* column, const Value& value) {
 /// "[N] 12.5" or "[2] 12.5": a type for a value that databases could take for another one.
 int TakeBoundType(std::string& value) {
     if (const char mark = TakeTypeMark(value)) return mark == 'N' ? SQL_NUMERIC : mark == 'D' ? SQL_DATE : SQL_CHAR;
-    constexpr std::string_view kEnd = "] ";
+    constexpr std::string_view kBlankEnd = "] ", kColonEnd = "]:";
     int type = 0;
     const char *text = value.data(), *end = text + value.size();
     if (!value.starts_with('[')) return SQL_VARCHAR;
     const auto [last, error] = std::from_chars(text + 1, end, type);
-    if (error != std::errc() || !std::string_view(last, end).starts_with(kEnd)) return SQL_VARCHAR;
-    value.erase(0, static_cast<size_t>(last - text) + kEnd.size());
+    const std::string_view rest(last, end);
+    if (error != std::errc() || (!rest.starts_with(kBlankEnd) && !rest.starts_with(kColonEnd))) return SQL_VARCHAR;
+    value.erase(0, static_cast<size_t>(last - text) + kBlankEnd.size());
     return type;
 }
 

@@ -34,7 +34,7 @@ auto Explained(const CQpiBase& object, Body body) {
     } catch (const JavaError& error) {
         const std::string own = TextOf(told, QPI_ERROR_MSG);
         const bool hasWords = !own.empty() && own != before;
-        qpiObjectSetError(told, error.Code(), hasWords ? own.c_str() : error.what());
+        qpiObjectSetError(told, error.Code(), hasWords ? own.c_str() : error.Words());
         Fail(error);
     }
 }

@@ -156,7 +156,7 @@ void CQpiMap::Run() {
 }
 
 void CQpiMap::Perform(DebugSession* session) {
-    constexpr size_t kMessageSize = 256;
+    constexpr size_t kMessageSize = 4096;
     audit_->Empty();
     audit_->data.wCount = options_.bMemoryLog != 0;
     isAborted_ = false;

@@ -14,6 +14,7 @@ std::atomic<bool> interrupted = false;
 }  // namespace
 
 void WatchInterrupts() {
+    interrupted = false;
     struct sigaction action = {};
     action.sa_handler = [](int) { interrupted = true; };
     // A second interrupt ends the program at once. The first one wakes it where it waits for a pipe.

@@ -10,6 +10,7 @@ MapObjectCalls& PlatformCalls() {
         static Immortal<Library> platform("platformapi");
         return MapObjectCalls{platform->Find<int32_t(void*, int32_t, int32_t, int32_t)>("qpiMapReportEvent"),
                               platform->Find<int32_t(void*)>("qpiMapStatusProcedure"),
+                              platform->Find<int32_t(void*)>("qpiMapIsAborted"),
                               platform->Find<int32_t(void*, int32_t, int32_t, int32_t*)>("qpiPropertyGetInteger"),
                               platform->Find<int32_t(void*, int32_t, int32_t, int32_t)>("qpiPropertySetInteger"),
                               platform->Find<int32_t(void*, int32_t, void**)>("qpiMapGetInputCardObject"),

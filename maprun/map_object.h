@@ -23,6 +23,7 @@ enum class MapEvent : int32_t {
 struct MapObjectCalls {
     int32_t (*reportEvent)(void* map, int32_t event, int32_t first, int32_t second);
     int32_t (*goesOn)(void* map);  ///< 0: the run is to stop
+    int32_t (*isAborted)(void* map);
     int32_t (*getNumber)(void* object, int32_t property, int32_t index, int32_t* value);
     int32_t (*setNumber)(void* object, int32_t property, int32_t index, int32_t value);
     int32_t (*getInput)(void* map, int32_t number, void** card);
@@ -43,6 +44,9 @@ class MapObject {
                                         static_cast<int32_t>(second));
     }
     bool GoesOn() const { return !object_ || !PlatformCalls().goesOn || PlatformCalls().goesOn(object_) != 0; }
+
+    /// The same at once, also while the run is to pause.
+    bool IsAborted() const { return object_ && PlatformCalls().isAborted && PlatformCalls().isAborted(object_) != 0; }
 
     /// Of its run; 0 for none.
     int32_t Instance() const;

@@ -46,9 +46,10 @@ install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples
 install(FILES README.md DESTINATION share/doc/weftmaker)
 install(FILES docs/designer.png DESTINATION share/doc/weftmaker/docs)
 # What the guide refers to lies there as it does in the project's folder.
-file(GLOB named RELATIVE ${CMAKE_SOURCE_DIR} tests/cases/functions_*.case tests/java/classes/shelf/*)
+file(GLOB named RELATIVE ${CMAKE_SOURCE_DIR} tests/cases/functions_*.case tests/cases/format_json*.case
+     tests/java/classes/shelf/*)
 foreach(file IN LISTS named ITEMS adapters/db/oracle/trigger_objects.sql formats/calls/exit_param.h
-        java/platformjni/settings.h platform/platform.h platform/property_ids.def tests/cases/format_json.case tests/treesmith/everything.qts)
+        java/platformjni/settings.h platform/platform.h platform/property_ids.def tests/treesmith/everything.qts)
     get_filename_component(folder ${file} DIRECTORY)
     install(FILES ${file} DESTINATION share/doc/weftmaker/${folder})
 endforeach()
@@ -58,7 +59,7 @@ foreach(library compiler mapcheck mapintake ruleparse sourcestore treesmith tree
     list(APPEND interface design/${library}/${library}.h)
 endforeach()
 foreach(file IN LISTS interface ITEMS querycatalog/querycatalog.h formats/trace_callback.h maprun/maprun.h maprun/run_host.h host/blocks.h
-        host/bytes.h host/export.h host/files.h host/paths.h host/texts.h host/threads.h)
+        host/bytes.h host/export.h host/file_state.h host/files.h host/paths.h host/texts.h host/threads.h)
     get_filename_component(folder ${file} DIRECTORY)
     install(FILES ${file} DESTINATION include/weftmaker/${folder})
 endforeach()

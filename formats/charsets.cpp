@@ -3,6 +3,7 @@
 #include <unicode/ucnv.h>
 
 #include <array>
+#include <map>
 
 #include "host/texts.h"
 
@@ -15,6 +16,9 @@ constexpr CharsetInfo kCharsets[] = {
 #include "formats/charsets.def"
 #undef CHARSET
 };
+
+/// Everybody knows the code pages 1250 to 1257 by such names, which the table has for one of them.
+constexpr std::string_view kWindowsPages = "windows-125";
 
 constexpr bool StandInOrder() {
     for (size_t i = 0; i < std::size(kCharsets); ++i) {
@@ -78,7 +82,24 @@ const std::string& CharsetName(CharsetCode code) {
 }
 
 const std::string& ConverterName(CharsetCode code) {
+    // A card has one mark of its byte order, its texts have none.
+    static const std::string utf16 = "UTF-16LE", utf32 = "UTF-32LE";
+    if (code == kConverterUtf16) return utf16;
+    if (code == kConverterUtf32) return utf32;
     return Full().converters[GetCharsetInfo(code).code];
+}
+
+const std::string& FamiliarName(CharsetCode code) {
+    static const std::map<CharsetCode, std::string> names = [] {
+        std::map<CharsetCode, std::string> byCode;
+        for (const char digit : std::string_view("01234567")) {
+            const std::string name = std::string(kWindowsPages) + digit;
+            byCode.emplace(FindConverter(name), name);
+        }
+        return byCode;
+    }();
+    const auto found = names.find(code);
+    return found == names.end() ? CharsetName(code) : found->second;
 }
 
 CharsetCode FindCharset(std::string_view name) {
@@ -86,7 +107,8 @@ CharsetCode FindCharset(std::string_view name) {
     for (const CharsetInfo& info : kCharsets) {
         if (EqualFolded(trimmed(Full().names[info.code]), trimmed(name))) return info.code;
     }
-    return kCharsetNative;
+    return EqualFolded(name.substr(0, kWindowsPages.size()), kWindowsPages) ? FindConverter(trimmed(name))
+                                                                            : kCharsetNative;
 }
 
 CharsetCode FindConverter(std::string_view name) {

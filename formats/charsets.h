@@ -27,7 +27,11 @@ inline constexpr CharsetCode kCharsetLatin1 = 11;
 
 inline constexpr CharsetCode kFirstConverterCharset = 12;
 inline constexpr CharsetCode kConverterUtf8 = 12;
+inline constexpr CharsetCode kConverterUtf16 = 13;  ///< a card begins with the mark of its byte order
 inline constexpr CharsetCode kConverterUtf16Le = 15;
+inline constexpr CharsetCode kConverterUtf32 = 16;  ///< likewise
+inline constexpr CharsetCode kFirstJapaneseConverter = 42, kLastJapaneseConverter = 47;
+inline constexpr CharsetCode kConverterHz = 137;  ///< Chinese, double-byte runs between "~{" and "~}"
 inline constexpr CharsetCode kLastCharset = 237;
 inline constexpr CharsetCode kCharsetMixed = 249;  ///< a mark, no set: the text is in the map's native set
 
@@ -52,7 +56,10 @@ constexpr bool IsConverterCharset(CharsetCode code) {
 
 /// The name for people. A code that is not in the table gives the name of code 0.
 const std::string& CharsetName(CharsetCode code);
-/// The set of exactly this name, A to Z folded, blanks at the end aside; 0 when there is none.
+/// The name by which people know it better, if there is one: "windows-1252".
+const std::string& FamiliarName(CharsetCode code);
+/// The set of exactly this name, or of such a familiar one, A to Z folded, blanks at the end aside; 0 when there is
+/// none.
 CharsetCode FindCharset(std::string_view name);
 
 /// What ucnv_open takes; empty for code 0, for codes without a row and where the library has no such converter.

@@ -19,10 +19,14 @@ DateWidth NameWidth(DateCode code, bool isJapanese, CharsetCode charset) {
         {DateCode::EraNameYear, {6, 8}, {3, 4}, {6, 8}, {7, 8}, {5, 6}},
     };
     const Row& row = *std::ranges::find(kRows, code, &Row::code);
-    if (!isJapanese) return row.western;
-    if (charset == kCharsetUtf16Be || charset == kCharsetUtf16Le) return row.units;
+    const bool isWide = charset == kCharsetUtf16Be || charset == kCharsetUtf16Le;
+    // Eras have no other names.
+    if (!isJapanese && !(isWide && code == DateCode::EraNameYear)) return row.western;
+    if (isWide) return row.units;
     if (charset == kCharsetKorvaneKanji) return row.korvaneKanji;
     if (charset == kCharsetCiiKanji && code == DateCode::EraNameYear) return row.korvaneKanji;
+    constexpr unsigned kEscapes = 6;  // into two-byte characters and back
+    if (charset == kCharsetJis) return {row.other.minimum, row.other.maximum + kEscapes};
     return charset == kCharsetUtf8 ? row.utf8 : row.other;
 }
 

@@ -7,6 +7,8 @@
 
 #include <stdint.h>
 
+#include "host/file_state.h"
+
 /* Something arrived for an input card of a watched map. */
 typedef struct TriggerEvent {
     const char* lpszData;   /* full path of a file; else the card's command with " -event ID" behind it, by which the
@@ -38,6 +40,7 @@ typedef struct FileAdapterExtras {
 typedef struct JournalInput {
     const char* lpszPath;
     uint32_t dwSize, dwTime; /* bytes; time of its last change, seconds since 1970 */
+    FileState read;          /* the file that the run has opened, from then on */
 } JournalInput;
 
 typedef struct JournalOutput {

@@ -1,7 +1,10 @@
 #include "host/append_file.h"
 
 #include <fcntl.h>
+#include <grp.h>
+#include <pwd.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,6 +28,40 @@ constexpr uint64_t kPiece = 16 * 1024 * 1024;
 uid_t OwnerOf(int handle) {
     struct stat status = {};
     return fstat(handle, &status) == 0 ? status.st_uid : uid_t(-1);
+}
+
+bool IsInGroup(uid_t user, gid_t group) {
+    std::array<char, 16 * 1024> buffer;
+    passwd entry = {}, *found = nullptr;
+    getpwuid_r(user, &entry, buffer.data(), buffer.size(), &found);
+    if (!found) return false;
+    int count = 0;
+    getgrouplist(found->pw_name, found->pw_gid, nullptr, &count);
+    std::vector<gid_t> groups(static_cast<size_t>(count));
+    getgrouplist(found->pw_name, found->pw_gid, groups.data(), &count);
+    return std::ranges::find(groups, group) != groups.end();
+}
+
+/// By the file's access list, which names further users and groups.
+bool IsListed(uid_t user, int file) {
+    constexpr uint16_t kUser = 2, kGroup = 8, kWrite = 2;
+    constexpr size_t kHead = 4, kEntry = 8;
+    std::array<uint8_t, 4096> list;
+    const ssize_t size = fgetxattr(file, "system.posix_acl_access", list.data(), list.size());
+    for (size_t at = kHead; size > 0 && at + kEntry <= static_cast<size_t>(size); at += kEntry) {
+        const uint16_t kind = LoadLe16(&list[at]), rights = LoadLe16(&list[at + 2]);
+        const uint32_t id = LoadLe32(&list[at + 4]);
+        if (rights & kWrite && ((kind == kUser && id == user) || (kind == kGroup && IsInGroup(user, id)))) return true;
+    }
+    return false;
+}
+
+/// Whether another user may write an opened file.
+bool MayWrite(uid_t user, int file) {
+    struct stat status = {};
+    if (fstat(file, &status) != 0) return false;
+    if (user == 0 || user == status.st_uid || status.st_mode & S_IWOTH) return true;
+    return status.st_mode & S_IWGRP && (IsInGroup(user, status.st_gid) || IsListed(user, file));
 }
 
 /// How many bytes of an addition, which began there, came to be written.
@@ -87,11 +124,12 @@ class AppendNote {
     /// What is left of an addition that nobody finished goes.
     std::error_code Settle(File& target, const FileInfo& info) const {
         const Unfinished left = Read();
-        // Others could have put it there to have the file cut. One that stays would be obeyed again and again.
-        const bool isTrusted = left.author == geteuid() || left.author == OwnerOf(target.Handle());
         const bool isOfTarget = left.number == info.number && left.size <= info.size && !left.addition.empty();
         std::error_code error;
-        if (isOfTarget && isTrusted && Write(left.text)) error = left.Undo(target);
+        // Others could have put it there to have the file cut. Who may write it could do that anyway.
+        const bool isTrusted = left.author == geteuid() || MayWrite(left.author, target.Handle());
+        // A note that stays would be obeyed again and again.
+        if (isOfTarget && isTrusted) error = left.Undo(target, [&] { return Write(left.text); });
         if (!error) Remove();
         return error;
     }
@@ -105,17 +143,19 @@ class AppendNote {
 
         /// What was added whole stays, also when its file does: there was no time to remove that, or a failure of power
         /// brought it back.
-        std::error_code Undo(File& target) const {
+        template <class MayUndo>
+        std::error_code Undo(File& target, MayUndo&& mayUndo) const {
             File file = File::Adopt(open(addition.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+            if (!file && errno == EACCES) return make_error_code(std::errc::permission_denied);
             struct stat status;
             // Only a file that the note's author has written: he could learn from the target what others hold.
             const bool isHis =
                 file && fstat(file.Handle(), &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == author;
             if (!isHis) return {};
             const uint64_t count = CountAdded(target, size, file);
-            if (count != file.Size()) return TakeOut(target, size, count);
-            if (author == geteuid()) RemoveFile(Exactly(addition));
-            return {};
+            if (count == file.Size() && author == geteuid()) RemoveFile(Exactly(addition));
+            if (count == file.Size() || count == 0) return {};
+            return mayUndo() ? TakeOut(target, size, count) : make_error_code(std::errc::operation_not_permitted);
         }
     };
 

@@ -14,7 +14,8 @@
 namespace weft {
 
 /// Adds the bytes of a finished file to the end of another one, or puts it there when there is none; the finished file
-/// is gone then. Waits while others add to the same file. When it fails, both files are as they were. For an addition
+/// is gone then. Waits while others add to the same file. When it fails, both files are as they were; so it is, too,
+/// when a part of somebody's addition is left that this process may not take out. For an addition
 /// that is to be durable, the finished file is on the disk before: after a failure of power only that tells what was
 /// added.
 std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable = Durable::Yes);

@@ -174,6 +174,11 @@ int OpenLike(const std::string& path, int flags, const std::optional<struct stat
     return handle;
 }
 
+/// The name must not reach the disk long before the data: a failure of power would leave an empty file.
+void BeginFlush(const File& file) {
+    (void)!sync_file_range(file.Handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
 /// Gives a file another one's content, with room for all of it before the first byte is changed.
 std::error_code Overwrite(const std::string& target, File& source) {
     File file(Exactly(target), FileMode::ReadWrite, FileLock::Exclusive);
@@ -185,12 +190,8 @@ std::error_code Overwrite(const std::string& target, File& source) {
             return ErrorOf(failure);
         }
     }
-    constexpr uint64_t kPiece = 1024 * 1024;
-    std::vector<char> buffer(std::min(size + 1, kPiece));
-    while (const size_t got = source.Read(buffer.data(), buffer.size()))
-        if (!file.Write(buffer.data(), got)) break;
-    if (source.Error()) return source.Error();
-    if (file.Error() || !file.Truncate(size) || !file.Flush() || !file.Close()) return file.Error();
+    if (const std::error_code error = CopyContent(source, file)) return error;
+    if (!file.Truncate(size) || !file.Flush() || !file.Close()) return file.Error();
     return RemoveFile(source.Path());
 }
 
@@ -228,6 +229,19 @@ std::optional<Content> ReadAll(const PathArg& path, std::error_code* error) {
     if (error) *error = file.Error();
     if (file.Error()) return std::nullopt;
     return content;
+}
+
+/// Of an opened file when the name is empty.
+std::optional<FileState> StateOf(int handle, const char* name, const std::optional<struct stat>& status) {
+    if (!status || !S_ISREG(status->st_mode)) return std::nullopt;
+    FileState state{.device = status->st_dev,
+                    .number = status->st_ino,
+                    .size = static_cast<uint64_t>(status->st_size),
+                    .modified = status->st_mtim.tv_sec * kNanosecondsPerSecond + status->st_mtim.tv_nsec};
+    struct statx more {};
+    if (statx(handle, name, AT_EMPTY_PATH, STATX_BTIME, &more) == 0 && more.stx_mask & STATX_BTIME)
+        state.created = more.stx_btime.tv_sec * kNanosecondsPerSecond + more.stx_btime.tv_nsec;
+    return state;
 }
 
 std::optional<FileInfo> InfoOf(const std::string& native) {
@@ -299,6 +313,10 @@ File File::CreateNameless(const PathArg& folder, const PathArg& model) {
     file.handle_ = OpenLike(ResolvePath(folder), O_TMPFILE, Status(ResolvePath(model)));
     if (!file) file.Fail(errno);
     if (file) file.path_ = "/proc/self/fd/" + std::to_string(file.handle_);
+    if (file && access(file.path_.c_str(), F_OK) != 0) {  // as where /proc is missing
+        file.Fail(errno);
+        file.Close();
+    }
     return file;
 }
 
@@ -374,6 +392,12 @@ std::optional<uint64_t> File::Size() {
     return static_cast<uint64_t>(status.st_size);
 }
 
+std::optional<FileState> File::State() const {
+    struct stat status;
+    if (fstat(handle_, &status) != 0) return std::nullopt;
+    return StateOf(handle_, "", status);
+}
+
 bool File::Truncate(uint64_t size) {
     return Retry([&] { return ftruncate(handle_, off_t(size)); }) == 0 || Fail(errno);
 }
@@ -433,9 +457,11 @@ FileReplacement::~FileReplacement() {
     if (!temporary_.empty()) unlink(temporary_.c_str());
 }
 
-std::error_code FileReplacement::Commit() {
+std::error_code FileReplacement::Commit(Durable durable) {
     if (!error_) error_ = file_.Error();
-    if (!error_ && (isNameless_ || !temporary_.empty()) && !file_.Flush()) error_ = file_.Error();
+    const bool isBeside = isNameless_ || !temporary_.empty();
+    if (!error_ && isBeside && durable == Durable::Yes && !file_.Flush()) error_ = file_.Error();
+    if (!error_ && isBeside && durable == Durable::No) BeginFlush(file_);
     while (!error_ && isNameless_ && temporary_.empty()) {
         std::string name = NameBeside(target_);
         error_ = file_.GiveName(name);
@@ -464,14 +490,14 @@ std::optional<std::vector<uint8_t>> ReadBinaryFile(const PathArg& path, std::err
     return ReadAll<std::vector<uint8_t>>(path, error);
 }
 
-std::error_code WriteFileSafely(const PathArg& path, ByteView content) {
+std::error_code WriteFileSafely(const PathArg& path, ByteView content, Durable durable) {
     FileReplacement replacement(path);
     replacement.Content().Write(content);
-    return replacement.Commit();
+    return replacement.Commit(durable);
 }
 
-std::error_code WriteFileSafely(const PathArg& path, std::string_view content) {
-    return WriteFileSafely(path, AsBytes(content));
+std::error_code WriteFileSafely(const PathArg& path, std::string_view content, Durable durable) {
+    return WriteFileSafely(path, AsBytes(content), durable);
 }
 
 std::optional<FileInfo> GetFileInfo(const PathArg& path) {
@@ -482,11 +508,9 @@ std::optional<FileInfo> GetFileInfoExactly(const PathArg& path) {
     return InfoOf(NativePath(path));
 }
 
-int64_t WhenCreated(const PathArg& path) {
-    struct statx status {};
-    const int failure = statx(AT_FDCWD, NativePath(path).c_str(), 0, STATX_BTIME, &status);
-    if (failure || !(status.stx_mask & STATX_BTIME)) return 0;
-    return status.stx_btime.tv_sec * kNanosecondsPerSecond + status.stx_btime.tv_nsec;
+std::optional<FileState> GetFileState(const PathArg& path) {
+    const std::string native = NativePath(path);
+    return StateOf(AT_FDCWD, native.c_str(), Status(native));
 }
 
 bool FileExists(const PathArg& path) {
@@ -540,8 +564,7 @@ std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durabl
     if (old)
         if (error = TakeOver(source.Handle(), *old); error) return error;
     if (durable == Durable::Yes && !source.Flush()) return source.Error();
-    // The name must not reach the disk long before the data: a failure of power would leave an empty file.
-    if (durable == Durable::No) (void)!sync_file_range(source.Handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
+    if (durable == Durable::No) BeginFlush(source);
     error = RenameNative(source.Path(), target);
     const bool isFolderClosed = error == std::errc::permission_denied || error == std::errc::operation_not_permitted;
     return isFolderClosed && old ? Overwrite(target, source) : error;
@@ -561,10 +584,16 @@ std::error_code CopyFile(const PathArg& from, const PathArg& to) {
     if (!source) return source.Error();
     if (IsSameFile(from, to)) return ErrorOf(EEXIST);
     FileReplacement replacement(to, from);
-    std::vector<char> buffer(1024 * 1024);
-    while (size_t got = source.Read(buffer.data(), buffer.size()))
-        if (!replacement.Content().Write(buffer.data(), got)) break;
+    CopyContent(source, replacement.Content());
     return source.Error() ? source.Error() : replacement.Commit();
+}
+
+std::error_code CopyContent(File& from, File& to) {
+    constexpr uint64_t kLeast = 4096, kMost = 1024 * 1024;  // some files do not tell their size
+    std::vector<char> buffer(std::clamp(from.Size().value_or(0) + 1, kLeast, kMost));
+    while (const size_t got = from.Read(buffer.data(), buffer.size()))
+        if (!to.Write(buffer.data(), got)) break;
+    return from.Error() ? from.Error() : to.Error();
 }
 
 std::error_code FlushFolder(const PathArg& path) {

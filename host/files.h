@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "host/bytes.h"
+#include "host/file_state.h"
 #include "host/paths.h"
 
 namespace weft {
@@ -78,6 +79,8 @@ class File {
 
     bool Seek(uint64_t position);
     std::optional<uint64_t> Size();
+    /// Null for what is no plain file.
+    std::optional<FileState> State() const;
     /// Cuts (or extends with zeros) to this size; the position stays.
     bool Truncate(uint64_t size);
     /// Returns when the data is on the disk.
@@ -109,7 +112,7 @@ class FileReplacement {
     ~FileReplacement();
 
     File& Content() { return file_; }
-    std::error_code Commit();
+    std::error_code Commit(Durable durable = Durable::Yes);
     /// Copies the old file, if there is one, to another name first.
     std::error_code CommitKeepingOld(const PathArg& old);
 
@@ -127,8 +130,8 @@ class FileReplacement {
 std::optional<std::string> ReadTextFile(const PathArg& path, std::error_code* error = nullptr);
 std::optional<std::vector<uint8_t>> ReadBinaryFile(const PathArg& path, std::error_code* error = nullptr);
 /// Writes beside the file, then puts it in place: it holds the old or the new content, never a part.
-std::error_code WriteFileSafely(const PathArg& path, std::string_view content);
-std::error_code WriteFileSafely(const PathArg& path, ByteView content);
+std::error_code WriteFileSafely(const PathArg& path, std::string_view content, Durable durable = Durable::Yes);
+std::error_code WriteFileSafely(const PathArg& path, ByteView content, Durable durable = Durable::Yes);
 
 // ------------------------------------------------------------------------------------------------------- Files by name
 
@@ -144,8 +147,8 @@ struct FileInfo {
 std::optional<FileInfo> GetFileInfo(const PathArg& path);
 /// For names that arrived: other spellings are not looked for.
 std::optional<FileInfo> GetFileInfoExactly(const PathArg& path);
-/// Nanoseconds since 1970; 0 when the file system does not know. Tells a file from the next one that gets its number.
-int64_t WhenCreated(const PathArg& path);
+/// Of exactly this name; null for what is no plain file.
+std::optional<FileState> GetFileState(const PathArg& path);
 bool FileExists(const PathArg& path);  ///< a file, not a folder
 bool FolderExists(const PathArg& path);
 bool IsLink(const PathArg& path);
@@ -165,6 +168,8 @@ std::error_code RenameFile(const PathArg& from, const PathArg& to);
 std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durable durable = Durable::Yes);
 /// Fails with std::errc::file_exists when the target exists.
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
+/// All bytes of an opened file, to the end of another one.
+std::error_code CopyContent(File& from, File& to);
 /// Replaces an existing target, which stays as it was when the copy fails. Who may not read the file may not read a new
 /// copy either.
 std::error_code CopyFile(const PathArg& from, const PathArg& to);

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -52,20 +53,37 @@ std::optional<bool> IsBeingWritten(const PathArg& path) {
 struct FolderWatch::State {
     /// A file is whole when its writer closes it. A hard link appears without any writer.
     static constexpr uint32_t kArrivals = IN_CLOSE_WRITE | IN_MOVED_TO | IN_CREATE;
+    static constexpr uint32_t kWriting = IN_OPEN | IN_MODIFY | IN_DELETE | IN_MOVED_FROM;
 
     Descriptor queue{inotify_init1(IN_CLOEXEC | IN_NONBLOCK)};
     Bell bell;
     std::mutex lock;
     std::set<int> folders;
+    /// Files that were made or written and not closed since, and whether somebody has opened them.
+    std::map<std::pair<int, std::string>, bool> unfinished;
+
+    void FollowWriter(const inotify_event& event) {
+        const std::pair<int, std::string> file(event.wd, event.name);
+        if (event.mask & (IN_CREATE | IN_MODIFY)) {
+            unfinished[file] = (event.mask & IN_MODIFY) != 0;
+        } else if (event.mask & IN_OPEN) {
+            if (const auto made = unfinished.find(file); made != unfinished.end()) made->second = true;
+        } else {
+            unfinished.erase(file);
+        }
+    }
 
     void Take(const inotify_event& event, std::vector<FolderEvent>& events) {
         const std::lock_guard guard(lock);
         if (event.mask & IN_Q_OVERFLOW) {
             for (const int folder : folders) events.push_back({.folder = folder});
+            unfinished.clear();  // the end of one may be among what is lost
         } else if (event.mask & IN_IGNORED) {
             if (folders.erase(event.wd)) events.push_back({.folder = event.wd, .isGone = true});
         } else if (event.len && !(event.mask & IN_ISDIR)) {
-            events.push_back({.folder = event.wd, .name = event.name, .isClosed = (event.mask & IN_CREATE) == 0});
+            FollowWriter(event);
+            if (event.mask & kArrivals)
+                events.push_back({.folder = event.wd, .name = event.name, .isClosed = (event.mask & IN_CREATE) == 0});
         }
     }
 };
@@ -79,10 +97,21 @@ FolderWatch::~FolderWatch() = default;
 std::optional<int> FolderWatch::Add(const PathArg& folder) {
     const std::lock_guard guard(state_->lock);
     const int number =
-        inotify_add_watch(state_->queue.Number(), ResolvePath(folder).c_str(), State::kArrivals | IN_ONLYDIR);
+        inotify_add_watch(state_->queue.Number(), ResolvePath(folder).c_str(),
+                          State::kArrivals | State::kWriting | IN_ONLYDIR);
     if (number < 0) return std::nullopt;
     state_->folders.insert(number);
     return number;
+}
+
+bool FolderWatch::HasWriter(int folder, const std::string& name) {
+    const std::lock_guard guard(state_->lock);
+    const auto file = state_->unfinished.find({folder, name});
+    if (file == state_->unfinished.end()) return false;
+    const bool isOpened = file->second;
+    // A hard link appears without being opened. Whoever opens it from now on may only read it.
+    if (!isOpened) state_->unfinished.erase(file);
+    return isOpened;
 }
 
 std::vector<FolderEvent> FolderWatch::Wait(std::optional<std::chrono::milliseconds> time) {

@@ -39,6 +39,9 @@ class FolderWatch {
 
     /// A number for the folder, the same for each of its names; null when it cannot be watched.
     std::optional<int> Add(const PathArg& folder);
+    /// Whether somebody who began to write the file while it is watched has not closed it yet. That is told of files of
+    /// all users. Only for the thread that waits, and before it opens the file itself.
+    bool HasWriter(int folder, const std::string& name);
 
     /// What happened since the last call, in its order, or what happens first; empty when the time ran out or Wake was
     /// called. For one thread at a time; the others may be called beside it.

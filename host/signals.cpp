@@ -4,34 +4,46 @@
 
 #include <atomic>
 
+#include "host/clock.h"
 #include "host/process.h"
 
 namespace weft {
 namespace {
 
-std::atomic<bool> interrupted = false;
+std::atomic<int64_t> interrupted = 0;  // when that was first asked for, as SteadyNanoseconds tells it
+
+/// A second request ends the program at once, but not one that comes along with the first: some send theirs to the
+/// program and to its group.
+void Interrupt(int signal) {
+    int64_t first = 0;
+    if (interrupted.compare_exchange_strong(first, SteadyNanoseconds())) return;
+    if (SteadyNanoseconds() - first < kNanosecondsPerSecond) return;
+    struct sigaction action = {};
+    action.sa_handler = SIG_DFL;
+    sigaction(signal, &action, nullptr);
+    raise(signal);
+}
 
 }  // namespace
 
 void WatchInterrupts() {
     interrupted = false;
     struct sigaction action = {};
-    action.sa_handler = [](int) { interrupted = true; };
-    // A second interrupt ends the program at once. The first one wakes it where it waits for a pipe.
-    action.sa_flags = static_cast<int>(SA_RESETHAND);
+    action.sa_handler = Interrupt;  // also wakes the program where it waits for a pipe
     sigaction(SIGINT, &action, nullptr);
     sigaction(SIGTERM, &action, nullptr);
     // Not SIG_IGN, which the programs that we start would inherit.
     action.sa_handler = [](int) {};
     action.sa_flags = SA_RESTART;
     sigaction(SIGPIPE, &action, nullptr);
+    sigaction(SIGXFSZ, &action, nullptr);  // a write beyond the limit fails then
     // Whoever started this program may ignore the end of children; the exit status of ours would be lost.
     action.sa_handler = SIG_DFL;
     sigaction(SIGCHLD, &action, nullptr);
 }
 
 bool Interrupted() {
-    return interrupted;
+    return interrupted != 0;
 }
 
 }  // namespace weft

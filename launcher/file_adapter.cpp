@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "host/clock.h"
-#include "host/files.h"
+#include "host/read_files.h"
 #include "host/texts.h"
 #include "launcher/trace.h"
 
@@ -56,38 +56,44 @@ bool FileAdapter::Open(const Settings& settings, const std::string& identifier) 
     return true;
 }
 
-std::error_code FileAdapter::Remove(const std::string& path) const {
-    if (!remove_) return RemoveFile(Exactly(path));
+std::error_code FileAdapter::Remove(const std::string& path, const FileState& read) const {
+    if (!remove_) return RemoveRead(path, read);
     std::string text = path;
+    FileState state = read;
     EXITPARAM call = NewCall();
     call.lpszCmdLine = text.data();
+    call.lpDataToApp = &state;
     if (remove_(&call) == 0) return {};
     return {call.nReturn, std::system_category()};
 }
 
 void FileAdapter::RunBegins(uint32_t watch, const std::string& path) const {
-    NoteRun(1, watch, path, 0);
+    NoteRun(1, watch, path, nullptr);
+}
+
+bool FileAdapter::RunOpens(uint32_t watch, const std::string& path, FileState file) const {
+    return NoteRun(3, watch, path, &file) != 0;
 }
 
 void FileAdapter::RunEnds(uint32_t watch, const std::string& path, int64_t modified) const {
-    NoteRun(2, watch, path, modified);
+    NoteRun(2, watch, path, &modified);
 }
 
-void FileAdapter::NoteRun(uint16_t phase, uint32_t watch, std::string path, int64_t modified) const {
-    if (!noteRun_) return;
+int FileAdapter::NoteRun(uint16_t phase, uint32_t watch, std::string path, void* data) const {
+    if (!noteRun_) return 0;
     EXITPARAM call = NewCall();
     call.wScope = phase;
     call.dwToLen = watch;
     call.lpszCmdLine = path.data();
-    call.lpDataToApp = &modified;
-    noteRun_(&call);
+    call.lpDataToApp = data;
+    return noteRun_(&call);
 }
 
-int Journal::Tell(Action action, uint16_t output) {
+int Journal::Tell(Action action, uint16_t card) {
     EXITPARAM call = NewCall();
     call.dwMapInstance = static_cast<uintptr_t>(instance_);
     call.wScope = action;
-    call.wCardNum = output;
+    call.wCardNum = card;
     call.lpDataToApp = &record_;
     return adapter_.journal_(&call);
 }
@@ -101,7 +107,7 @@ bool Journal::Begin(const std::vector<std::string>& sources, const RunStart& run
     for (const std::string& source : sources) {
         const FileInfo info = GetFileInfo(source).value_or(FileInfo());
         inputs_.push_back({keep(source), static_cast<uint32_t>(info.size),
-                           static_cast<uint32_t>(info.modified / kNanosecondsPerSecond)});
+                           static_cast<uint32_t>(info.modified / kNanosecondsPerSecond), {}});
     }
     constexpr uint16_t kAppends = 4;
     for (const HostFile& file : files) {
@@ -116,6 +122,14 @@ bool Journal::Begin(const std::vector<std::string>& sources, const RunStart& run
                outputs_.data()};
     isOpen_ = Tell(kBegin) == 0;
     return isOpen_;
+}
+
+void Journal::Open(const std::string& source, const FileState& file) {
+    for (size_t i = 0; isOpen_ && i < inputs_.size(); ++i) {
+        if (inputs_[i].lpszPath != source) continue;
+        inputs_[i].read = file;
+        Tell(kOpen, static_cast<uint16_t>(i));
+    }
 }
 
 void Journal::Place(uint16_t card, int32_t state) {

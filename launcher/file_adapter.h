@@ -22,18 +22,20 @@ class FileAdapter {
     bool Open(const Settings& settings, const std::string& identifier);
     const std::string& Error() const { return error_; }
 
-    /// The adapter then knows that a new file of this name is new.
-    std::error_code Remove(const std::string& path) const;
+    /// Unless the name has another file by now, or that has changed. The adapter then knows that the next one is new.
+    std::error_code Remove(const std::string& path, const FileState& read) const;
     /// A run of the watch reads a file that arrived. What is written meanwhile arrives once more, unless the run has
     /// read it: `modified` is when that had been written, in nanoseconds since 1970, or 0.
     void RunBegins(uint32_t watch, const std::string& path) const;
+    /// True when another run was begun for the very file that this one has opened.
+    bool RunOpens(uint32_t watch, const std::string& path, FileState file) const;
     void RunEnds(uint32_t watch, const std::string& path, int64_t modified) const;
     bool KeepsJournal() const { return journal_ != nullptr; }
 
   private:
     friend class Journal;
     using Entry = int(EXITPARAM*);
-    void NoteRun(uint16_t phase, uint32_t watch, std::string path, int64_t modified) const;
+    int NoteRun(uint16_t phase, uint32_t watch, std::string path, void* data) const;
 
     Library library_;
     Entry* remove_ = nullptr;
@@ -52,6 +54,8 @@ class Journal {
     /// Before the run opens anything. `sources` are files that are deleted when it has succeeded; without one there is
     /// nothing to be kept. False when the journal cannot be written.
     bool Begin(const std::vector<std::string>& sources, const RunStart& run, const std::vector<uint16_t>& kinds);
+    /// The run has opened this source.
+    void Open(const std::string& source, const FileState& file);
     /// 5 before the new file of a card takes its place, 6 after.
     void Place(uint16_t card, int32_t state);
     /// Not all new files are wanted: after a crash only those are placed that were begun, and the sources stay.
@@ -60,8 +64,8 @@ class Journal {
     void End();
 
   private:
-    enum Action : uint16_t { kBegin = 1, kPlace = 2, kEnd = 3, kReject = 4 };
-    int Tell(Action action, uint16_t output = 0);
+    enum Action : uint16_t { kBegin = 1, kPlace = 2, kEnd = 3, kReject = 4, kOpen = 5 };
+    int Tell(Action action, uint16_t card = 0);
 
     const FileAdapter& adapter_;
     int32_t instance_;

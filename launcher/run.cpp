@@ -101,6 +101,7 @@ RunHost TriggeredRun::Host() {
     host.nInstance = record_.instance;
     host.begins = [](void* user, const RunStart* start) { return Self(user).Begins(*start); };
     host.ends = [](void* user, const RunEnd* end) { Self(user).Ends(*end); };
+    host.opens = [](void* user, uint16_t card, const FileState* file) { Self(user).Opens(card, *file); };
     host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn(*Self(user).waiting_)}; };
     // The journal is of the outermost map: cards of those that it runs have the same numbers.
     host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
@@ -109,7 +110,9 @@ RunHost TriggeredRun::Host() {
     host.rejects = [](void* user) {
         if (Self(user).entered_.size() == 1) Self(user).journal_.Reject();
     };
-    host.remove = [](void* user, const char* path) { return Self(user).services_.files.Remove(path).value(); };
+    host.remove = [](void* user, const char* path, const FileState* read) {
+        return Self(user).services_.files.Remove(path, *read).value();
+    };
     host.exitFailed = [](void* user, int32_t kind, int32_t code, const char* name) {
         const RunRecord& run = Self(user).record_;
         Self(user).services_.statistics.FunctionFailed({run.watch->Index(), run.instance, kind, code, TextView(name)});
@@ -214,6 +217,7 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
         return kMapUserAborted;
     }
     if (refused != kMapCompleted) return refused;
+    if (IsTaken()) return kMapUserAborted;
     StartClock();  // what it waited for others does not count
     if (!journal_.Begin(SourcesToDelete(), start, kinds)) TraceRun(record_.instance, LauncherEvent::RunHasNoJournal);
     hasBegun_ = true;
@@ -222,6 +226,23 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
     ForEachArrivedFile([this](size_t, const std::string& path) { services_.files.RunBegins(watch_.Index(), path); });
     TakeInputs();
     return kMapCompleted;
+}
+
+/// The run before may have opened the file for which this one was begun.
+bool TriggeredRun::IsTaken() {
+    const std::lock_guard guard(watch_.lock);
+    isGivenUp_ = hasInputs_ = watch_.waiting->BeginsInVain(*waiting_);
+    return isGivenUp_;
+}
+
+void TriggeredRun::Opens(uint16_t card, const FileState& file) {
+    ForEachArrivedFile([&](size_t input, const std::string& path) {
+        if (input + 1 != card) return;
+        journal_.Open(path, file);
+        if (!services_.files.RunOpens(watch_.Index(), path, file)) return;
+        const std::lock_guard guard(watch_.lock);
+        watch_.waiting->Take(static_cast<uint16_t>(input), path);
+    });
 }
 
 void TriggeredRun::Ends(const RunEnd& end) {

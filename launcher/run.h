@@ -51,9 +51,11 @@ class TriggeredRun {
   private:
     int32_t Begins(const RunStart& start);
     int32_t EnterFiles(const RunStart& start);
+    void Opens(uint16_t card, const FileState& file);
     void Ends(const RunEnd& end);
     uint16_t CallMap();
     void TakeInputs();
+    bool IsTaken();
     void StartClock();
     RunHost Host();
     static TriggeredRun& Self(void* user);

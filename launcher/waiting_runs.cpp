@@ -73,7 +73,10 @@ std::list<WaitingRuns::Run>::iterator WaitingRuns::FindOpen(const ArrivedInput& 
 
 bool WaitingRuns::Add(const ArrivedInput& event, int64_t now) {
     if (isDone_ || event.card >= watch_.InputCount() || !watch_.cards[event.card].triggers) return false;
-    if (!arrived_.emplace(event.card, event.text).second) return false;
+    if (!arrived_.emplace(event.card, event.text).second) {
+        taken_.erase({event.card, std::string(event.text)});  // another file
+        return false;
+    }
 
     std::optional<std::string> wildcard(event.wildcard);
     const WatchedCard& card = watch_.cards[event.card];
@@ -150,7 +153,22 @@ size_t WaitingRuns::Fetched() const {
 }
 
 void WaitingRuns::Begins(const WaitingRun& run) {
-    for (size_t i = 0; i < run.inputs.size(); ++i) arrived_.erase({static_cast<uint16_t>(i), run.inputs[i].text});
+    for (size_t i = 0; i < run.inputs.size(); ++i) {
+        arrived_.erase({static_cast<uint16_t>(i), run.inputs[i].text});
+        taken_.erase({static_cast<uint16_t>(i), run.inputs[i].text});
+    }
+}
+
+void WaitingRuns::Take(uint16_t card, const std::string& text) {
+    if (hasOneTrigger_ && arrived_.contains({card, text})) taken_.emplace(card, text);
+}
+
+bool WaitingRuns::BeginsInVain(const WaitingRun& run) {
+    bool isTaken = false;
+    for (size_t i = 0; i < run.inputs.size(); ++i)
+        isTaken |= taken_.contains({static_cast<uint16_t>(i), run.inputs[i].text});
+    if (isTaken) Begins(run);
+    return isTaken;
 }
 
 std::optional<int64_t> WaitingRuns::NextTime(int64_t now) const {

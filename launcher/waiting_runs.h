@@ -69,6 +69,10 @@ class WaitingRuns {
     size_t Fetched() const;
     /// It reads its inputs from now on: what arrives under their names is new.
     void Begins(const WaitingRun& run);
+    /// An earlier run reads what has arrived there since it began.
+    void Take(uint16_t card, const std::string& text);
+    /// True, and the run has begun, when that was all it waited for.
+    bool BeginsInVain(const WaitingRun& run);
 
     /// When Tick or TakeNext will have something to do that they do not have at `now`.
     std::optional<int64_t> NextTime(int64_t now) const;
@@ -106,6 +110,7 @@ class WaitingRuns {
     std::list<Run> incomplete_;  ///< in order of arrival
     std::map<Order, Run> complete_;
     std::set<std::pair<uint16_t, std::string>> arrived_;  ///< what no run has begun to read, by card
+    std::set<std::pair<uint16_t, std::string>> taken_;    ///< of those, what an earlier run reads
 };
 
 }  // namespace weft::launcher

@@ -7,6 +7,7 @@
 #include "host/files.h"
 #include "host/notices.h"
 #include "host/paths.h"
+#include "host/read_files.h"
 #include "host/texts.h"
 #include "host/threads.h"
 #include "maprun/run_names.h"
@@ -105,9 +106,14 @@ void TellRejecting(const RunCall& call) {
     if (call.host && call.host->rejects) call.host->rejects(call.host->user);
 }
 
-std::error_code RemoveSource(const RunCall& call, const std::string& path) {
-    if (!call.host || !call.host->remove) return RemoveFile(path);
-    return {call.host->remove(call.host->user, path.c_str()), std::system_category()};
+void TellOpened(const RunCall& call, const MapRun& map, const RunCard& source) {
+    if (call.host && call.host->opens && call.depth == 0 && source.source)
+        call.host->opens(call.host->user, NumberOf(map, &source), &*source.source);
+}
+
+std::error_code RemoveSource(const RunCall& call, const ReadSource& source) {
+    if (!call.host || !call.host->remove) return RemoveRead(source.path, source.file);
+    return {call.host->remove(call.host->user, source.path.c_str(), &source.file), std::system_category()};
 }
 
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name) {

@@ -24,8 +24,9 @@ void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bo
 /// Before files are settled of which some are not wanted.
 void TellRejecting(const RunCall& call);
 
-/// Removes a source that is done with.
-std::error_code RemoveSource(const RunCall& call, const std::string& path);
+void TellOpened(const RunCall& call, const MapRun& map, const RunCard& source);
+/// Removes a source that is done with; see RemoveRead.
+std::error_code RemoveSource(const RunCall& call, const ReadSource& source);
 
 /// `phase` is one of HOST_AT_...
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name = "");

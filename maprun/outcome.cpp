@@ -17,8 +17,12 @@ Outcome Classify(uint16_t code, uint32_t failFlags) {
     const auto* warning = std::ranges::find(kWarningCodes, code);
     if (warning == std::end(kWarningCodes)) return {false, code};
     const auto bit = static_cast<int>(warning - kWarningCodes);
-    if (failFlags >> bit & 1) return {false, -int32_t{code}};
+    if (failFlags & FailFlagOf(*warning)) return {false, -int32_t{code}};
     return {true, failFlags >> (bit + kIgnoreShift) & 1 ? 0 : int32_t{code}};
+}
+
+uint32_t FailFlagOf(RunCode warning) {
+    return 1u << (std::ranges::find(kWarningCodes, warning) - std::begin(kWarningCodes));
 }
 
 std::string MapRun::Reason(int32_t code) const {

@@ -29,6 +29,8 @@ struct Outcome {
     int32_t code;
 };
 Outcome Classify(uint16_t code, uint32_t failFlags);
+/// The flag in dwFailFlags that makes a failure of a warning.
+uint32_t FailFlagOf(RunCode warning);
 
 /// "input card 1"
 std::string CardName(bool input, uint16_t number);

@@ -157,7 +157,9 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
         case DataPlace::File:
-            if (!OpenPatiently(card.retry, [&] { return error = OpenCardFile(card, option, file.bytes); }))
+            if (!OpenPatiently(card.retry, [&] {
+                    return error = card.input ? OpenSource(card, option, file.bytes) : OpenTarget(card, file.bytes);
+                }))
                 TellUnopened(card.text, error, true);
             break;
         case DataPlace::PartOfFile:
@@ -216,63 +218,91 @@ int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, st
     return ENV_NO_HANDLE;
 }
 
-std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes) {
-    const PathArg path = card.input && !call_->TextsAreFinal() ? PathArg(card.text) : Exactly(card.text);
+/// Whoever opened a source goes on with the file that it is, and with the name that was found.
+std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes) {
+    const PathArg path = call_->TextsAreFinal() ? Exactly(card.text) : PathArg(card.text);
     const std::optional<FileInfo> info = GetFileInfo(path);
-    if (card.input) card.source = info;
-    if (card.input && !info) return make_error_code(std::errc::no_such_file_or_directory);
-    if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
-    // Anybody who may read a file can lock it for a moment. Who wants to wait longer says so.
-    const std::chrono::seconds patience(card.retry.attempts == 0 ? 5 : 0);
-    if (card.hasArrived && option == ENV_OPEN_SHARED) {
-        std::error_code error;
-        File file = OpenForeignFile(card.text, patience, error);
-        return error ? error : Use(std::move(file), bytes);
+    card.source.reset();
+    if (!info) return make_error_code(std::errc::no_such_file_or_directory);
+    if (info->isFolder) return make_error_code(std::errc::is_a_directory);
+    if (std::string found = ResolvePath(path); found != NativePath(path)) card.text = std::move(found);
+    const auto note = [&](const File& file) {
+        card.source = file.State();
+        TellOpened(*call_, *map_, card);
+    };
+    if (option == ENV_OPEN_SHARED) {
+        // Anybody who may read a file can lock it for a moment. Who wants to wait longer says so.
+        const std::chrono::seconds patience(card.retry.attempts == 0 ? 5 : 0);
+        File file;
+        if (card.hasArrived) {
+            std::error_code error;
+            file = OpenForeignFile(card.text, patience, error);
+            if (error) return error;
+        } else if (info->isDevice) {
+            File passed = NamelessFile();
+            if (!passed) return passed.Error();
+            return Use(File(path, FileMode::Read), bytes, std::move(passed));
+        } else {
+            file = OpenWhenFree(path, FileMode::Read, FileLock::Shared, patience);
+        }
+        if (file) note(file);
+        return Use(std::move(file), bytes);
     }
     if (card.hasArrived && IsLink(path)) return make_error_code(std::errc::permission_denied);
-    if (card.input && info && info->isDevice && option == ENV_OPEN_SHARED) {
-        File passed = NamelessFile();
-        if (!passed) return passed.Error();
-        return Use(File(path, FileMode::Read), bytes, std::move(passed));
-    }
-    if (card.input && option == ENV_OPEN_SHARED)
-        return Use(OpenWhenFree(path, FileMode::Read, FileLock::Shared, patience), bytes);
+    if (info->isReadOnly) return make_error_code(std::errc::permission_denied);
+    // Nothing can take the place of a device.
+    if (info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
+    constexpr std::chrono::seconds kPatience(10);
+    card.held = OpenAlone(path, kPatience);
+    if (!card.held) return card.held.Error();
+    note(card.held);
+    // Rules change a copy.
+    File copy = CreateBeside(card);
+    if (!copy) return copy.Error();
+    if (const std::error_code error = CopyContent(card.held, copy)) return error;
+    if (!copy.Seek(0)) return copy.Error();
+    return Use(std::move(copy), bytes);
+}
+
+std::error_code RunFiles::OpenTarget(RunCard& card, std::unique_ptr<CardFile>& bytes) {
+    const PathArg path = Exactly(card.text);
+    const std::optional<FileInfo> info = GetFileInfo(path);
+    if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
     if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
     if (info && info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
-    if (card.input) {
-        constexpr std::chrono::seconds kPatience(10);
-        card.held = OpenAlone(path, kPatience);
-        if (!card.held) return card.held.Error();
-    }
-
-    const std::string_view folder = SplitPath(std::string_view(card.text)).folder;
     // What is appended has a name, by which whoever finds a part of it knows the rest.
-    if (card.shadow.empty() && !card.input && !card.appends) card.held = File::CreateNameless(folder, path);
-    if (card.shadow.empty() && !card.input && card.held) card.shadow = card.held.Path();
-    File shadow;
-    if (!card.shadow.empty()) {
-        shadow = File::CreateLike(card.shadow, path);
-        if (shadow.Error() == std::errc::file_exists) shadow = File(card.shadow, FileMode::Create);
-    } else {
-        for (uint32_t attempt = 0; !shadow; ++attempt) {
-            const std::string name = std::string(folder) + ShadowName(*call_, *map_, card, attempt);
-            shadow = File::CreateLike(name, path);
-            if (shadow) card.shadow = name;
-            if (shadow.Error() != std::errc::file_exists) break;
-        }
+    if (card.shadow.empty() && !card.appends) {
+        card.held = File::CreateNameless(SplitPath(std::string_view(card.text)).folder, path);
+        File shadow = card.held ? File(card.held.Path(), FileMode::Create) : File();
+        if (shadow) card.shadow = card.held.Path();
+        if (shadow) return Use(std::move(shadow), bytes);
+        card.held = File();
     }
+    File shadow = CreateBeside(card);
     // A file may be writable in a folder that is not; it gets the new data in the end.
     if (!shadow && info && shadow.Error() == std::errc::permission_denied) {
         shadow = File::CreateUnique(TemporaryFolder(), "Qil_", ".tmp");
         if (shadow) card.shadow = shadow.Path();
     }
-    if (!shadow || !card.input) return Use(std::move(shadow), bytes);
+    return Use(std::move(shadow), bytes);
+}
 
-    // Rules change the copy.
-    shadow.Close();
-    if (const std::error_code error = CopyFile(path, card.shadow)) return error;
-    return Use(File(card.shadow, FileMode::ReadWrite), bytes);
+/// The new data of a card, under the name that they have already or a new one.
+File RunFiles::CreateBeside(RunCard& card) {
+    const PathArg path = Exactly(card.text);
+    if (!card.shadow.empty()) {
+        File shadow = File::CreateLike(card.shadow, path);
+        if (shadow.Error() == std::errc::file_exists) shadow = File(card.shadow, FileMode::Create);
+        return shadow;
+    }
+    const std::string folder(SplitPath(std::string_view(card.text)).folder);
+    for (uint32_t attempt = 0;; ++attempt) {
+        const std::string name = folder + ShadowName(*call_, *map_, card, attempt);
+        File shadow = File::CreateLike(name, path);
+        if (shadow) card.shadow = name;
+        if (shadow.Error() != std::errc::file_exists) return shadow;
+    }
 }
 
 /// The name is "handle.start.length", as the HANDLEIN function of the calling map gives it.
@@ -389,19 +419,44 @@ void RunFiles::NoteLosses(int32_t card, std::span<const NotedObject> first, uint
     map_->remarks.AddUnnamed(Remarks::Kind::Value, count - static_cast<uint32_t>(first.size()));
 }
 
+/// Whether the engine leaves data of a source that goes with the run. Blanks, line ends, zeros and the closing Ctrl-Z
+/// of old systems are none.
+bool RunFiles::IsLeftUnread(OpenFile& file, bool isLeft) {
+    constexpr std::string_view kNoData(" \t\r\n\0\x1A", 6);
+    const RunCard& card = *file.card;
+    if (!isLeft || !card.input || card.success != OnSuccess::Delete) return false;
+    std::string rest(kGathered, '\0');
+    for (uint64_t at = file.burstStart + card.burstBytes; !rest.empty(); at += rest.size()) {
+        rest.resize(file.bytes->Read(at, rest.data(), rest.size()));
+        if (rest.find_first_not_of(kNoData) != rest.npos) return true;
+    }
+    return false;
+}
+
 int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code) {
     OpenFile* file = Find(handle);
     if (!file || !file->card) return -1;
     RunCard& card = *file->card;
     file->isDone = true;
+    const bool isTaken = !card.memory || !call_->server || call_->depth != 0 || card.memory->isSkipped;
+    if (!card.input && !isTaken && bytes != 0 && card.bytes == 0) {
+        TellLoss(CardName(false, card.number), "Its data are gone: nobody takes them from memory");
+        map_->hasLostSentData = true;
+    }
     if (!card.input) code = map_->CodeWithLosses(code);
     card.code = code;
+    const bool isWarning = Classify(code, map_->options.dwFailFlags).code > 0;
+    card.hasInvalid |= card.input && code == kMapInContainsErrWarn && isWarning;
     card.burstBytes = bytes;
     card.bytes += bytes;
     file->burstBytes = moreFollows ? bytes : 0;
     map_->object.Report(card.input ? MapEvent::InputCardDone : MapEvent::OutputCardDone, map_->burstCount + 1,
                         card.number);
-    if (!file->bytes->Complete(bytes, code)) return -1;
+    const bool isComplete = file->bytes->Complete(bytes, code);
+    // A file of which a burst takes nothing gives nothing to the next one either.
+    const bool isStuck = card.IsFile() && moreFollows && bytes == 0;
+    card.isUnread |= IsLeftUnread(*file, code == kMapInputNoConsumed || !isComplete || isStuck);
+    if (!isComplete) return -1;
     return card.input && file->bytes->IsAtEnd(file->atEnd);
 }
 
@@ -417,11 +472,13 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
             if (!file) continue;
-            const bool hasLosses = map_->hasLostSentData || (isOver && map_->restarts != 0);
             const DataPlace place = PlaceOfData(card.adapter);
+            // What other bursts have read may have gone with them.
+            const bool isInvalid = card.hasInvalid && card.code == kMapInContainsErrWarn;
+            const bool hasLosses = isOver ? WhyItStays(*map_, card) != nullptr : map_->hasLostSentData || isInvalid;
             const bool keeps = input && hasLosses && card.success != OnSuccess::Keep && outcome == 0;
             if (keeps && isOver && place == DataPlace::Adapter)
-                TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_));
+                TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_, card));
             note(file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
             const bool liesHere = place == DataPlace::Memory || place == DataPlace::PartOfFile;
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code);
@@ -440,6 +497,7 @@ void RunFiles::LetGo() {
 
 /// A burst fails for good when the next one would fail as well, and when there were too many.
 bool RunFiles::RestartsAfter(uint16_t code) {
+    if (std::ranges::any_of(map_->cards, &RunCard::isUnread)) return false;
     constexpr uint16_t kFaultsOfData[] = {kMapInputInvalid, kMapBuildOutputFailed, kMapFailFunction};
     const EXEOPTS& options = map_->options;
     const bool isFaultOfData = std::ranges::find(kFaultsOfData, code) != std::end(kFaultsOfData) ||
@@ -456,6 +514,10 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     ++map_->burstCount;
     map_->object.Report(MapEvent::BurstDone, map_->burstCount, static_cast<uint32_t>(map_->cards.size()));
     map_->object.EndBurst();
+    // A source that goes is read whole or not at all.
+    const bool isUnread = std::ranges::any_of(map_->cards, &RunCard::isUnread);
+    if (isUnread) map_->options.dwFailFlags |= FailFlagOf(kMapInputNoConsumed);
+    if (isUnread && Classify(code, map_->options.dwFailFlags).succeeded) code = kMapInputNoConsumed;
     code = SettleAdapters(code, false);
     if (map_->audit) map_->audit->EndBurst(code);
     const bool succeeded = Classify(code, map_->options.dwFailFlags).succeeded;

@@ -67,7 +67,9 @@ class RunFiles {
     OpenFile* Find(int32_t handle) const;
     int32_t Add(OpenFile file);
     int32_t OpenCard(const char* name, int32_t kind, int32_t option);
-    std::error_code OpenCardFile(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes);
+    std::error_code OpenSource(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes);
+    std::error_code OpenTarget(RunCard& card, std::unique_ptr<CardFile>& bytes);
+    File CreateBeside(RunCard& card);
     bool IsSource(const std::string& name) const;
     /// To the host, for its trace.
     void TellUnopened(std::string_view name, const std::error_code& error, bool isCard) const;
@@ -80,6 +82,7 @@ class RunFiles {
     int32_t Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason);
     void NoteTrouble(const OpenFile& file);
     int32_t CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code);
+    static bool IsLeftUnread(OpenFile& file, bool isLeft);
     void NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count);
     void NoteLosses(int32_t card, std::span<const NotedObject> first, uint32_t count);
     uint16_t BurstDone(uint16_t code);

@@ -13,6 +13,7 @@
 
 #include "formats/calls/card_info.h"
 #include "formats/trace_callback.h"
+#include "host/file_state.h"
 
 /* A file that the run may write, and a source that may be removed. */
 typedef struct HostFile {
@@ -82,12 +83,14 @@ typedef struct RunHost {
     /* Nothing is open yet. 0, or the run code with which the run ends at once; `ends` is then called as well. */
     int32_t (*begins)(void* user, const RunStart* run);
     void (*ends)(void* user, const RunEnd* run); /* everything is settled */
+    void (*opens)(void* user, uint16_t card, const FileState* file); /* a source that is a plain file; at depth 0 */
     int32_t (*goesOn)(void* user);               /* 0 ends waiting for files that are in use */
     /* A new file is about to take its place, or has it. Not told when it could not, nor of maps that rules run. */
     void (*placing)(void* user, int32_t instance, uint16_t card, int32_t state); /* 5 before, 6 after */
     /* Some new files are not wanted, as the run or a card failed. Told before the next one is placed, maybe twice. */
     void (*rejects)(void* user);
-    int32_t (*remove)(void* user, const char* path); /* a source that is done with; 0 or an error number */
+    /* A source that is done with: the file that the run has read, and no other. 0 or an error number. */
+    int32_t (*remove)(void* user, const char* path, const FileState* read);
     void (*exitFailed)(void* user, int32_t kind, int32_t code, const char* name);
     /* HOST_AT_..., and the name of what is called. Card 0 when a rule calls: it is that of the card told before. */
     void (*at)(void* user, int32_t phase, uint16_t card, const char* name);

@@ -156,9 +156,6 @@ int32_t Serve(const MapServer& server) {
             if (const std::error_code error = WriteFileSafely(file, "return = " + std::to_string(code)))
                 map.NoteTrouble(file, error.message());
         }
-        for (const RunCard& card : map.cards)
-            if (!card.input && card.memory && !card.memory->isSkipped)
-                map.NoteTrouble(CardName(false, card.number), "Its data are gone: nobody takes them from memory");
         report(&map, code, map.Reason(code), SteadyNanoseconds() - map.started);
         if (code == kMapUserAborted) break;
     }

@@ -90,7 +90,9 @@ struct CardCourse {
     bool isBackedUp = false;         ///< at least the data of one burst
     std::string losses;              ///< a line for each of the first values that are not whole
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
-    std::optional<FileInfo> source;  ///< an input file as it was when it was opened
+    std::optional<FileState> source;  ///< the plain file that was opened for an input
+    bool isUnread = false;            ///< data of a source that was to go were left
+    bool hasInvalid = false;          ///< the run went on without what is not valid in it, which nobody has allowed
 };
 
 /// A card of a running map.
@@ -205,6 +207,12 @@ struct MapRun {
 
 enum class Caller : uint8_t { Program, CommandServer, RunFunction, Launcher };
 
+/// A file that goes once nobody needs its data any more.
+struct ReadSource {
+    std::string path;
+    FileState file;
+};
+
 /// What a run shares with the maps that its rules run, and they with theirs.
 struct RunChain {
     /// An adapter's transaction that waits for the end of a run.
@@ -214,7 +222,7 @@ struct RunChain {
     };
     std::vector<Transaction> transactions;
     bool tookSources = false;          ///< data of one of the maps are no longer where they were
-    std::vector<std::string> sources;  ///< of called maps, to be removed once the outermost one has succeeded
+    std::vector<ReadSource> sources;   ///< of called maps, to be removed once the outermost one has succeeded
     std::set<std::string> folders;     ///< in which called maps put data of which there is no other copy
     std::map<std::string, OwnedEntry, std::less<>> maps;  ///< loaded, by path
 };

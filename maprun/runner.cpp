@@ -100,14 +100,7 @@ class Runner {
     /// Maps that were called may have changed when the next one of the command line calls them.
     void EndChain(bool succeeded) {
         const std::shared_ptr<RunChain> chain = std::move(call_.chain);
-        if (!chain || !succeeded) return;
-        for (const std::string& source : chain->sources) {
-            if (map_.hasLostSentData) {
-                TellRemark(source + " stays", kSentInVain);
-            } else if (const std::error_code error = RemoveSource(call_, source)) {
-                map_.NoteTrouble(source, error.message());
-            }
-        }
+        if (chain && succeeded) RemoveSourcesOfChain(call_, map_, *chain);
     }
 
     uint16_t Prepare() {

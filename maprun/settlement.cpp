@@ -10,6 +10,7 @@
 #include "host/folder_watch.h"
 #include "host/links.h"
 #include "host/lock_holders.h"
+#include "host/read_files.h"
 #include "host/remarks.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
@@ -27,8 +28,7 @@ bool LeavesSources(const RunCall& call, const MapRun& map) {
         const DataPlace place = PlaceOfData(card.adapter);
         if (!card.input || place == DataPlace::Nowhere) return true;
         if (place == DataPlace::Memory || place == DataPlace::PartOfFile) return caller != nullptr;
-        return place == DataPlace::File && card.source && !card.source->isDevice && card.shadow.empty() &&
-               card.success == OnSuccess::Keep;
+        return place == DataPlace::File && card.source && card.shadow.empty() && card.success == OnSuccess::Keep;
     };
     return !map.adapterRun && std::ranges::all_of(map.cards, isLeft) &&
            (!caller || LeavesSources(*call.parent->Call(), *caller));
@@ -39,15 +39,15 @@ bool LeavesSources(const RunCall& call, const MapRun& map) {
 ///  - the old content of a target, which may be gone before the new one is written, or is added to;
 ///  - the only copy of data that the run, or a map that it called, took from where they were;
 ///  - what a host such as the Launcher counts as done from now on.
-Durable DurabilityOf(const RunCall& call, const RunCard& card, bool isOnlyCopy) {
-    const std::optional<FileInfo> old = GetFileInfo(Exactly(card.text));
-    return call.host || isOnlyCopy || (old && (old->size != 0 || card.appends)) ? Durable::Yes : Durable::No;
+Durable DurabilityOf(const RunCall& call, const std::string& target, bool appends, bool isOnlyCopy) {
+    const std::optional<FileInfo> old = GetFileInfo(Exactly(target));
+    return call.host || isOnlyCopy || (old && (old->size != 0 || appends)) ? Durable::Yes : Durable::No;
 }
 
 /// All new data reach the disk before the first file is put in place: a journal that says "being placed" is believed
 /// after a failure of power, and a disk that turns out to be full costs no old target.
 bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
-    if (DurabilityOf(call, card, isOnlyCopy) == Durable::No) return true;
+    if (DurabilityOf(call, card.text, card.appends, isOnlyCopy) == Durable::No) return true;
     File file(Exactly(card.shadow), FileMode::Read);
     if (file && file.Flush()) return true;
     map.NoteTrouble(card.text, file.Error().message());
@@ -73,16 +73,25 @@ bool NameNewData(const RunCall& call, MapRun& map, RunCard& card) {
     }
 }
 
+/// Whether somebody has written a source anew, or put another file in its place, since the run opened it.
+bool HasChanged(const RunCard& source) {
+    const std::optional<FileState> now = GetFileState(source.text);
+    return source.source && now && now != source.source;
+}
+
 bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
     TellPlacing(call, map, &card, false);
+    const auto place = [&] {
+        if (card.appends) return AppendFile(card.text, card.shadow, DurabilityOf(call, card.text, true, isOnlyCopy));
+        const bool isOther = card.input && HasChanged(card);
+        return isOther ? make_error_code(kHasChanged) : ReplaceFile(card.text, card.shadow, Durable::No);
+    };
     for (int32_t attempt = 0;; ++attempt) {
-        const std::error_code error = card.appends
-                                          ? AppendFile(card.text, card.shadow, DurabilityOf(call, card, isOnlyCopy))
-                                          : ReplaceFile(card.text, card.shadow, Durable::No);
+        const std::error_code error = place();
         if (!error) {
             TellPlacing(call, map, &card, true);
             card.shadow.clear();
-            if (card.input) card.source = GetFileInfo(Exactly(card.text));
+            if (card.input) card.source = GetFileState(card.text);
             return true;
         }
         if (attempt >= card.retry.attempts || !MayWait(call) || !WaitSeconds(&call, card.retry.interval)) {
@@ -139,17 +148,22 @@ bool IsAccepted(const RunCard& card, bool succeeded) {
     return succeeded || !card.rollback || (standsAlone && card.code == kMapCompleted);
 }
 
+constexpr const char* kSentInVain = "not all that was sent has arrived";
+
 using Folders = std::set<std::string>;
 
-/// Those in which the run put files, links followed.
+/// The one in which a file is really put.
+void AddFolderOf(const std::string& file, Folders& folders) {
+    std::error_code isPlanted;
+    const std::string path = FollowLinks(ResolvePath(Exactly(file)), isPlanted);
+    if (!isPlanted) folders.emplace(SplitPath(std::string_view(path)).folder);
+}
+
+/// Those in which the run put files.
 Folders FoldersOf(const MapRun& map, bool input) {
     Folders folders;
-    for (const RunCard& card : map.cards) {
-        if (card.input != input || !card.IsFile() || !card.isDone) continue;
-        std::error_code isPlanted;
-        const std::string path = FollowLinks(ResolvePath(Exactly(card.text)), isPlanted);
-        if (!isPlanted) folders.emplace(SplitPath(std::string_view(path)).folder);
-    }
+    for (const RunCard& card : map.cards)
+        if (card.input == input && card.IsFile() && card.isDone) AddFolderOf(card.text, folders);
     return folders;
 }
 
@@ -189,10 +203,13 @@ bool IsOnlyCopy(const RunCall& call, const MapRun& map) {
 class Placement {
   public:
     Placement(const RunCall& call, const MapRun& map, uint16_t code)
-        : call_(call), code_(code), succeeded_(Classify(code, map.options.dwFailFlags).succeeded) {}
+        : call_(call),
+          code_(code),
+          succeeded_(Classify(code, map.options.dwFailFlags).succeeded),
+          isUndone_(code == kMapUserAborted || std::ranges::any_of(map.cards, &RunCard::isUnread)) {}
 
     bool IsRejected(const RunCard& card) const {
-        return card.isOpened && card.IsFile() && (code_ == kMapUserAborted || !IsAccepted(card, succeeded_));
+        return card.isOpened && card.IsFile() && (isUndone_ || !IsAccepted(card, succeeded_));
     }
     bool IsPlaced(const RunCard& card) const {
         if (!card.isOpened || !card.IsFile() || card.shadow.empty() || IsRejected(card)) return false;
@@ -213,9 +230,18 @@ class Placement {
     const RunCall& call_;
     uint16_t code_;
     bool succeeded_;
+    const bool isUndone_;  ///< whatever the cards say of failures
 };
 
 }  // namespace
+
+std::error_code WriteForRule(RunCall& call, const MapRun& map, const std::string& path, std::string_view data) {
+    if (!call.chain) call.chain = std::make_shared<RunChain>();
+    const bool isOnlyCopy = IsOnlyCopy(call, map);
+    const std::error_code error = WriteFileSafely(path, data, DurabilityOf(call, path, false, isOnlyCopy));
+    if (!error && isOnlyCopy) AddFolderOf(path, call.chain->folders);
+    return error;
+}
 
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
     Placement placement(call, map, code);
@@ -242,8 +268,10 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
 
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     Placement placement(call, map, code);
-    if (!placement.Succeeded() || map.hasLostSentData ||
-        std::ranges::any_of(map.cards, [&](const RunCard& card) { return !card.input && placement.IsRejected(card); }))
+    const auto isRejected = [&](const RunCard& card) {
+        return card.input ? card.success != OnSuccess::Keep && WhyItStays(map, card) : placement.IsRejected(card);
+    };
+    if (!placement.Succeeded() || map.hasLostSentData || std::ranges::any_of(map.cards, isRejected))
         TellRejecting(call);
     const bool isOnlyCopy = IsOnlyCopy(call, map);
     const auto settle = [&](RunCard& card) {
@@ -284,24 +312,44 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     return placement.Code();
 }
 
-bool HasChanged(const MapRun& map, const RunCard& source) {
-    if (!source.input || !source.IsFile() || !source.source) return false;
-    const FileInfo& before = *source.source;
-    const std::optional<FileInfo> now = GetFileInfo(Exactly(source.text));
-    const bool isSame = !now || (before.device == now->device && before.number == now->number &&
-                                 before.size == now->size && before.modified == now->modified);
-    return !isSame && !IsTarget(map, source);
-}
-
-/// Whoever has a source open may not have written yet, and what he writes after its removal would be gone. Triggers
-/// take what is written later than this patience for new.
-static bool WillChange(const RunCall& call, const MapRun& map, const RunCard& source) {
+/// A source that is written, or about to be, stays. Triggers take what is written later than this patience for new.
+static void RemoveOnceClosed(const RunCall& call, MapRun& map, const ReadSource& source) {
     constexpr std::chrono::milliseconds kStep(1), kPatience(5000);
-    for (auto waited = kStep; IsBeingWritten(Exactly(source.text)).value_or(false); waited += kStep) {
-        if (waited > kPatience || !MayWait(call)) return true;
+    for (auto waited = kStep; IsBeingWritten(Exactly(source.path)).value_or(false); waited += kStep) {
+        if (waited > kPatience || !MayWait(call)) break;
         Sleep(kStep);
     }
-    return HasChanged(map, source);
+    const std::error_code error = RemoveSource(call, source);
+    if (!error || error == std::errc::no_such_file_or_directory) return;
+    map.NoteTrouble(source.path, error == kHasChanged ? "It changed while the map ran, and stays" : error.message());
+}
+
+const char* WhyItStays(const MapRun& map, const RunCard& source) {
+    if (map.hasLostSentData) return kSentInVain;
+    if (map.restarts != 0) return "a burst of it failed";
+    return source.hasInvalid ? "the map went on without what is not valid in it" : nullptr;
+}
+
+void RemoveSourcesOfChain(const RunCall& call, MapRun& map, const RunChain& chain) {
+    for (const ReadSource& source : chain.sources) {
+        if (map.hasLostSentData) {
+            TellRemark(source.path + " stays", kSentInVain);
+        } else {
+            RemoveOnceClosed(call, map, source);
+        }
+    }
+}
+
+/// Whether data of a called map may still be lost after it: its caller has them in memory, or adapters wait for the
+/// outermost map to succeed.
+static bool MayFailLater(const RunCall& call, const MapRun& map) {
+    const auto isInMemory = [](const RunCard& card) {
+        return !card.input && PlaceOfData(card.adapter) == DataPlace::Memory;
+    };
+    return call.depth != 0 && call.chain &&
+           (std::ranges::any_of(map.cards, isInMemory) ||
+            std::ranges::any_of(call.chain->transactions,
+                                [](const RunChain::Transaction& open) { return open.depth == 0; }));
 }
 
 void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
@@ -310,21 +358,22 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
     const bool hasLosses = !succeeded && std::ranges::any_of(map.cards, [](const RunCard& card) {
         return !card.input && (!card.isDone || card.adapterReturn < 0 || card.memory);
     });
-    // While adapters wait for the outermost map to succeed, sources may hold the only copy of what they were given.
-    const bool isEarly = call.depth != 0 && call.chain &&
-                         std::ranges::any_of(call.chain->transactions,
-                                             [](const RunChain::Transaction& open) { return open.depth == 0; });
+    const bool isEarly = MayFailLater(call, map);
     bool isFlushed = false;
     for (const RunCard& card : map.cards) {
         if (!card.IsFile() || card.success == OnSuccess::Keep || !card.isDone) continue;
-        if (card.backupFailed) continue;
+        if (card.backupFailed || card.isUnread) continue;
         if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(map, card)
                        : !succeeded || card.appends || HasOtherData(map, card))
             continue;
         const std::optional<FileInfo> file = GetFileInfo(Exactly(card.text));
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
         if (!file || file->isDevice || (card.success != OnSuccess::Delete && !isEmpty)) continue;
-        if (card.input && !isEarly && !isFlushed) {
+        if (!card.input) {
+            if (const std::error_code error = RemoveFile(card.text)) map.NoteTrouble(card.text, error.message());
+            continue;
+        }
+        if (!isEarly && !isFlushed) {
             // Before the only other copy of their data goes. First, as it may take a while.
             if (const std::error_code error = Flush(FoldersOf(map, false))) {
                 map.NoteTrouble(card.text, error.message());
@@ -332,20 +381,13 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
             }
             isFlushed = true;
         }
-        if (card.input && (map.hasLostSentData || map.restarts != 0)) {
-            TellRemark(card.text + " stays", WhyItStays(map));
-            continue;
+        if (const char* const reason = WhyItStays(map, card)) {
+            TellRemark(card.text + " stays", reason);
+        } else if (card.source && isEarly) {
+            call.chain->sources.push_back({card.text, *card.source});
+        } else if (card.source) {
+            RemoveOnceClosed(call, map, {card.text, *card.source});
         }
-        if (HasChanged(map, card) || (card.input && WillChange(call, map, card))) {
-            map.NoteTrouble(card.text, "It changed while the map ran, and stays");
-            continue;
-        }
-        if (card.input && isEarly) {
-            call.chain->sources.push_back(card.text);
-            continue;
-        }
-        if (const std::error_code error = card.input ? RemoveSource(call, card.text) : RemoveFile(card.text))
-            map.NoteTrouble(card.text, error.message());
     }
 }
 

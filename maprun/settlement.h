@@ -6,6 +6,9 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <string_view>
+#include <system_error>
 
 #include "maprun/run_records.h"
 
@@ -14,17 +17,16 @@ namespace weft::maprun {
 /// Makes sure that the new files can take their places and outlive a failure of power. Before adapters hear how the run
 /// went: they may remove what they gave. The code to go on with.
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code);
+/// Writes what a rule gives to a file, and waits for the disk where a card would.
+std::error_code WriteForRule(RunCall& call, const MapRun& map, const std::string& path, std::string_view data);
 /// Puts targets and changed sources in place, and writes backups. The code to go on with: a run that had succeeded
 /// fails when a file cannot be put in place; that file then stays beside its target.
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);
-/// Whether somebody has written a source anew since the run opened it.
-bool HasChanged(const MapRun& map, const RunCard& source);
-/// Why a source stays after a run that succeeded.
-inline constexpr const char* kSentInVain = "what a rule sent has not arrived";
-inline const char* WhyItStays(const MapRun& map) {
-    return map.hasLostSentData ? kSentInVain : "a burst of it failed";
-}
+/// Why a source stays though the run succeeded and it was to go; null when it may.
+const char* WhyItStays(const MapRun& map, const RunCard& source);
 /// Removes sources that were to be used once and targets that were not wanted; for after the audit log's reports.
 void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded);
+/// Those of called maps, which waited for the outermost one to succeed.
+void RemoveSourcesOfChain(const RunCall& call, MapRun& map, const RunChain& chain);
 
 }  // namespace weft::maprun

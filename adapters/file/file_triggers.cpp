@@ -7,6 +7,7 @@
 #include "formats/triggers.h"
 #include "host/clock.h"
 #include "host/paths.h"
+#include "host/read_files.h"
 #include "host/texts.h"
 #include "host/wildcards.h"
 
@@ -33,19 +34,9 @@ bool IsFit(std::string_view name) {
     return std::ranges::none_of(name, [](unsigned char c) { return c == '\\' || c < kFirstPrintable || c == kDelete; });
 }
 
-std::optional<FileInfo> FileAt(const std::string& path) {
-    std::optional<FileInfo> info = GetFileInfoExactly(path);
-    if (info && (info->isFolder || info->isDevice)) info.reset();
-    return info;
-}
-
 /// Between the making of a file and its opening nobody seems to write it.
-bool IsJustMade(const FileInfo& info) {
-    return info.size == 0 && NanosecondsSince1970() - info.modified < kNanosecondsPerSecond;
-}
-
-FileState StateOf(const std::string& path, const FileInfo& info) {
-    return {info.device, info.number, WhenCreated(path), info.modified};
+bool IsJustMade(const FileState& file) {
+    return file.size == 0 && NanosecondsSince1970() - file.modified < kNanosecondsPerSecond;
 }
 
 }  // namespace
@@ -160,12 +151,19 @@ void FileTriggers::ForEachKnown(const std::string& path, std::optional<uint32_t>
         if (watch.folder == parts.folder && (!number || watch.number == *number)) change(watch.known, name);
 }
 
-void FileTriggers::Forget(const std::string& path) {
-    ForEachKnown(path, std::nullopt, [](KnownFiles& known, const std::string& name) { known.Forget(name); });
+void FileTriggers::Forget(const std::string& path, const FileState& file) {
+    ForEachKnown(path, std::nullopt, [&](KnownFiles& known, const std::string& name) { known.Forget(name, file); });
 }
 
 void FileTriggers::BeginRun(uint32_t watch, const std::string& path) {
     ForEachKnown(path, watch, [](KnownFiles& known, const std::string& name) { known.BeginRun(name); });
+}
+
+bool FileTriggers::NoteOpened(uint32_t watch, const std::string& path, const FileState& file) {
+    bool wasTold = false;
+    ForEachKnown(path, watch,
+                 [&](KnownFiles& known, const std::string& name) { wasTold |= known.NoteOpened(name, file); });
+    return wasTold;
 }
 
 void FileTriggers::EndRun(uint32_t watch, const std::string& path, int64_t modified) {
@@ -240,6 +238,9 @@ void FileTriggers::BeginPass(Folder& folder) {
     folder.isUrgent = false;
     // Before the folder is read, so that nothing arrives in between.
     if (!folder.watched && system_) folder.watched = system_->Add(folder.path);
+    if (std::exchange(folder.isNew, false))
+        for (const LeftRead& file : FindLeftRead(folder.path))
+            if (!GiveBack(file)) trace_.Print("Put back: %s%s", folder.path, file.name);
     folder.names = ListFolder(folder.path).value_or(std::vector<std::string>());
     folder.next = 0;
 
@@ -260,22 +261,21 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name, bo
         if (unfit_.insert(path).second) trace_.Print("A file whose name cannot be used is passed over in %s", folder);
         return;
     }
-    std::optional<FileInfo> info = FileAt(path);
-    if (!info || (!isClosed && IsJustMade(*info))) return;
-    if (!IsWanted(folder, name, StateOf(path, *info))) return;
+    std::optional<FileState> file = GetFileState(path);
+    if (!file || (!isClosed && IsJustMade(*file)) || !IsWanted(folder, name, *file)) return;
     // Whoever may put files here may not read others by way of the map.
     if (IsLink(Exactly(path))) {
         if (unfit_.insert(path).second) trace_.Print("A link is passed over: %s", path);
         return;
     }
-    if (!IsWhole(path, *info)) {
+    if (!IsWhole(folder, name, *file)) {
         // The system tells of the end a little before it lets go of the file; one that must stand still is watched.
         if (isClosed || unsure_.contains(path)) closing_.emplace(folder, name);
         return;
     }
     // It may have grown until its writer closed it.
-    info = FileAt(path);
-    if (info) Deliver(folder, name, StateOf(path, *info));
+    file = GetFileState(path);
+    if (file) Deliver(folder, name, *file);
 }
 
 bool FileTriggers::IsWanted(const std::string& folder, const std::string& name, const FileState& file) {
@@ -290,11 +290,16 @@ bool FileTriggers::IsWanted(const std::string& folder, const std::string& name, 
     return false;
 }
 
-bool FileTriggers::IsWhole(const std::string& path, const FileInfo& info) {
+bool FileTriggers::IsWhole(const std::string& folder, const std::string& name, const FileState& file) {
+    const auto watched = std::ranges::find(folders_, folder, &Folder::path);
+    const bool hasWriter = system_ && watched != folders_.end() && watched->watched &&
+                           system_->HasWriter(*watched->watched, name);
+    const std::string path = folder + name;
     if (const std::optional<bool> isBeingWritten = IsBeingWritten(path)) return !*isBeingWritten;
     const auto now = std::chrono::steady_clock::now();
-    Stillness& still = unsure_.try_emplace(path, Stillness{info.size, info.modified, now}).first->second;
-    if (still.size != info.size || still.modified != info.modified) still = {info.size, info.modified, now};
+    Stillness& still = unsure_.try_emplace(path, Stillness{file.size, file.modified, now}).first->second;
+    const bool hasChanged = still.size != file.size || still.modified != file.modified;
+    if (hasWriter || hasChanged) still = {file.size, file.modified, now};
     if (now - still.since < settings_.settle) return false;
     unsure_.erase(path);
     return true;

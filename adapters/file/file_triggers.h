@@ -54,10 +54,12 @@ class FileTriggers {
     /// No event comes once it returns, unless the callback itself calls. Watches can be added again.
     void End();
 
-    /// The next file of this path is a new one.
-    void Forget(const std::string& path);
+    /// This file goes: the next one of its path is new.
+    void Forget(const std::string& path, const FileState& file);
     /// A run of the watch reads this file. What is written meanwhile, and the run does not see, is told later.
     void BeginRun(uint32_t watch, const std::string& path);
+    /// As KnownFiles::NoteOpened.
+    bool NoteOpened(uint32_t watch, const std::string& path, const FileState& file);
     /// As KnownFiles::EndRun.
     void EndRun(uint32_t watch, const std::string& path, int64_t modified);
 
@@ -68,6 +70,7 @@ class FileTriggers {
         std::vector<std::string> names;  ///< of the present pass, sorted
         size_t next = 0;
         bool isUrgent = true;  ///< the next pass looks at all files in one go
+        bool isNew = true;     ///< no pass has begun yet
     };
     /// A file whose writer cannot be asked for: it is whole when it has stood still.
     struct Stillness {
@@ -84,7 +87,7 @@ class FileTriggers {
     void BeginPass(Folder& folder);
     void LookAt(const std::string& folder, const std::string& name, bool isClosed = false);
     bool IsWanted(const std::string& folder, const std::string& name, const FileState& file);
-    bool IsWhole(const std::string& path, const FileInfo& info);
+    bool IsWhole(const std::string& folder, const std::string& name, const FileState& file);
     void Deliver(const std::string& folder, const std::string& name, const FileState& file);
     void WaitWhilePaused();
     void Wake();

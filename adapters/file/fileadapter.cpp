@@ -9,6 +9,7 @@
 #include "formats/adapter_config50.h"
 #include "formats/triggers.h"
 #include "host/immortal.h"
+#include "host/read_files.h"
 #include "platform/adapters.h"
 
 using namespace weft;
@@ -165,28 +166,26 @@ int32_t JournalFileTrigger(EXITPARAM* call) {
 
 int32_t FileDelete(EXITPARAM* call) {
     constexpr int32_t kNotRemoved = -1;
-    if (!call || !call->lpszCmdLine) return kNotRemoved;
+    if (!call || !call->lpszCmdLine || !call->lpDataToApp) return kNotRemoved;
     FileAdapter& adapter = TheAdapter();
     const std::string path = call->lpszCmdLine;
     adapter.trace.Print("FADPT: trying to delete %s", path);
-    // Never a file whose name differs in its case.
-    const std::error_code error =
-        GetFileInfoExactly(path) ? RemoveFile(path) : std::make_error_code(std::errc::no_such_file_or_directory);
-    if (error) {
+    const FileState& read = *static_cast<const FileState*>(call->lpDataToApp);
+    if (const std::error_code error = RemoveRead(path, read, [&] { adapter.triggers.Forget(path, read); })) {
         adapter.trace.Print("FADPT: failed to remove %s err=%d", path, error.value());
         call->nReturn = error.value();
         return kNotRemoved;
     }
-    adapter.triggers.Forget(path);
     return 0;
 }
 
 int32_t NoteFileRun(EXITPARAM* call) {
-    enum : uint16_t { kBegins = 1, kHasEnded = 2 };
+    enum : uint16_t { kBegins = 1, kHasEnded = 2, kHasOpened = 3 };
     if (!call || !call->lpszCmdLine) return 0;
     FileTriggers& triggers = TheAdapter().triggers;
     if (call->wScope == kBegins) triggers.BeginRun(call->dwToLen, call->lpszCmdLine);
     if (call->wScope == kHasEnded && call->lpDataToApp)
         triggers.EndRun(call->dwToLen, call->lpszCmdLine, *static_cast<const int64_t*>(call->lpDataToApp));
-    return 0;
+    if (call->wScope != kHasOpened || !call->lpDataToApp) return 0;
+    return triggers.NoteOpened(call->dwToLen, call->lpszCmdLine, *static_cast<const FileState*>(call->lpDataToApp));
 }

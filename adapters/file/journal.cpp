@@ -8,11 +8,17 @@
 namespace weft::fileadapter {
 namespace {
 
-enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3, kRejects = 4 };
+enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3, kRejects = 4, kOpens = 5 };
 
 constexpr int32_t kCannotWrite = -4;
-/// In place of an output's number, in an entry behind the outputs: some of them are not wanted.
-constexpr uint16_t kRejecting = 0xFFFF;
+/// In place of an output's number, in an entry behind the outputs.
+enum OtherEntry : uint16_t {
+    kRejecting = 0xFFFF,  ///< some outputs are not wanted
+    kInput = 0xFFFE,      ///< this input was opened; the next three tell which file that was
+    kNumber = 0xFFFD,
+    kSize = 0xFFFC,
+    kModified = 0xFFFB,
+};
 
 std::string TakeText(ByteReader& reader) {
     std::string text;
@@ -40,6 +46,25 @@ bool Begin(const std::string& path, JournalRecord& run) {
     return true;
 }
 
+void AppendEntry(std::string& bytes, uint16_t kind, uint64_t value) {
+    AppendLe(bytes, kind);
+    AppendLe(bytes, value);
+}
+
+bool WriteAtEnd(File& file, std::string_view bytes) {
+    const std::optional<uint64_t> end = file.Size();
+    return end && file.Seek(*end) && file.Write(bytes);
+}
+
+bool NoteOpened(File& file, uint16_t input, const FileState& read) {
+    std::string entries;
+    AppendEntry(entries, kInput, input);
+    AppendEntry(entries, kNumber, read.number);
+    AppendEntry(entries, kSize, read.size);
+    AppendEntry(entries, kModified, static_cast<uint64_t>(read.modified));
+    return WriteAtEnd(file, entries);
+}
+
 /// Only what comes before a change of somebody's file has to outlive a failure of power, and it takes along all that
 /// was written before. Each flush costs milliseconds.
 bool Update(File& file, uint16_t output, const JournalOutput& target) {
@@ -58,7 +83,7 @@ Journal Journal::Of(const JournalRecord& run) {
     Journal journal;
     for (size_t i = 0; i < run.wInputs; ++i) {
         const JournalInput& input = run.lpInputs[i];
-        journal.inputs.push_back({std::string(TextView(input.lpszPath)), input.dwSize, input.dwTime});
+        journal.inputs.push_back({std::string(TextView(input.lpszPath)), input.dwSize, input.dwTime, std::nullopt});
     }
     for (size_t i = 0; i < run.wOutputs; ++i) {
         const JournalOutput& output = run.lpOutputs[i];
@@ -93,7 +118,7 @@ std::optional<Journal> Journal::Read(ByteView bytes) {
     for (uint16_t left = reader.Le16(); left > 0 && reader.Ok(); --left) {
         std::string path = TakeText(reader);
         const uint32_t size = reader.Le32();
-        journal.inputs.push_back({std::move(path), size, reader.Le32()});
+        journal.inputs.push_back({std::move(path), size, reader.Le32(), std::nullopt});
     }
     for (uint16_t left = reader.Le16(); left > 0 && reader.Ok(); --left) {
         Output output{.path = TakeText(reader)};
@@ -106,27 +131,34 @@ std::optional<Journal> Journal::Read(ByteView bytes) {
     if (!reader.Ok()) return std::nullopt;
     // The last entry may have been cut off by the crash; its status was not written then.
     constexpr size_t kEntry = sizeof(uint16_t) + sizeof(uint64_t);
+    uint64_t input = 0;
+    Journal::Input::Opened opened;
     while (reader.Remaining() >= kEntry) {
         const uint16_t output = reader.Le16();
-        const uint64_t low = reader.Le32(), high = reader.Le32();
+        const uint64_t low = reader.Le32(), high = reader.Le32(), value = high << 32 | low;
         if (output == kRejecting) journal.rejects = true;
-        if (output < journal.outputs.size()) journal.outputs[output].sizeBefore = high << 32 | low;
+        if (output == kInput) input = value;
+        if (output == kNumber) opened.number = value;
+        if (output == kSize) opened.size = value;
+        if (output == kModified && input < journal.inputs.size()) {
+            opened.modified = value;
+            journal.inputs[input].opened = opened;
+        }
+        if (output < journal.outputs.size()) journal.outputs[output].sizeBefore = value;
     }
     return journal;
 }
 
 bool NoteSizeBefore(File& journal, uint16_t output, uint64_t size) {
     std::string entry;
-    AppendLe(entry, output);
-    AppendLe(entry, size);
-    const std::optional<uint64_t> end = journal.Size();
-    return end && journal.Seek(*end) && journal.Write(entry);
+    AppendEntry(entry, output, size);
+    return WriteAtEnd(journal, entry);
 }
 
-int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t output,
+int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t card,
                     JournalRecord& run) {
     if (action == kBegins) return Begin(JournalPath(folder, instance), run) ? 0 : kCannotWrite;
-    if (action != kStatusChanged && action != kEnds && action != kRejects) return 0;
+    if (action < kStatusChanged || action > kOpens) return 0;
     if (run.hFile <= 0) return kCannotWrite;
     File file = File::Adopt(run.hFile);
     if (action == kEnds) {
@@ -134,8 +166,10 @@ int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t acti
         RemoveExactly(JournalPath(folder, instance));
         return 0;
     }
-    const bool isKept = action == kRejects ? NoteSizeBefore(file, kRejecting, 0)
-                                           : output < run.wOutputs && Update(file, output, run.lpOutputs[output]);
+    bool isKept = false;
+    if (action == kRejects) isKept = NoteSizeBefore(file, kRejecting, 0);
+    if (action == kOpens) isKept = card < run.wInputs && NoteOpened(file, card, run.lpInputs[card].read);
+    if (action == kStatusChanged) isKept = card < run.wOutputs && Update(file, card, run.lpOutputs[card]);
     run.hFile = file.Detach();
     return isKept ? 0 : kCannotWrite;
 }

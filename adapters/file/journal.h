@@ -29,6 +29,12 @@ struct Journal {
     struct Input {
         std::string path;
         uint32_t size = 0, time = 0;  ///< bytes; seconds since 1970
+        /// The file that was opened under this name. Devices get other numbers when a machine starts.
+        struct Opened {
+            uint64_t number = 0, size = 0, modified = 0;  ///< as in a FileState
+            bool operator==(const Opened&) const = default;
+        };
+        std::optional<Opened> opened;
     };
     struct Output {
         std::string path, newData;
@@ -53,7 +59,7 @@ struct Journal {
 bool NoteSizeBefore(File& journal, uint16_t output, uint64_t size);
 
 /// Creates, updates and ends the journal of a run. 0, or -4 when it cannot be written.
-int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t output,
+int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t card,
                     JournalRecord& run);
 
 }  // namespace weft::fileadapter

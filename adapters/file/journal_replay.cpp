@@ -9,6 +9,7 @@
 #include "host/files.h"
 #include "host/own_files.h"
 #include "host/paths.h"
+#include "host/read_files.h"
 #include "host/texts.h"
 #include "host/wildcards.h"
 
@@ -77,21 +78,35 @@ bool CompleteOutput(File& journal, uint16_t number, const Journal::Output& outpu
     return !error;
 }
 
+/// Whether the run has read this file.
+bool IsInput(const Journal::Input& input, const FileState& file) {
+    if (input.opened)
+        return *input.opened == Journal::Input::Opened{file.number, file.size, static_cast<uint64_t>(file.modified)};
+    return static_cast<uint32_t>(file.size) == input.size &&
+           static_cast<uint32_t>(file.modified / kNanosecondsPerSecond) == input.time;
+}
+
 void RemoveInputs(const Journal& journal, Log& log) {
     for (const Journal::Input& input : journal.inputs) {
-        const std::optional<FileInfo> info = GetFileInfoExactly(input.path);
-        if (!info) {
+        const PathParts<std::string_view> parts = SplitPath(std::string_view(input.path));
+        for (const LeftRead& left : FindLeftRead(std::string(parts.folder))) {
+            const std::optional<FileState> file = GetFileState(left.path);
+            if (left.name != parts.Name() || !file || !IsInput(input, *file)) continue;
+            log.Line(" input was being removed: %s", input.path);
+            RemoveExactly(left.path);
+        }
+        const std::optional<FileState> file = GetFileState(input.path);
+        if (!file) {
             log.Line(" input not found: %s", input.path);
             continue;
         }
-        const bool isSame =
-            static_cast<uint32_t>(info->size) == input.size &&
-            static_cast<uint32_t>(info->modified / kNanosecondsPerSecond) == input.time &&
+        const bool isRead =
+            IsInput(input, *file) &&
             std::ranges::find(journal.outputs, input.path, &Journal::Output::path) == journal.outputs.end();
-        log.Line(isSame ? " input found with same size and time stamp -- removing: %s."
+        log.Line(isRead ? " input found with same size and time stamp -- removing: %s."
                         : " input found with different size and time stamp -- NOT removing: %s.",
                  input.path);
-        if (isSame) RemoveExactly(input.path);
+        if (isRead) RemoveRead(input.path, *file);
     }
 }
 

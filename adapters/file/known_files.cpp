@@ -26,9 +26,29 @@ bool KnownFiles::NoteMiss(const std::string& name) {
     return known != files_.end() && !std::exchange(known->second.wasMissed, true);
 }
 
-void KnownFiles::BeginRun(const std::string& name) {
+void KnownFiles::Forget(const std::string& name, const FileState& file) {
     const auto known = files_.find(name);
-    if (known != files_.end()) ++known->second.runs;
+    if (known != files_.end() && known->second.state.IsSameFile(file)) files_.erase(known);
+}
+
+void KnownFiles::BeginRun(const std::string& name) {
+    const auto place = files_.find(name);
+    if (place == files_.end()) return;
+    Known& known = place->second;
+    ++known.runs;
+    known.atBegin = known.state;
+}
+
+bool KnownFiles::NoteOpened(const std::string& name, const FileState& file) {
+    const auto place = files_.find(name);
+    if (place == files_.end()) return false;
+    Known& known = place->second;
+    if (file.IsSameFile(known.atBegin)) return false;
+    if (known.state.IsSameFile(known.atBegin)) {
+        known.state = file;
+        return false;
+    }
+    return known.state.IsSameFile(file);
 }
 
 void KnownFiles::EndRun(const std::string& name, int64_t modified) {

@@ -7,17 +7,9 @@
 #include <string>
 #include <unordered_map>
 
+#include "host/file_state.h"
+
 namespace weft::fileadapter {
-
-/// A file at one time. What gets its name later is another file; created tells two apart that had one number.
-struct FileState {
-    uint64_t device = 0, number = 0;
-    int64_t created = 0, modified = 0;  ///< nanoseconds since 1970
-
-    bool IsSameFile(const FileState& other) const {
-        return device == other.device && number == other.number && created == other.created;
-    }
-};
 
 class KnownFiles {
   public:
@@ -27,15 +19,20 @@ class KnownFiles {
     void Tell(const std::string& name, const FileState& file);
     /// True the first time that a known file is passed over.
     bool NoteMiss(const std::string& name);
-    void Forget(const std::string& name) { files_.erase(name); }
+    /// The file itself goes: the next one of its name may be known already.
+    void Forget(const std::string& name, const FileState& file);
     void BeginRun(const std::string& name);
+    /// The run that began has opened this file, which may have come after the one that it was begun for. Such a file is
+    /// not told any more; true when it was told already, for a run that would find nothing.
+    bool NoteOpened(const std::string& name, const FileState& file);
     /// The run has read the file as it was written at this time; 0 when it did not come to that.
     void EndRun(const std::string& name, int64_t modified);
     void ForgetIf(const std::function<bool(const std::string& name)>& isGone);
 
   private:
     struct Known {
-        FileState state;
+        FileState state{};
+        FileState atBegin{};  ///< of the latest run
         bool wasMissed = false;
         int runs = 0;  ///< that read it now
     };

@@ -128,6 +128,32 @@ uint16_t CloseMapFile(MapSourceHandle handle) {
     return 1;
 }
 
+uint16_t WriteMapFileCopy(MapSourceHandle handle, const char16_t* path) {
+    return Answer([&] {
+        const MapSource& source = SourceOf(handle);
+        const auto content = EncodeSource(source, static_cast<uint32_t>(SecondsSince1970()));
+        if (!content) throw Refused();
+        // Others can read it only as far as the source itself.
+        FileReplacement copy(Narrow(path), source.path);
+        copy.Content().Write(ByteView(*content));
+        return !copy.Commit();
+    });
+}
+
+uint16_t TakeMapFileCopy(MapSourceHandle handle, const char16_t* path) {
+    return Answer([&] {
+        MapSource& source = SourceOf(handle);
+        const std::optional<std::vector<uint8_t>> content = ReadBinaryFile(Narrow(path));
+        std::unique_ptr<MapSource> read = content ? DecodeSource(*content) : nullptr;
+        if (!read) throw Refused();
+        read->path = source.path;
+        read->hasFile = source.hasFile;
+        read->changed = true;
+        source = std::move(*read);
+        return 1;
+    });
+}
+
 uint16_t GetMSFChangedFlag(MapSourceHandle handle) {
     return Answer([&] { return SourceOf(handle).changed; });
 }

@@ -132,6 +132,10 @@ WEFT_EXPORT uint16_t SaveMapFileEx(MapSourceHandle, const char16_t* path, uint16
 WEFT_EXPORT uint16_t SaveMapFile(MapSourceHandle, const char* path, uint16_t backup);
 /// What was not saved is lost with the last handle.
 WEFT_EXPORT uint16_t CloseMapFile(MapSourceHandle);
+/// The present content into another file. The source keeps its own, and what is not saved stays so.
+WEFT_EXPORT uint16_t WriteMapFileCopy(MapSourceHandle, const char16_t* path);
+/// Such a copy in place of the present content; it is not saved yet.
+WEFT_EXPORT uint16_t TakeMapFileCopy(MapSourceHandle, const char16_t* path);
 WEFT_EXPORT uint16_t GetMSFChangedFlag(MapSourceHandle);
 WEFT_EXPORT uint16_t IsSameMapFile(MapSourceHandle, MapSourceHandle);
 

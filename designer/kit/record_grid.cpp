@@ -151,12 +151,12 @@ class RecordCells : public RuleCells {
         if (text == cell.data(Qt::EditRole).toString()) return typed_.End(editor);
         typed_.Begin(editor, [=, this] {
             const Outcome end = Store(cell, text);
-            if (end) return end;
+            if (end) return Typing::Stored;
             QToolTip::showText(editor->mapToGlobal(editor->rect().bottomLeft()), end.Why(), editor);
             Say(grid_, end.Why(), "warning");
             if (CellOf(cell) == Cell::Rule) qobject_cast<RuleEdit*>(editor)->GoToError();
-            editor->setFocus();
-            return end;
+            QTimer::singleShot(0, editor, [editor] { editor->setFocus(); });
+            return Typing::Refused;
         });
     }
 

@@ -45,11 +45,13 @@ QString WhyNot(const MapFocus&) {
 }
 
 template <EditCommand kCommand>
-void Do(MapFocus&, QWidget*) {
+void Do(MapFocus& focus, QWidget*) {
     if (QWidget* const field = FieldFor(kCommand)) {
         field->metaObject()->method(field->metaObject()->indexOfSlot(SlotOf(kCommand))).invoke(field);
         return;
     }
+    // A row or a map is no place where text is typed.
+    if (SlotOf(kCommand) && !focus.Typed().Leave()) return;
     if (EditTarget* const target = EditTarget::Of(QApplication::focusWidget())) target->Do(kCommand);
 }
 

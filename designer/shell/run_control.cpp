@@ -17,6 +17,7 @@
 #include "designer/model/debug/result_files.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/model/source/unsaved_copies.h"
 #include "designer/windows/debugger/appliance_dialog.h"
 #include "designer/windows/debugger/breakpoints_wnd.h"
 #include "designer/windows/debugger/debugger_wnd.h"
@@ -178,6 +179,7 @@ void RunControl::DebugRemotely(CMapEditDoc& source) {
 }
 
 void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& what) {
+    UnsavedCopies::Of(focus_.Sources()).Write();  // a library that a rule calls may end this process
     std::unique_ptr<MapRun> started = MapRun::Start(plan);
     if (!started) return Say(window_, tr("Another map is still running."), "warning");
     run_ = started.release();
@@ -205,7 +207,9 @@ void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& 
     connect(run_, &MapRun::Noticed, this, [this](const QString& text) { Say(window_, text, "information"); });
     connect(run_, &MapRun::Asked, this, &RunControl::Ask);
     connect(run_, &MapRun::MapEnded, this, &RunControl::Note);
-    connect(run_, &MapRun::Ended, this, [this] {
+    connect(run_, &MapRun::Ended, this, [this, &source] {
+        // It lives on until the event loop deletes it.
+        source.disconnect(run_);
         run_->deleteLater();
         run_ = nullptr;
         End();

@@ -37,14 +37,18 @@ QString WhyNotStep(const MapFocus& focus) {
 }
 
 template <ControlStep kStep>
-void Take(MapFocus& focus, QWidget* parent) {
-    CMapEditDoc& source = *focus.Place().source;
+void Take(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
     if (!OpenDialogs::Of(focus.Sources()).MayClose(&source)) return;
     const QString question = Commands::tr("%1 is read again after this. Lose the edits that are not saved?");
     if (DropsEdits(kStep) && source.IsChanged() &&
-        !Confirm(parent, question.arg(source.Name()), Commands::tr("Lose them")))
+        !ConfirmLoss(parent, question.arg(source.Name()), Commands::tr("Lose them")))
         return;
     if (!Tell(parent, TakeStep(source, kStep))) return;
+    const QString other = Commands::tr(
+        "The latest version of %1 is another one than you have changed. Read it, and lose your edits?");
+    if (kStep == ControlStep::CheckOut && source.IsChanged() && source.IsFileNewer() &&
+        ConfirmLoss(parent, other.arg(source.Name()), Commands::tr("Lose them")) && !Tell(parent, source.Reload()))
+        return;
     const char* const done = [] {
         switch (kStep) {
             case ControlStep::GetLatest:
@@ -65,6 +69,11 @@ void Take(MapFocus& focus, QWidget* parent) {
     Say(parent, Commands::tr(done).arg(source.Name()), "ok");
 }
 
+template <ControlStep kStep>
+void TakeHere(MapFocus& focus, QWidget* parent) {
+    Take<kStep>(focus, *focus.Place().source, parent);
+}
+
 QString WhyNoHistoryHere(const MapFocus& focus) {
     return WhyNotStep<ControlStep::Remove>(focus);
 }
@@ -83,7 +92,7 @@ void AskAgain(MapFocus&, QWidget* parent) {
 
 template <ControlStep kStep>
 constexpr Command StepCommand(const char* name, const char* text) {
-    return {.name = name, .text = text, .whyNot = WhyNotStep<kStep>, .run = Take<kStep>};
+    return {.name = name, .text = text, .whyNot = WhyNotStep<kStep>, .run = TakeHere<kStep>};
 }
 
 constexpr Command kCommands[] = {
@@ -113,6 +122,14 @@ constexpr Command kCommands[] = {
 };
 
 }  // namespace
+
+bool OfferCheckOut(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
+    if (!source.IsReadOnly() || !WhyNot(ControlStep::CheckOut, source).isEmpty()) return false;
+    const QString question = Commands::tr("%1 is under source control. Check it out, so that your edits can be saved?");
+    if (!Confirm(parent, question.arg(source.Name()), Commands::tr("Check out"))) return false;
+    Take<ControlStep::CheckOut>(focus, source, parent);
+    return !source.IsReadOnly();
+}
 
 std::span<const Command> SourceCommands() {
     return kCommands;

@@ -8,5 +8,7 @@
 namespace weft::designer {
 
 std::span<const Command> SourceCommands();
+/// For edits of a source that is checked in. True: it can be saved now.
+bool OfferCheckOut(MapFocus&, CMapEditDoc&, QWidget* parent);
 
 }  // namespace weft::designer

@@ -11,7 +11,7 @@ struct CardSource {
     std::string resource;  ///< file name or adapter command
     uint16_t adapter = 0;  ///< CARD_ADAPTER_...
     bool inBursts = false;
-    uint32_t fetchUnit = 0;  ///< records of a burst, 0 all
+    uint32_t fetchUnit = 0;  ///< of a burst, 0 all: records, or whatever its adapter counts
     bool appendsToTarget = false;
     bool mayStayEmpty = false;  ///< a target that is not there without content
     bool reusesWorkFile = false;

@@ -8,6 +8,7 @@
 #include "engine/drive/invalid_objects.h"
 #include "engine/output/object_walk.h"
 #include "engine/run/card_files.h"
+#include "formats/adapters.h"
 
 namespace weft::engine {
 namespace {
@@ -188,7 +189,9 @@ class RunDriver {
 
     RunCode Validate(Card& card) {
         const bool inBursts = card.source.inBursts;
-        card.recordLimit = inBursts ? card.source.fetchUnit : 0;
+        // An adapter counts its own units, such as messages, and gives the next ones with the next burst.
+        const bool countsRecords = inBursts && PlaceOfData(card.source.adapter) != DataPlace::Adapter;
+        card.recordLimit = countsRecords ? card.source.fetchUnit : 0;
         RunCode code = kMapCompleted;
         {
             const ProfiledCall call(run_.profiler, kProfileValidation, card.record.type);

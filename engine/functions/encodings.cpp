@@ -70,7 +70,7 @@ Value ToBase64(Call& call) {
     constexpr size_t kBytesOfLine = 57;
     const Value value = call.Argument(0);
     if (value.IsNone()) return value;
-    const std::string bytes = BytesOf(call, value);
+    const std::string bytes = value.kind == Value::Kind::Text ? OutsideText(call.run, value) : BytesOf(call, value);
     std::string& out = call.Buffer();
     for (size_t at = 0; at < bytes.size(); at += 3) {
         if (at != 0 && at % kBytesOfLine == 0) out += kLineEnd;

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "engine/exits/exit_call.h"
+#include "engine/functions/element_markup.h"
 #include "engine/functions/families.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/places.h"
@@ -16,17 +17,19 @@ namespace {
 /// The text in the set that an argument names. A group's items may have sets of their own, so its text is in the one
 /// that the rule says; all other texts are converted.
 Value InNamedSet(Call& call, const Value& text, bool isGroup, size_t nameIndex) {
-    const std::string_view name = call.TextArgument(nameIndex, kConverterUtf8).value_or(std::string_view());
-    const CharsetCode charset = CharsetOfName(call.run.texts, name);
-    if (text.kind != Value::Kind::Text) return text;
-    return MakeText(isGroup ? text.text : TextOf(call.run, text, charset), charset);
+    const std::optional<CharsetCode> charset = call.CharsetArgument(nameIndex);
+    if (text.kind != Value::Kind::Text || !charset) return text;
+    Value result = MakeText(isGroup ? text.text : TextOf(call.run, text, *charset), *charset);
+    result.keepsSet = true;
+    return result;
 }
 
 /// TEXT(object) and CTEXT(object, character set)
 Value TextOfObject(Call& call) {
     const Value value = call.Argument(0);
     if (value.IsNone()) return value;
-    const Value text = MakeText(call.Text(value), CharsetOf(call.run, value));
+    Value text = MakeText(call.Text(value), CharsetOf(call.run, value));
+    text.keepsSet = KeepsSet(call.run, value);
     return call.Code() == Opcode::CTextOp ? InNamedSet(call, text, value.isGroup, 1) : text;
 }
 
@@ -63,21 +66,64 @@ std::string_view SyntaxText(Run& run, const OutputSyntax& syntax, const Value& v
     return item ? ReadObject(run, *value.card, item).text : std::string_view(syntax.text);
 }
 
+/// A value as it stands between tags.
+std::string Escaped(const Charset& set, std::string_view text) {
+    constexpr std::string_view kMarks = "&<>\"'";
+    constexpr std::string_view kReferences[] = {"&amp;", "&lt;", "&gt;", "&quot;", "&apos;"};
+    if (!set.plainAscii || text.find_first_of(kMarks) == text.npos) return std::string(text);
+    std::string lengths, escaped;
+    CharacterLengths(set, text, lengths);
+    for (const char length : lengths) {
+        const std::string_view character = text.substr(0, static_cast<size_t>(length));
+        const size_t mark = length == 1 ? kMarks.find(character[0]) : kMarks.npos;
+        escaped += mark == kMarks.npos ? character : kReferences[mark];
+        text.remove_prefix(character.size());
+    }
+    return escaped;
+}
+
+/// Of the element whose tag the text begins with.
+std::string_view LocalNameOf(std::string_view tag) {
+    const std::string_view name = tag.substr(0, tag.find_first_of(" \t\r\n/>", 2));
+    return name.substr(name.find_last_of("</:") + 1);
+}
+
+/// An element or another part of a document as the document has it, else with tags of its own.
+std::string WithTags(Run& run, const Value& value, TypeId found, std::string_view data, const Charset& set) {
+    const OutsideSyntax outside = AskForSyntax(run, *value.card, found);
+    const TypeRecord& type = run.map.file.Types()[found];
+    // An element of any name has its tags.
+    if (outside.start.empty() && outside.end.empty()) return std::string(data);
+    const Object object = value.card->objects.Get(value.object);
+    const bool isElsewhere = object.length == 0 && object.flags.Has(ObjectFlag::OwnValue);
+    if (type.IsXmlElement() && !isElsewhere) {
+        const bool beginsAtTag = value.isGroup && type.IsOfSchema() && value.card->IsInput();
+        const auto end = static_cast<uint32_t>(object.End());
+        const auto markup = ElementMarkup(value.card->data, object.start, end, beginsAtTag, run.arena);
+        // A value that reads otherwise in the card may do so because of another encoding.
+        const bool isInSet = value.isGroup || !object.flags.Has(ObjectFlag::OwnValue) || IsAscii(markup.value_or(""));
+        if (markup && isInSet && LocalNameOf(*markup) == LocalNameOf(outside.end)) return *markup;
+    }
+    std::string whole = outside.start;
+    AppendText(set, whole, value.isGroup ? std::string(data) : Escaped(set, data));
+    AppendText(set, whole, outside.end);
+    return whole;
+}
+
 /// The object's data between its initiator and its terminator.
 std::string Packaged(Run& run, const Value& value, std::string_view data, const Charset& set) {
     const TypeId type = FoundType(run, *value.card, value.object, value.type);
     const OutputType& syntax = run.map.outputTypes->Type(type);
     const bool isOutside = syntax.input->outside;
-    // The data of an input card's own group are all that there is.
-    if (isOutside && value.isGroup && value.card->IsInput() && value.object == value.card->root)
-        return std::string(data);
-    const OutsideSyntax outside = isOutside ? AskForSyntax(run, *value.card, type) : OutsideSyntax();
+    const bool isOwn = value.isGroup && value.card->IsInput() && value.object == value.card->root;
+    const bool isElement = run.map.file.Types()[type].IsXmlElement();
+    if (isOutside && isOwn && !isElement) return std::string(data);  // all that there is
+    if (isOutside) return WithTags(run, value, type, data, set);
     std::string whole;
     // The data of an input card begin with the initiator of its own object.
-    const bool hasInitiator = value.isGroup && value.card->IsInput() && value.object == value.card->root;
-    if (!hasInitiator) whole = isOutside ? outside.start : SyntaxText(run, syntax.initiator, value);
+    if (!isOwn) whole = SyntaxText(run, syntax.initiator, value);
     AppendText(set, whole, data);
-    AppendText(set, whole, isOutside ? outside.end : SyntaxText(run, syntax.terminator, value));
+    AppendText(set, whole, SyntaxText(run, syntax.terminator, value));
     return whole;
 }
 
@@ -88,7 +134,8 @@ Value Package(Call& call) {
     const bool isBytes = value.kind == Value::Kind::Bytes;
     std::string text(isBytes ? value.text : call.Text(value));
     if (value.object) text = Packaged(call.run, value, text, call.Set(value));
-    const Value result = isBytes ? call.KeepBytes(text) : call.KeepText(text, CharsetOf(call.run, value));
+    Value result = isBytes ? call.KeepBytes(text) : call.KeepText(text, CharsetOf(call.run, value));
+    result.keepsSet = KeepsSet(call.run, value);
     return call.Code() == Opcode::CPackage ? InNamedSet(call, result, value.isGroup, 1) : result;
 }
 
@@ -136,7 +183,7 @@ Value PartitionName(Call& call) {
     const ObjectRef partition = value.object ? PartitionOf(*value.card, value.object) : ObjectRef();
     if (!partition) return {};
     const TypeRecord& type = types[value.card->objects.Get(partition).type];
-    return call.KeepText(run.map.file.Text(Pool::TypeNames, type.name), run.texts.native);
+    return MakeForeignText(run, run.map.file.Text(Pool::TypeNames, type.name));
 }
 
 /// BINDABS(object)

@@ -2,26 +2,19 @@
 
 #include <algorithm>
 
+#include "engine/values/lost_characters.h"
 #include "engine/values/text_convert.h"
 
 namespace weft::engine {
-namespace {
-
-bool HangsOnWhatIsBefore(const Charset& set) {
-    return set.form == CharForm::Shifted || set.form == CharForm::Converter;
-}
-
-}  // namespace
-
 WorkedText::WorkedText(Call& call, const Value& value)
     : call_(call), value_(value), set_(&call.Set(value)), text_(call.Text(value)), result_(set_->code) {
-    if (value.kind != Value::Kind::Text || !HangsOnWhatIsBefore(*set_)) return;
+    if (value.kind != Value::Kind::Text || !NeedsTextBefore(*set_)) return;
     set_ = &call.run.texts.Set(kConverterUtf16Le);
     text_ = TextOf(call.run, value, set_->code);
 }
 
 void WorkedText::MakeRoomFor(const Value& other) {
-    if (value_.kind == Value::Kind::Bytes || FitsCharset(call_.run, other, result_)) return;
+    if (value_.kind == Value::Kind::Bytes || CanTakeIn(call_.run, result_, IsAscii(text_), other)) return;
     set_ = &call_.run.texts.Set(kConverterUtf8);
     text_ = TextOf(call_.run, value_, set_->code);
     result_ = set_->code;
@@ -30,9 +23,18 @@ void WorkedText::MakeRoomFor(const Value& other) {
 Value WorkedText::Part(std::string_view part) const {
     if (value_.IsRaw()) return MakeBytes(part);
     Run& run = call_.run;
-    if (result_ != set_->code) part = run.arena.Keep(ConvertedText(run.texts, set_->code, result_, part));
-    Value result = MakeText(part, result_);
+    CharsetCode charset = set_->code;
+    if (result_ != charset) {
+        // Capitals, for example, may be missing in the text's own set.
+        const auto [text, isLossy] = TellLosses([&] { return ConvertedText(run.texts, charset, result_, part); });
+        if (!isLossy) {
+            part = run.arena.Keep(text);
+            charset = result_;
+        }
+    }
+    Value result = MakeText(part, charset);
     result.bidi = value_.bidi;
+    result.keepsSet = charset == value_.charset && KeepsSet(run, value_);
     return result;
 }
 

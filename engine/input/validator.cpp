@@ -72,8 +72,11 @@ RunCode ReadCard(Run& run, Card& card) {
     if (!run.input) run.input = std::make_shared<InputState>(*run.map.input);
     CardReader reader(run, card, run.input->literals);
     reader.depth = 1;
-    Found root = isTold ? ReadParts(reader, type)
-                        : reader.Read(type, 0, {.known = true, .ends = type.item ? &reader.literals.Stops() : nullptr});
+    const auto mark = static_cast<uint32_t>(card.orderMark.size());
+    const uint32_t start = mark != 0 && card.data.Ahead(0, mark).starts_with(card.orderMark) ? mark : 0;
+    Found root =
+        isTold ? ReadParts(reader, type)
+               : reader.Read(type, start, {.known = true, .ends = type.item ? &reader.literals.Stops() : nullptr});
     card.consumed = root.end;
     // The next burst begins with a component, not with the delimiter before it.
     if (card.source.inBursts && root && type.group && type.group->delimiter && !type.terminator &&

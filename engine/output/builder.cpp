@@ -42,7 +42,10 @@ RunCode BuildOutput(Run& run, Card& card) {
     Scope scope = OwnScope(run);
     const size_t output = run.map.file.Maps()[0].Outputs().PositionOf(card.index);
     const OutputPart& root = run.map.output->Card(card.index);
+    const std::string_view mark = card.hasData ? std::string_view() : card.orderMark;
+    if (!mark.empty()) card.data.Append(mark);
     bool isBuilt = builder.Build(root, scope, output);
+    if (card.data.Written() == mark.size()) card.data.TakeBack();
     if (!isBuilt && card.wantsDocument && !builder.HasInvalid()) isBuilt = BuildEmptyDocument(run, card, builder, root);
     if (isBuilt) card.root = card.objects.Last(card.record.type);
     state.losses.Tell(run, card);

@@ -1,5 +1,7 @@
 #include "engine/output/field_writer.h"
 
+#include <unicode/utf16.h>
+
 #include <algorithm>
 
 #include "engine/rules/value_forms.h"
@@ -43,6 +45,38 @@ std::string_view CutToBytes(const Charset& set, std::string_view text, size_t mo
         cut += length;
     }
     return keepsEnd ? text.substr(cut) : text.substr(0, cut);
+}
+
+/// As much of a text as fits where a part of its bytes may be no text: shift codes are closed again.
+struct Fitting {
+    std::string text;
+    bool isCut = false;
+};
+template <class Fits>
+Fitting CutAsUnicode(const TextState& texts, const Charset& set, std::string_view text, bool keepsEnd, Fits&& fits) {
+    std::u16string units;
+    DecodeText(texts, set, text, units);
+    Fitting best;
+    size_t least = 0, most = units.size();
+    const auto part = [&](size_t count) {
+        const size_t from = keepsEnd ? units.size() - count : 0, edge = keepsEnd ? from : count;
+        const bool isWithin = edge < units.size() && U16_IS_TRAIL(units[edge]);
+        return std::u16string_view(units).substr(from + (keepsEnd && isWithin), count - isWithin);
+    };
+    while (least < most) {
+        const size_t count = (least + most + 1) / 2;
+        std::string shorter;
+        EncodeText(texts, set, part(count), shorter);
+        if (fits(shorter)) {
+            least = count;
+            best.text = std::move(shorter);
+        } else {
+            most = count - 1;
+        }
+    }
+    const std::u16string_view lost = std::u16string_view(units).substr(keepsEnd ? 0 : least, units.size() - least);
+    best.isCut = lost.find_first_not_of(u' ') != lost.npos;
+    return best;
 }
 
 /// A field without a sign keeps the magnitude of negative numbers; one with a sign takes large ones for negative.
@@ -146,7 +180,18 @@ void FieldWriter::FitText(const OutputType& type, const OutputItem::Form& form, 
     const bool isPadded = !form.padText.empty();
     const auto isShort = [&](std::string_view some) { return isPadded && form.LengthOf(set, some) < form.padLength; };
     field.bytes = text;
-    if (!isShort(text)) {
+    if (!isShort(text) && NeedsTextBefore(set) && !item.binary) {
+        const auto fits = [&](std::string_view some) {
+            if (item.maxChars != 0) return CountCharacters(set, some) <= item.maxChars;
+            return item.maxBytes == 0 || some.size() <= item.maxBytes;
+        };
+        if (fits(text)) return;
+        Fitting cut = CutAsUnicode(run_.texts, set, text, isLeft, fits);
+        field_ = std::move(cut.text);
+        field.isCut = cut.isCut;
+        field.bytes = field_;
+        if (!isShort(field_)) return;
+    } else if (!isShort(text)) {
         if (item.maxChars != 0)
             field.bytes = CutToCharacters(set, text, item.maxChars, isLeft);
         else if (item.maxBytes != 0 && (isPadded || !item.binary))
@@ -158,7 +203,7 @@ void FieldWriter::FitText(const OutputType& type, const OutputItem::Form& form, 
         field.isCut = lost.find_first_not_of({blanks, 2}) != lost.npos;
         if (!isShort(field.bytes)) return;  // else the last character had no room as a whole
     }
-    field_ = field.bytes;
+    if (field.bytes.data() != field_.data()) field_ = field.bytes;
     form.Pad(set, isLeft, field_);
     field.bytes = field_;
 }
@@ -176,7 +221,7 @@ std::string_view FieldWriter::Substitute(const OutputType& type, std::string_vie
     size_t kept = 0;
     bool doubleByte = false;
     for (size_t at = 0; at < text.size();) {
-        const uint16_t word = characters.Word(KeyOf(set, text, at));
+        const uint16_t word = doubleByte ? 0 : characters.Word(KeyOf(set, text, at));
         std::optional<CharacterPair> pair;
         std::string_view data;
         size_t length = std::max<size_t>(FirstCharacter(set, text.substr(at), doubleByte), 1);
@@ -226,7 +271,8 @@ size_t FieldWriter::ReleaseUpTo(size_t end, const StopSet& stops, const Charset&
     size_t at = 0;
     bool doubleByte = false;
     while ((at = FindCharacter(set, text, at, stops.Keys(), doubleByte)) < end) {
-        const StopSet::Escape escape = stops.EscapeAt(run_.texts, text.substr(at));
+        const StopSet& here = doubleByte ? stops.WithinShifts() : stops;
+        const StopSet::Escape escape = here.EscapeAt(run_.texts, text.substr(at));
         if (escape.length != 0) {
             other_ += text.substr(kept, at - kept);
             WriteLiteral(run_.texts, escape.release->Set(), escape.release->Coded(), other_);

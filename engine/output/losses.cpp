@@ -41,7 +41,7 @@ std::string LostCharacters(const Run& run, const Charset& set, std::string_view 
         for (const char c : substitute) sentence += FormatTemplate("%02X", static_cast<uint8_t>(c));
         sentence += " in place of ";
     }
-    return sentence + names + ", which " + CharsetName(set.code) + " lacks";
+    return sentence + names + ", which " + FamiliarName(set.code) + " lacks";
 }
 
 }  // namespace

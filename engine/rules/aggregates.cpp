@@ -8,7 +8,6 @@
 #include "engine/rules/row_sum.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/state.h"
-#include "engine/values/text_convert.h"
 
 namespace weft::engine {
 namespace {
@@ -161,9 +160,8 @@ Value SeriesToText(Call& call) {
         if (!value.IsNone()) joined.Add(value);
     });
     if (joined.IsEmpty()) return {};
-    if (call.Code() == Opcode::SeriesToText) return joined.Result();
-    const std::string_view name = call.TextArgument(1, kCharsetAscii).value_or(std::string_view());
-    return joined.ResultIn(CharsetOfName(call.run.texts, name));
+    const auto charset = call.Code() == Opcode::SeriesToText ? std::nullopt : call.CharsetArgument(1);
+    return charset ? joined.ResultIn(*charset) : joined.Result();
 }
 
 Value Index(Call& call) {

@@ -2,9 +2,12 @@
 
 #include <utility>
 
+#include "engine/report/shown_text.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/state.h"
+#include "engine/values/text_convert.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
 
@@ -58,6 +61,13 @@ std::optional<std::string_view> Call::TextArgument(size_t index, CharsetCode cha
     const Value value = Argument(index);
     if (value.IsNone()) return std::nullopt;
     return TextOf(run, value, charset);
+}
+
+std::optional<CharsetCode> Call::CharsetArgument(size_t index) {
+    const std::string_view name = TextArgument(index, kConverterUtf8).value_or(std::string_view());
+    const std::optional<CharsetCode> charset = CharsetOfName(run.texts, name);
+    if (!charset) TellLoss("A text stays in its character set", "there is none named '" + ReadableText(name) + "'");
+    return charset;
 }
 
 std::string& Call::Buffer() {

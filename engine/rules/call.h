@@ -64,6 +64,8 @@ class Call {
     std::optional<int64_t> WholeArgument(size_t index);
     /// In a certain character set.
     std::optional<std::string_view> TextArgument(size_t index, CharsetCode charset);
+    /// The character set that an argument names. People are told when there is none of that name.
+    std::optional<CharsetCode> CharsetArgument(size_t index);
 
     // Forms of a value.
     std::string_view Text(const Value& value) { return TextOf(run, value); }

@@ -27,6 +27,7 @@ void JoinedText::Add(const Value& value) {
     const CharsetCode charset = CharsetOf(run_, value);
     const bool isPlain = run_.texts.Set(charset).plainAscii && IsPlain(text);
     const bool isRaw = value.kind == Value::Kind::Bytes && !isPlain;
+    const CharsetCode before = charset_;
     if (charset_ == 0) charset_ = charset;
     if (isRaw ? isPlain_ || isRaw_ : isRaw_ && isPlain) {
         isRaw_ = true;
@@ -38,11 +39,19 @@ void JoinedText::Add(const Value& value) {
     } else if (const CharsetCode common = CommonSet(run_.texts, charset_, isPlain_, charset, isPlain)) {
         charset_ = common;
     } else {
-        if (!FitsCharset(run_, value, charset_)) Become(kConverterUtf8);
+        if (!CanTakeIn(run_, charset_, isPlain_, value)) Become(RoomierSet(charset));
         text = TextOf(run_, value, charset_);
     }
     isPlain_ = isPlain_ && isPlain;
+    keepsSet_ = (keepsSet_ && charset_ == before) || (charset_ == charset && KeepsSet(run_, value));
     AppendText(run_.texts.Set(charset_), text_, text);
+}
+
+/// Where it holds what is there, the double-byte set of the next text: host records have mixed fields.
+CharsetCode JoinedText::RoomierSet(CharsetCode next) const {
+    const CharForm form = run_.texts.Set(next).form;
+    const bool isWide = form == CharForm::Shifted || form == CharForm::MultiByte;
+    return isWide && FitsCharset(run_, MakeText(text_, charset_), next) ? next : kConverterUtf8;
 }
 
 void JoinedText::Become(CharsetCode charset) {
@@ -50,9 +59,18 @@ void JoinedText::Become(CharsetCode charset) {
     charset_ = charset;
 }
 
+Value JoinedText::Result() {
+    const std::string_view kept = run_.arena.Keep(text_);
+    Value result = isRaw_ ? MakeBytes(kept) : MakeText(kept, charset_);
+    result.keepsSet = keepsSet_;
+    return result;
+}
+
 Value JoinedText::ResultIn(CharsetCode charset) {
     const std::string text = isRaw_ ? text_ : ConvertedText(run_.texts, charset_, charset, text_);
-    return MakeText(run_.arena.Keep(text), run_.texts.Resolve(charset));
+    Value result = MakeText(run_.arena.Keep(text), run_.texts.Resolve(charset));
+    result.keepsSet = true;
+    return result;
 }
 
 Value JoinTexts(Run& run, const Value& first, const Value& second) {
@@ -69,7 +87,10 @@ Value JoinTexts(Run& run, const Value& first, const Value& second) {
     char* joined = run.arena.Take(left.size() + right.size());
     if (!left.empty()) std::memcpy(joined, left.data(), left.size());
     if (!right.empty()) std::memcpy(joined + left.size(), right.data(), right.size());
-    return MakeText({joined, left.size() + right.size()}, charset);
+    Value result = MakeText({joined, left.size() + right.size()}, charset);
+    for (const Value* part : {&first, &second})
+        if (CharsetOf(run, *part) == charset && KeepsSet(run, *part)) result.keepsSet = true;
+    return result;
 }
 
 }  // namespace weft::engine

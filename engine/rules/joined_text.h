@@ -1,8 +1,8 @@
 // Texts put one behind the other, whatever their character sets.
 //
 // The result has the set of the first text. As long as it holds only characters that ASCII has, it takes the set of the
-// next one instead, so a plain text in a rule costs no character of the data behind it. Where one set cannot hold both,
-// the result is UTF-8. Raw bytes stay raw beside plain texts; beside others they count as UTF-8.
+// next one instead, so a plain text in a rule costs no character of the data behind it. Where neither set can hold
+// both, the result is UTF-8. Raw bytes stay raw beside plain texts; beside others they count as UTF-8.
 
 #pragma once
 
@@ -20,18 +20,17 @@ class JoinedText {
 
     bool IsEmpty() const { return text_.empty(); }
     /// As a value that lives as long as the rule's evaluation.
-    Value Result() {
-        const std::string_view kept = run_.arena.Keep(text_);
-        return isRaw_ ? MakeBytes(kept) : MakeText(kept, charset_);
-    }
+    Value Result();
     Value ResultIn(CharsetCode charset);
 
   private:
+    CharsetCode RoomierSet(CharsetCode next) const;
     void Become(CharsetCode charset);
 
     Run& run_;
     std::string text_;
     CharsetCode charset_ = 0;
+    bool keepsSet_ = false;
     bool isPlain_ = true;
     bool isRaw_ = false;  ///< what is not plain in it are bytes of no known set
 };

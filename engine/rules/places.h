@@ -21,7 +21,8 @@ inline bool FindNearby(const Place& whole, const RuleStep& step, Place& first) {
         const PageEntry& part = near[i];
         if (part.start < around.start) break;
         if (part.level < level) {
-            if (part.start == around.start && part.length == around.length) continue;  // a partition of the object
+            const bool isSamePlace = part.start == around.start && part.length == around.length;
+            if (isSamePlace && part.type != around.type) continue;  // a partition of the object
             break;
         }
         if (part.type != step.type || part.level != level) continue;

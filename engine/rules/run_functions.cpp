@@ -22,19 +22,19 @@ const Card* CardOf(Call& call) {
 
 Value ResourceName(Call& call) {
     const Card* card = CardOf(call);
-    return card ? call.KeepText(card->source.resource, call.run.texts.native) : Value();
+    return card ? MakeForeignText(call.run, card->source.resource) : Value();
 }
 
 Value Directory(Call& call) {
     const Card* card = CardOf(call);
-    return card ? call.KeepText(SplitPath(card->source.resource).folder, call.run.texts.native) : Value();
+    return card ? MakeForeignText(call.run, SplitPath(card->source.resource).folder) : Value();
 }
 
 Value LastErrorCode(Call& call) {
     return call.KeepText(std::to_string(call.Frame().state.errorCode), call.run.texts.native);
 }
 Value LastErrorMessage(Call& call) {
-    return call.KeepText(call.Frame().state.errorText, call.run.texts.native);
+    return MakeForeignText(call.run, call.Frame().state.errorText);
 }
 
 class Expectation {
@@ -79,9 +79,9 @@ Value EchoIn(Call& call) {
     return IsAscii(text) ? call.KeepText(option, call.run.texts.native) : call.KeepBytes(option);
 }
 
-/// Where the data lie in the card's own file; null when they do not lie there as they are.
-std::optional<Object> PlaceInFile(const Value& data) {
-    if (!data.object || !data.card->IsInput()) return std::nullopt;
+/// Where the data lie in the card's own file; null when they do not lie there as they are handed over.
+std::optional<Object> PlaceInFile(const Run& run, const Value& data) {
+    if (!data.object || !data.card->IsInput() || !(data.isGroup || LeavesAsItIs(run, data))) return std::nullopt;
     const Object object = data.card->objects.Get(data.object);
     return object.flags.Has(ObjectFlag::OwnValue) ? std::nullopt : std::optional(object);
 }
@@ -95,7 +95,7 @@ Value HandleIn(Call& call) {
 
     int32_t handle;
     uint64_t offset, length;
-    if (const std::optional<Object> object = PlaceInFile(data)) {
+    if (const std::optional<Object> object = PlaceInFile(run, data)) {
         handle = data.card->data.File().Handle();
         offset = object->start;
         length = object->length;

@@ -223,16 +223,34 @@ std::string_view TextOf(Run& run, const Value& value, CharsetCode charset) {
 bool FitsCharset(Run& run, const Value& value, CharsetCode charset) {
     const std::string_view text = TextOf(run, value);
     const CharsetCode own = CharsetOf(run, value);
-    if (own == charset || (run.texts.Set(own).plainAscii && IsAscii(text))) return true;
-    return ConvertedText(run.texts, charset, own, TextOf(run, value, charset)) == text;
+    if (value.IsRaw() || own == charset || (run.texts.Set(own).plainAscii && IsAscii(text))) return true;
+    // Bytes that both sets have may be other characters in each.
+    const auto meaning = [&](CharsetCode set, std::string_view bytes) {
+        return ConvertedText(run.texts, set, kConverterUtf8, bytes);
+    };
+    return meaning(charset, TextOf(run, value, charset)) == meaning(own, text);
+}
+
+bool CanTakeIn(Run& run, CharsetCode charset, bool isPlain, const Value& more) {
+    if (!FitsCharset(run, more, charset)) return false;
+    return charset != kCharsetAscii || !isPlain || IsAscii(TextOf(run, more, charset));
+}
+
+bool KeepsSet(const Run& run, const Value& value) {
+    return value.keepsSet || (value.isGroup && run.texts.Set(value.charset).plainAscii);
+}
+
+bool LeavesAsItIs(const Run& run, const Value& value) {
+    if (value.kind == Value::Kind::Bytes || KeepsSet(run, value)) return true;
+    const CharsetCode charset = CharsetOf(run, value);
+    if (charset == kCharsetAscii || run.texts.Set(charset).form == CharForm::Utf8) return true;
+    return charset == kCharsetLatin1 && value.kind == Value::Kind::Text && IsUtf8(value.text);
 }
 
 std::string OutsideText(Run& run, const Value& value) {
-    const CharsetCode charset = CharsetOf(run, value);
     const std::string_view text = TextOf(run, value);
-    if (value.kind == Value::Kind::Bytes || run.texts.Set(charset).plainAscii) return std::string(text);
-    const bool isAscii = run.texts.Set(run.texts.native).plainAscii;
-    return ConvertedText(run.texts, charset, isAscii ? kConverterUtf8 : run.texts.native, text);
+    if (LeavesAsItIs(run, value)) return std::string(text);
+    return ConvertedText(run.texts, CharsetOf(run, value), kConverterUtf8, text);
 }
 
 std::string ShownValue(Run& run, TypeId type, const Value& value) {
@@ -305,8 +323,9 @@ Value MakePlainText(Run& run, std::string_view plain, CharsetCode charset) {
 
 Value MakeForeignText(Run& run, std::string_view text) {
     const std::string_view kept = run.arena.Keep(text);
-    const bool isKnown = run.texts.native != kCharsetAscii || IsAscii(text);
-    return isKnown ? MakeText(kept, run.texts.native) : MakeBytes(kept);
+    if (IsAscii(text)) return MakeText(kept, run.texts.native);
+    if (IsUtf8(text)) return MakeText(kept, kConverterUtf8);
+    return run.texts.native != kCharsetAscii ? MakeText(kept, run.texts.native) : MakeBytes(kept);
 }
 
 Value MakeBytes(std::string_view keptBytes) {

@@ -34,9 +34,18 @@ CharsetCode CharsetOf(const Run& run, const Value& value);
 /// Whether the value's text can be written in the character set without losing any of it.
 bool FitsCharset(Run& run, const Value& value, CharsetCode charset);
 
-/// For whoever lies outside the engine: in the map's native set. Sets that have ASCII at its places stay as they are,
-/// so that no other character is lost.
+/// Whether the value can come into a text of that set. One of `isPlain` ASCII stays that: nobody could tell later what
+/// other characters it has.
+bool CanTakeIn(Run& run, CharsetCode charset, bool isPlain, const Value& more);
+
+/// For whoever lies outside the engine: UTF-8. What is no text stays as it is, and so does what KeepsSet.
 std::string OutsideText(Run& run, const Value& value);
+/// Whether it does. Items of western sets take every byte: other characters in plain ASCII are of a set that nobody told,
+/// and what is UTF-8 was never Latin-1.
+bool LeavesAsItIs(const Run& run, const Value& value);
+/// Whether a text leaves the map in its own set, as a rule asked for that or it is the data of a whole group, whose
+/// items may be anything. Texts that are made of it do so too, unless they need another set.
+bool KeepsSet(const Run& run, const Value& value);
 
 /// For messages: "Price '12,50'", or the text alone. Of a long one only the beginning.
 std::string ShownValue(Run& run, TypeId type, const Value& value);
@@ -60,8 +69,8 @@ Value MakeText(std::string_view keptText, CharsetCode charset);  ///< NONE when 
 Value MakeBytes(std::string_view keptBytes);                     ///< likewise
 /// Plain text (plain_text.h) in the wanted set; in UTF-8 when that is plain ASCII and cannot hold it.
 Value MakePlainText(Run& run, std::string_view plain, CharsetCode charset);
-/// Text from outside or out of an encoding, whose character set nobody tells. In a map of plain ASCII other characters
-/// go as they are into whatever item takes them.
+/// Text from outside or out of an encoding, whose character set nobody tells: UTF-8 when it is that. Else it is in the
+/// map's own set, or, where that is plain ASCII, bytes that go as they are into whatever item takes them.
 Value MakeForeignText(Run& run, std::string_view text);
 Value MakeNumber(Number number);
 Value MakeWholeNumber(uint64_t number);

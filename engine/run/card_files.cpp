@@ -1,5 +1,6 @@
 #include "engine/run/card_files.h"
 
+#include "engine/types/input_plan.h"
 #include "formats/database_key.h"
 
 namespace weft::engine {
@@ -28,6 +29,16 @@ int32_t OpenTarget(Run& run, const Card& card, const std::string& resource) {
     if (card.source.appendsToTarget)
         return run.environment.OpenForReading(resource, card.source.adapter, ENV_OPEN_EXCLUSIVE);
     return run.environment.OpenForWriting(resource, card.source.adapter);
+}
+
+/// In sets where a card's beginning tells the order of bytes: the low one comes first, unless an input says otherwise.
+void FindOrderMark(const InputPlan& types, Card& card) {
+    const InputType& type = types.Type(card.record.type);
+    if (type.outside) return;
+    const Charset& set = FirstSet(type);
+    card.orderMark = ByteOrderMark(set);
+    if (card.orderMark.empty() || !card.IsInput() || card.data.Ahead(0, set.unit).starts_with(card.orderMark)) return;
+    card.data.TurnUnits(set.unit);
 }
 
 }  // namespace
@@ -68,6 +79,7 @@ RunCode OpenCard(Run& run, CardId index) {
     EnvironmentFile file(run.environment, handle);
     const uint64_t start = !record.IsInput() && card->source.appendsToTarget ? file.Size() : 0;
     card->data = CardData(file, run.settings.dataBlocks, start);
+    if (start == 0 && run.map.input) FindOrderMark(*run.map.input, *card);
 
     if (record.IsInput() && card->source.reusesWorkFile && !run.settings.InMemory()) {
         EnvironmentFile earlier(run.environment,

@@ -399,6 +399,19 @@ class Planner {
 
 }  // namespace
 
+const Charset& FirstSet(const InputType& type) {
+    const InputType* first = &type;
+    constexpr int kDeepest = 100;  // types may hold themselves
+    for (int depth = 0; depth < kDeepest && !first->item && !first->initiator; ++depth) {
+        const InputType* inside = !first->partitions.empty()         ? first->partitions[0]
+                                  : first->group->components.empty() ? nullptr
+                                                                     : first->group->components[0].type;
+        if (!inside) break;
+        first = inside;
+    }
+    return *first->set;
+}
+
 InputPlan::InputPlan(const LoadedMap& map) : types_(map.file.Types().size()) {
     Planner(map.file, map.NativeCharset(), types_).Plan();
 }

@@ -184,6 +184,9 @@ void ForEachInside(const InputType& whole, ById<TypeId, bool>& known, const Visi
     }
 }
 
+/// That of the first data in an object of the type.
+const Charset& FirstSet(const InputType& type);
+
 class InputPlan {
   public:
     explicit InputPlan(const LoadedMap& map);

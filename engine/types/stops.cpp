@@ -31,6 +31,15 @@ const StopSet& StopSet::ReleasedBy(const SyntaxLiteral& release) const {
     return *wider_.emplace_back(key, std::move(set)).set;
 }
 
+const StopSet& StopSet::WithinShifts() const {
+    for (const Wider& wider : wider_)
+        if (wider.stop == Stop()) return *wider.set;
+    auto set = std::make_unique<StopSet>();
+    for (const Stop& old : stops_)
+        if (old.literal->Set().form == CharForm::Shifted) set->Add(old);
+    return *wider_.emplace_back(Stop(), std::move(set)).set;
+}
+
 void StopSet::Add(const Stop& stop) {
     // What matches where nothing stands would end every item at once.
     if (stop.literal->MayBeEmpty() || std::ranges::find(stops_, stop) != stops_.end()) return;
@@ -69,6 +78,14 @@ StopSet::Released StopSet::ReleasedAt(TextState& state, std::string_view text) c
         if (data > released.data) released = {length, data};
     }
     return released;
+}
+
+size_t StopSet::ReleaseAt(TextState& state, std::string_view text) const {
+    if (releases_.empty() || LongestAt(state, text) != 0) return 0;
+    size_t longest = 0;
+    for (const Stop& stop : stops_)
+        if (stop.release) longest = std::max(longest, stop.release->Match(state, text).value_or(0));
+    return longest;
 }
 
 StopSet::Escape StopSet::EscapeAt(TextState& state, std::string_view text) const {

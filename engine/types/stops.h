@@ -33,6 +33,10 @@ class StopSet {
     /// The same literals, each of which `release` also makes data: for an item that has a release character of its own.
     const StopSet& ReleasedBy(const SyntaxLiteral& release) const;
 
+    /// Those that can begin within a run of two-byte characters, where a byte that looks like another one is half a
+    /// character.
+    const StopSet& WithinShifts() const;
+
     bool Empty() const { return stops_.empty(); }
     /// Keys (charset.h) of characters at which a literal or a release character may begin.
     const ByteSet& Keys() const { return keys_; }
@@ -54,6 +58,10 @@ class StopSet {
     };
     Released ReleasedAt(TextState& state, std::string_view text) const;
 
+    /// Length of a release character alone that the text begins with, whatever comes behind it; 0 when it is none, or is
+    /// one of the literals, too.
+    size_t ReleaseAt(TextState& state, std::string_view text) const;
+
     bool HasReleases() const { return !releases_.empty(); }
     /// The other way round, for data that are written: what at the beginning of `text` needs a release character.
     struct Escape {
@@ -64,7 +72,7 @@ class StopSet {
 
   private:
     struct Wider {
-        Stop stop;  // the literal that was added; only a release: all got it
+        Stop stop;  // the literal that was added; only a release: all got it; nothing: WithinShifts
         std::unique_ptr<StopSet> set;
     };
 

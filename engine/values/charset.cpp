@@ -1,6 +1,7 @@
 #include "engine/values/charset.h"
 
 #include <unicode/uchar.h>
+#include <unicode/ustring.h>
 
 #include <algorithm>
 #include <cstring>
@@ -83,6 +84,10 @@ size_t FirstCharacter(const Charset& set, std::string_view text, bool& doubleByt
 
 size_t CountCharacters(const Charset& set, std::string_view text) {
     if (set.width != 0) return text.size() / set.width;
+    if (set.form == CharForm::Converter) {
+        const std::u16string units = ConverterLoan(set.code).Decode(text);
+        return static_cast<size_t>(u_countChar32(units.data(), static_cast<int32_t>(units.size())));
+    }
     size_t at = 0;
     return StepOver(set, text, at, text.size(), text.size());
 }
@@ -174,6 +179,12 @@ size_t FindCharacter(const Charset& set, std::string_view text, size_t from, con
     return text.size();
 }
 
+std::string_view ByteOrderMark(const Charset& set) {
+    constexpr std::string_view kMark("\xFF\xFE\0\0", 4);
+    const bool isAsked = set.code == kConverterUtf16 || set.code == kConverterUtf32;
+    return isAsked ? kMark.substr(0, set.unit) : std::string_view();
+}
+
 int FirstDigit(const Charset& set, std::string_view text, size_t& length, bool& doubleByte) {
     length = 0;
     if (text.empty()) return -1;
@@ -194,9 +205,12 @@ int FirstDigit(const Charset& set, std::string_view text, size_t& length, bool& 
 }
 
 void AppendText(const Charset& set, std::string& text, std::string_view more) {
-    if (set.form == CharForm::Shifted && text.ends_with(ShiftIn(set)) && more.starts_with(ShiftOut(set))) {
+    const bool isBack = set.form == CharForm::Shifted && text.ends_with(ShiftIn(set));
+    if (isBack && more.starts_with(ShiftOut(set))) {
         text.resize(text.size() - ShiftIn(set).size());
         more.remove_prefix(ShiftOut(set).size());
+    } else if (isBack && set.code == kCharsetJis && !more.empty()) {
+        text.back() = 'B';  // the other way back has a yen sign for the backslash
     }
     text += more;
 }

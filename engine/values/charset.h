@@ -122,6 +122,10 @@ size_t BytesOfLast(const Charset& set, std::string_view text, size_t& count);
 /// The byte length of each character in order, at most 255 each.
 void CharacterLengths(const Charset& set, std::string_view text, std::string& lengths);
 
+/// Whether what bytes mean hangs on those before them, so that a part of a text need not be a text.
+inline bool NeedsTextBefore(const Charset& set) {
+    return set.form == CharForm::Shifted || set.form == CharForm::Converter;
+}
 /// Whether a text can be looked at piece by piece: where characters begin shows without those before.
 bool CanBeCut(const Charset& set);
 /// The piece of such a text without a last character that may go on behind it.
@@ -133,11 +137,14 @@ size_t FindCharacter(const Charset& set, std::string_view text, size_t from, con
 /// The key of the character that begins at `at`.
 uint8_t KeyOf(const Charset& set, std::string_view text, size_t at);
 
+/// What tells a card's order of bytes at its beginning, in the sets that ask for it; else empty.
+std::string_view ByteOrderMark(const Charset& set);
+
 /// Value of the decimal digit that `text` begins with, or -1. `length` becomes the digit's bytes, 0 when there is none.
 /// Full-width digits count where the set has them.
 int FirstDigit(const Charset& set, std::string_view text, size_t& length, bool& doubleByte);
 
-/// Joins two texts. Shift codes that cancel each other at the join are dropped.
+/// Joins two texts. Shift codes that cancel each other at the join are dropped, and what stands behind is ASCII.
 void AppendText(const Charset& set, std::string& text, std::string_view more);
 
 }  // namespace weft

@@ -29,7 +29,7 @@ inline constexpr std::array<uint8_t, 256> kEbcdicToAscii = [] {
     return table;
 }();
 
-/// Code page 037, by which EBCDIC goes to UTF-16 and back.
+/// Code page 037, by which control characters go to UTF-16 and back.
 inline constexpr std::array<uint8_t, 256> kEbcdicToLatin1 = {
     0x00, 0x01, 0x02, 0x03, 0x9C, 0x09, 0x86, 0x7F, 0x97, 0x8D, 0x8E, 0x0B, 0x0C, 0x0D, 0x0E, 0x0F,  //
     0x10, 0x11, 0x12, 0x13, 0x9D, 0x85, 0x08, 0x87, 0x18, 0x19, 0x92, 0x8F, 0x1C, 0x1D, 0x1E, 0x1F,  //
@@ -72,6 +72,19 @@ inline constexpr std::array<uint8_t, 256> kHostToLatin1 = [] {
     std::array<uint8_t, 256> table = kEbcdicToAscii;
     for (unsigned latin1 = 0x80; latin1 < 256; ++latin1)
         if (kLatin1ToHost[latin1] >= kFirstGraphic) table[kLatin1ToHost[latin1]] = static_cast<uint8_t>(latin1);
+    return table;
+}();
+
+/// To UTF-16, and back: everything else is as in all other sets.
+inline constexpr std::array<uint8_t, 256> kHostToUnits = [] {
+    constexpr unsigned kFirstGraphic = 0x40;
+    std::array<uint8_t, 256> table = kEbcdicToLatin1;
+    for (unsigned byte = kFirstGraphic; byte < 256; ++byte) table[byte] = kHostToLatin1[byte];
+    return table;
+}();
+inline constexpr std::array<uint8_t, 256> kUnitsToHost = [] {
+    std::array<uint8_t, 256> table = kLatin1ToEbcdic;
+    for (unsigned byte = 0; byte < 256; ++byte) table[kHostToUnits[byte]] = static_cast<uint8_t>(byte);
     return table;
 }();
 

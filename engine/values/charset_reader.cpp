@@ -11,11 +11,15 @@
 namespace weft {
 namespace {
 
-constexpr char kShiftOutByte = 0x0E, kShiftInByte = 0x0F, kEscape = 0x1B;
+constexpr char kShiftOutByte = 0x0E, kShiftInByte = 0x0F, kEscape = 0x1B, kTilde = '~';
 
 /// One shift code, or none.
 ShiftCodes OneShiftCode(const Charset& set, std::string_view text) {
     if (text.empty()) return {};
+    if (set.code == kConverterHz) {
+        const bool isCode = text[0] == kTilde && text.size() > 1 && (text[1] == '{' || text[1] == '}');
+        return isCode ? ShiftCodes{2, text[1] == '{'} : ShiftCodes{};
+    }
     if (text[0] == kShiftOutByte) return {1, true};
     if (text[0] == kShiftInByte) return {1, false};
     if (set.code != kCharsetJis || text[0] != kEscape || text.size() < 3) return {};
@@ -52,10 +56,10 @@ ShiftCodes ShiftCodesAt(const Charset& set, std::string_view text, size_t at, bo
 }
 
 std::string_view ShiftOut(const Charset& set) {
-    return set.code == kCharsetJis ? "\x1B$B" : "\x0E";
+    return set.code == kCharsetJis ? "\x1B$B" : set.code == kConverterHz ? "~{" : "\x0E";
 }
 std::string_view ShiftIn(const Charset& set) {
-    return set.code == kCharsetJis ? "\x1B(J" : "\x0F";
+    return set.code == kCharsetJis ? "\x1B(J" : set.code == kConverterHz ? "~}" : "\x0F";
 }
 
 void CharacterReader::Next() {
@@ -117,7 +121,7 @@ void CharacterReader::Next() {
             begin_ = at_ += before.length;
             if (at_ < text_.size()) {
                 if (!doubleByte_) code_ = set_.unicode[byteAt(0)];
-                at_ += std::min<size_t>(doubleByte_ ? 2 : 1, text_.size() - at_);
+                at_ += std::min<size_t>(doubleByte_ ? 2 : set_.lengths[byteAt(0)], text_.size() - at_);
             }
             end_ = at_;
             // The way back to one byte belongs to the character before it.
@@ -129,6 +133,11 @@ void CharacterReader::Next() {
             return;
         }
         case CharForm::Converter: {
+            if (set_.plainAscii) {
+                code_ = set_.unicode[byteAt(0)];
+                at_ += std::min<size_t>(set_.lengths[byteAt(0)], left);
+                break;
+            }
             const char* source = text_.data() + at_;
             const char* const limit = text_.data() + text_.size();
             UErrorCode error = U_ZERO_ERROR;
@@ -143,18 +152,30 @@ void CharacterReader::Next() {
 }
 
 char32_t CharacterReader::CodePoint() const {
-    if (end_ - begin_ > 1 && (set_.form == CharForm::MultiByte || set_.form == CharForm::Shifted))
-        return DecodeWide(set_, Bytes());
+    const bool isOpen = set_.form == CharForm::MultiByte || set_.form == CharForm::Shifted ||
+                        (set_.form == CharForm::Converter && set_.plainAscii);
+    if (end_ - begin_ > 1 && isOpen) return DecodeWide(set_, Bytes());
     return begin_ == end_ ? kNoCodePoint : code_;
 }
 
 uint8_t CharacterReader::Classes() const {
-    if (set_.builtIn) {
-        if (set_.form == CharForm::Utf16Be || set_.form == CharForm::Utf16Le)
-            return code_ < 0x100 ? set_.classes[code_] : 0;
-        if (IsOneByte()) return set_.classes[static_cast<uint8_t>(text_[begin_])];
-    }
-    return UnicodeClasses(CodePoint());
+    const bool isUtf16 = set_.form == CharForm::Utf16Be || set_.form == CharForm::Utf16Le;
+    if (set_.builtIn && isUtf16 && code_ < 0x80) return set_.classes[code_];
+    if (set_.builtIn && IsOneByte()) return set_.classes[static_cast<uint8_t>(text_[begin_])];
+    return UnicodeClasses(isUtf16 ? WholeCodePoint() : CodePoint());
+}
+
+/// Of half a character its other half says what it is.
+char32_t CharacterReader::WholeCodePoint() const {
+    if (!U16_IS_SURROGATE(code_)) return code_;
+    const size_t first = U16_IS_SURROGATE_LEAD(code_) ? begin_ : begin_ - std::min<size_t>(begin_, 2);
+    if (first + 4 > text_.size()) return code_;
+    const auto unit = [&](size_t at) {
+        const char* from = text_.data() + at;
+        return set_.form == CharForm::Utf16Be ? LoadBe16(from) : LoadLe16(from);
+    };
+    const char16_t lead = unit(first), trail = unit(first + 2);
+    return U16_IS_LEAD(lead) && U16_IS_TRAIL(trail) ? U16_GET_SUPPLEMENTARY(lead, trail) : code_;
 }
 
 uint8_t UnicodeClasses(char32_t character) {

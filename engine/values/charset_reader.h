@@ -44,6 +44,8 @@ class CharacterReader {
     uint8_t Classes() const;
 
   private:
+    char32_t WholeCodePoint() const;
+
     const Charset& set_;
     std::string_view text_;
     size_t at_ = 0, begin_ = 0, end_ = 0;

@@ -240,6 +240,7 @@ CharForm FormOf(const UConverter* converter) {
         case UCNV_UTF32_LittleEndian:
             return CharForm::Utf32Le;
         case UCNV_EBCDIC_STATEFUL:
+        case UCNV_HZ:
             return CharForm::Shifted;
         default:
             return CharForm::Converter;
@@ -250,6 +251,14 @@ CharForm FormOf(const UConverter* converter) {
 uint8_t ByteOf(const Charset& set, char character) {
     const auto found = std::ranges::find(set.unicode, static_cast<char16_t>(character));
     return static_cast<uint8_t>(found == set.unicode.end() ? character : found - set.unicode.begin());
+}
+
+/// Only their letters hang on those before them.
+void ReadIndian(Charset& set, const ConverterLoan& loan) {
+    constexpr uint8_t kScript = 0xEF, kExtension = 0xF0;
+    set.lengths[kScript] = set.lengths[kExtension] = 2;
+    ReadOneByteCharacters(set, loan);
+    set.plainAscii = true;
 }
 
 void MakeFromConverter(Charset& set) {
@@ -270,6 +279,11 @@ void MakeFromConverter(Charset& set) {
                 set.unicode[byte] = byte < 0x80 ? static_cast<char16_t>(byte) : Charset::kNoCharacter;
             set.plainAscii = set.form == CharForm::Utf8;
     }
+    if (set.code == kConverterHz) {
+        set.lengths['~'] = 2;  // it stands there twice
+        set.unicode['~'] = u'~';
+    }
+    if (ucnv_getType(loan.Get()) == UCNV_ISCII) ReadIndian(set, loan);
     set.ebcdic = set.unicode[0xC1] == u'A';
     set.zero = ByteOf(set, '0'), set.space = ByteOf(set, ' ');
     set.quote = ByteOf(set, '"'), set.apostrophe = ByteOf(set, '\'');

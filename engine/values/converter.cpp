@@ -33,12 +33,19 @@ std::vector<std::vector<OpenConverter>>& Stock() {
     return stock;
 }
 
+/// Their tables have one dash and one wave for several of Unicode.
+bool IsJapanese(CharsetCode code) {
+    return (code >= kCharsetEuc && code <= kCharsetJis) ||
+           (code >= kFirstJapaneseConverter && code <= kLastJapaneseConverter);
+}
+
 OpenConverter Open(CharsetCode code, bool substitute) {
     const std::string& name = ConverterName(code);
     if (name.empty()) return nullptr;
     UErrorCode error = U_ZERO_ERROR;
     OpenConverter converter(ucnv_open(name.c_str(), &error));
     if (U_FAILURE(error)) return nullptr;
+    if (IsJapanese(code)) ucnv_setFallback(converter.get(), true);
     const auto lose =
         substitute ? LoseCharacter<UCNV_FROM_U_CALLBACK_SUBSTITUTE> : LoseCharacter<UCNV_FROM_U_CALLBACK_SKIP>;
     ucnv_setFromUCallBack(converter.get(), lose, nullptr, nullptr, nullptr, &error);

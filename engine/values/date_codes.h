@@ -87,7 +87,7 @@ inline bool IsClockField(DateCode code) {
     return code >= DateCode::Hour12Of2 && code <= DateCode::Second;
 }
 
-inline constexpr std::string_view kEraInitials = "MTSH";
+inline constexpr std::string_view kEraInitials = "MTSHR";
 inline constexpr int kFractionDigits = 9;
 
 }  // namespace weft::date_codes

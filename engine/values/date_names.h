@@ -25,7 +25,7 @@ const DateNames& GetDateNames(const Charset& set, uint8_t language);
 
 // Words that dates of any language may have.
 inline constexpr std::array<std::string_view, 2> kEnglishHalves = {"AM", "PM"}, kJapaneseHalves = {"午前", "午後"};
-inline constexpr std::array<std::string_view, 4> kEraNames = {"明治", "大正", "昭和", "平成"};
+inline constexpr std::array<std::string_view, 5> kEraNames = {"明治", "大正", "昭和", "平成", "令和"};
 inline constexpr std::array<std::string_view, 7> kJapaneseWeekdays = {"日", "月", "火", "水", "木", "金", "土"};
 inline constexpr std::string_view kWeekdayWord = "曜日";  ///< may stand behind them
 inline constexpr std::string_view kWideOpen = "（", kWideClose = "）";

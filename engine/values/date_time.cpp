@@ -49,7 +49,8 @@ struct EraStart {
     int16_t baseYear;
     uint8_t month, day;  ///< first day, in the year after the base year
 };
-constexpr std::array<EraStart, 5> kEras = {{{0, 0, 0}, {1865, 1, 1}, {1911, 7, 30}, {1925, 12, 25}, {1988, 1, 8}}};
+constexpr std::array<EraStart, 6> kEras = {
+    {{0, 0, 0}, {1865, 1, 1}, {1911, 7, 30}, {1925, 12, 25}, {1988, 1, 8}, {2018, 5, 1}}};
 
 }  // namespace
 

@@ -79,7 +79,7 @@ int WeekOfYear(const DateTime& date);  ///< days 1 to 7 are week 1; the last is 
 int QuarterOfYear(const DateTime& date);
 int DayOfWeek(const DateTime& date);  ///< 1 is Sunday; 0 for years up to 1600
 
-/// Japanese eras: 1 Meiji, 2 Taisho, 3 Showa, 4 Heisei; 0 none. Their year 1 is the base year + 1.
+/// Japanese eras: 1 Meiji, 2 Taisho, 3 Showa, 4 Heisei, 5 Reiwa; 0 none. Their year 1 is the base year + 1.
 struct Era {
     int number = 0;
     int year = 0;

@@ -59,11 +59,6 @@ void ChangeUnits(std::u16string& text, CaseChange change, int locale) {
     text = std::move(out);
 }
 
-/// A set where a character can be taken out without looking at its neighbours.
-bool StandsAlone(const Charset& set) {
-    return set.form != CharForm::Shifted && set.form != CharForm::Converter;
-}
-
 /// Marks above and below a letter stay with it.
 bool IsMark(char32_t code) {
     return u_getCombiningClass(static_cast<UChar32>(code)) != 0;
@@ -101,7 +96,7 @@ std::string ChangeCase(const TextState& state, const Charset& set, std::string_v
 }
 
 std::string KeepCharacters(const TextState& state, const Charset& set, std::string_view text, uint8_t classes) {
-    if (!StandsAlone(set)) {
+    if (NeedsTextBefore(set)) {
         std::u16string units;
         std::string out;
         if (!DecodeText(state, set, text, units)) return std::string(text);
@@ -116,7 +111,7 @@ std::string KeepCharacters(const TextState& state, const Charset& set, std::stri
     bool last = false;
     for (CharacterReader reader(set, text); !reader.AtEnd();) {
         reader.Next();
-        const bool mark = !set.builtIn && !reader.IsOneByte() && IsMark(reader.CodePoint());
+        const bool mark = !reader.IsOneByte() && IsMark(reader.CodePoint());
         last = mark ? last : (reader.Classes() & classes) != 0;
         if (last) kept += reader.Bytes();
     }
@@ -124,11 +119,9 @@ std::string KeepCharacters(const TextState& state, const Charset& set, std::stri
 }
 
 bool AllCharacters(const Charset& set, std::string_view text, CharClass wanted) {
-    const bool units = set.builtIn && set.width == 2;
     bool all = false;
     for (CharacterReader reader(set, text); !reader.AtEnd(); all = true) {
         reader.Next();
-        if (units && reader.CodePoint() > 0xFF) break;  // the engine's own wide sets judge Latin-1 only
         const uint8_t classes = reader.Classes();
         const bool lower = set.builtIn ? (classes & kLetter) && !(classes & kUpper) : (classes & kLower) != 0;
         if (wanted == kLower ? !lower : !(classes & wanted)) return false;

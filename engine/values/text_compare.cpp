@@ -257,7 +257,7 @@ class LiteralMatcher {
 
     TextMatch MatchText(std::string_view text, std::string_view data) {
         if (rule_ == Rule::Bytes) return MatchBytes(set_, text, data, mode_);
-        const bool ownBytes = set_.form != CharForm::Shifted && set_.form != CharForm::Converter;
+        const bool ownBytes = !NeedsTextBefore(set_);
         if (ownBytes && text.starts_with(data)) return {0, data.size()};
         if (rule_ == Rule::Widths) return MatchCharacters(set_, text, data, mode_, state_.doubleByte);
 
@@ -468,7 +468,7 @@ TextMatch MatchLiteral(TextState& state, const Charset& set, std::string_view te
 }
 
 std::optional<size_t> MatchData(const Charset& set, std::string_view text, std::string_view data, Case mode) {
-    const bool ownBytes = set.form != CharForm::Shifted && set.form != CharForm::Converter;
+    const bool ownBytes = !NeedsTextBefore(set);
     if (ownBytes && text.starts_with(data)) return data.size();
     if (mode == Case::Exact && ownBytes && RuleOf(set) != Rule::Widths) return std::nullopt;
     bool doubleByte = false;
@@ -512,7 +512,7 @@ std::optional<size_t> SyntaxLiteral::MatchCoded(TextState& state, std::string_vi
 
 void SyntaxLiteral::AddKeys(ByteSet& keys) const {
     if (!set_) return;
-    if (set_->form == CharForm::Converter)
+    if (set_->form == CharForm::Converter && !set_->plainAscii)
         keys.AddEveryByte();
     else if (plain_)
         keys.Add(KeyOf(*set_, text_, 0));

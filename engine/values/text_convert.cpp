@@ -23,8 +23,7 @@ constexpr size_t kLongestText = INT32_MAX / 4;  // ICU counts in 32 bits, and a 
 
 /// What one set's bytes need to become another's.
 enum class Way : uint8_t {
-    Same,      // nothing
-    ToEbcdic,  // each byte of ASCII
+    Same,  // nothing
     Latin1ToHost,
     HostToLatin1,
     Utf8ToHost,
@@ -36,21 +35,22 @@ enum class Way : uint8_t {
     Latin1ToUtf8,
     Utf8ToLatin1,
     Unicode,  // through UTF-16
+    Mixed,    // likewise, but host texts with shift codes are double-byte texts already
 };
 
-constexpr auto S = Way::Same, E = Way::ToEbcdic, W = Way::Widen, N = Way::Narrow, X = Way::WidenEbcdic,
-               Y = Way::NarrowEbcdic, L = Way::Latin1ToUtf8, U = Way::Utf8ToLatin1, C = Way::Unicode,
-               H = Way::Latin1ToHost, J = Way::HostToLatin1, V = Way::Utf8ToHost, T = Way::HostToUtf8;
+constexpr auto S = Way::Same, W = Way::Widen, N = Way::Narrow, X = Way::WidenEbcdic, Y = Way::NarrowEbcdic,
+               L = Way::Latin1ToUtf8, U = Way::Utf8ToLatin1, C = Way::Unicode, H = Way::Latin1ToHost,
+               J = Way::HostToLatin1, V = Way::Utf8ToHost, T = Way::HostToUtf8, M = Way::Mixed;
 
 /// Rows are the sets that a text comes from, columns those that it goes to, codes 1 to 11 each. The Japanese sets share
 /// ASCII with the one-byte sets, but nothing beyond it; between ASCII and EBCDIC nothing is shared.
 constexpr Way kWays[11][11] = {
     //   1  2  3  4  5  6  7  8  9 10 11
     {S, H, W, S, S, C, C, S, W, L, S},  // ascii
-    {J, S, X, C, C, S, C, C, X, T, J},  // ebcdic
+    {J, S, X, C, C, M, C, C, X, T, J},  // ebcdic
     {N, Y, S, C, C, C, C, C, C, C, N},  // unicode_be
     {S, C, C, S, C, C, C, C, C, C, C},  // euc
-    {S, E, C, C, S, C, C, C, C, C, C},  // sjis
+    {S, C, C, C, S, C, C, C, C, C, C},  // sjis
     {C, S, C, C, C, S, C, C, C, C, C},  // korvanekanji
     {C, C, C, C, C, C, S, C, C, C, C},  // ciikanji
     {S, C, C, C, C, C, C, S, C, C, C},  // jis
@@ -150,9 +150,6 @@ Conversion ConvertBuiltIn(const TextState& state, CharsetCode from, CharsetCode 
     switch (kWays[from - 1][to - 1]) {
         case Way::Same:
             return Conversion::NotNeeded;
-        case Way::ToEbcdic:
-            Translate(text, kAsciiToEbcdic, out);
-            break;
         case Way::Latin1ToHost:
             Translate(text, kLatin1ToHost, out);
             break;
@@ -176,17 +173,20 @@ Conversion ConvertBuiltIn(const TextState& state, CharsetCode from, CharsetCode 
             ToLatin1FromUnits(state, text, from, out);
             break;
         case Way::WidenEbcdic:
-            ToUnits(text, to, out, [](uint8_t byte) { return kEbcdicToLatin1[byte]; });
+            ToUnits(text, to, out, [](uint8_t byte) { return kHostToUnits[byte]; });
             break;
         case Way::NarrowEbcdic:
             ToLatin1FromUnits(state, text, from, out);
-            Translate(out, kLatin1ToEbcdic, out);
+            Translate(out, kUnitsToHost, out);
             break;
         case Way::Latin1ToUtf8:
             ToUtf8FromLatin1(text, out);
             break;
         case Way::Utf8ToLatin1:
             return ToLatin1FromUtf8(state, text, out) ? Conversion::Done : Conversion::Failed;
+        case Way::Mixed:
+            if (text.find('\x0E') != text.npos) return Conversion::NotNeeded;
+            [[fallthrough]];
         case Way::Unicode:
             return ThroughUnicode(state, from, to, text, out);
     }
@@ -228,6 +228,18 @@ std::string EncodeRows(const ConverterLoan& jis, std::u16string_view text) {
         rows += reader.Bytes();
     }
     return rows;
+}
+
+/// What their converters leave to be done in sets with shift codes: a text begins and ends with single bytes.
+void CloseShifts(const Charset& set, std::string& text) {
+    constexpr std::string_view kToAscii = "\x1B(B";
+    if (set.code == kCharsetJis && text.ends_with(kToAscii))
+        text.replace(text.size() - kToAscii.size(), 3, ShiftIn(set));
+    if (set.code != kConverterHz) return;
+    if (text.starts_with(ShiftIn(set))) text.erase(0, ShiftIn(set).size());
+    CharacterReader reader(set, text);
+    while (!reader.AtEnd()) reader.Next();
+    if (reader.DoubleByte()) text += ShiftIn(set);
 }
 
 bool FitsOneByte(const Charset& set, std::u16string_view text) {
@@ -313,6 +325,7 @@ bool EncodeText(const TextState& state, const Charset& set, std::u16string_view 
     const ConverterLoan loan(set.code == kCharsetCiiKanji ? kCharsetJis : set.code, state.substituteCharacters);
     if (!loan) return false;
     out = set.code == kCharsetCiiKanji ? EncodeRows(loan, text) : loan.Encode(text);
+    if (set.form == CharForm::Shifted) CloseShifts(set, out);
     return true;
 }
 
@@ -344,7 +357,7 @@ std::string EncodeAscii(const Charset& set, std::string_view ascii) {
     return out;
 }
 
-CharsetCode CharsetOfName(const TextState& state, std::string_view name) {
+std::optional<CharsetCode> CharsetOfName(const TextState& state, std::string_view name) {
     constexpr size_t kLongestName = 30;
     constexpr CharsetCode kNames = kCharsetLatin1 + 1;
     name = name.substr(0, kLongestName);
@@ -355,8 +368,9 @@ CharsetCode CharsetOfName(const TextState& state, std::string_view name) {
     for (CharsetCode code = 0; code < kNames; ++code)
         if (begins(GetCharsetInfo(code).listName)) return code == kCharsetNative ? state.native : code;
     if (begins("mixed")) return kCharsetMixed;
-    const CharsetCode converter = FindConverter(name);
-    return converter == 0 ? state.native : converter;
+    CharsetCode found = FindConverter(name);
+    if (found == kCharsetNative) found = FindCharset(name);
+    return found == kCharsetNative ? std::nullopt : std::optional(found);
 }
 
 }  // namespace weft

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -38,7 +39,8 @@ bool EncodeText(const TextState& state, const Charset& set, std::u16string_view 
 std::string EncodeAscii(const Charset& set, std::string_view ascii);
 
 /// The set that a name means: the first of the engine's own names that begins with it, else a converter's name or
-/// alias. Case does not count. "native", an empty name and an unknown one give the map's own set; never 0.
-CharsetCode CharsetOfName(const TextState& state, std::string_view name);
+/// alias, or the name that type trees have. Case does not count. "native" and an empty name give the map's own set, an
+/// unknown one null; never 0.
+std::optional<CharsetCode> CharsetOfName(const TextState& state, std::string_view name);
 
 }  // namespace weft

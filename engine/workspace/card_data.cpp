@@ -8,6 +8,21 @@ namespace weft::engine {
 
 // ----------------------------------------------------------------------------------------------------------- reading
 
+void CardData::TurnUnits(uint32_t unit) {
+    unit_ = unit;
+    Turn(window_, windowEnd_ - windowStart_);
+}
+
+void CardData::Turn(char* bytes, uint64_t size) const {
+    for (uint64_t at = 0; unit_ > 1 && at + unit_ <= size; at += unit_) std::reverse(bytes + at, bytes + at + unit_);
+}
+
+int64_t CardData::ReadFile(uint64_t offset, char* to, uint32_t size) {
+    const int64_t got = file_.ReadAt(start_ + offset, to, size);
+    if (got > 0) Turn(to, static_cast<uint64_t>(got));
+    return got;
+}
+
 std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
     isEndMet_ = true;
     if (!endKnown_ || offset < windowStart_ || uint64_t{offset} + wanted > windowEnd_) {
@@ -29,8 +44,9 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
                 std::memmove(window_, window_ + (offset - windowStart_), kept);
             }
             windowStart_ = offset;
-            const auto room = static_cast<uint32_t>(std::min<size_t>(windowCapacity_ - kept, UINT32_MAX));
-            const int64_t got = file_.IsOpen() ? file_.ReadAt(start_ + offset + kept, window_ + kept, room) : 0;
+            const auto most = static_cast<uint32_t>(std::min<size_t>(windowCapacity_ - kept, UINT32_MAX));
+            const uint32_t room = most - most % unit_;
+            const int64_t got = file_.IsOpen() ? ReadFile(offset + kept, window_ + kept, room) : 0;
             if (got < 0) Abort(kMapOpenInputFailed);
             windowEnd_ = offset + kept + static_cast<uint64_t>(got);
             std::memset(window_ + kept + got, 0, kBehind);
@@ -60,7 +76,7 @@ bool CardData::LoadWhole(uint32_t most) {
     const uint32_t size = Size();
     if (size > most) return false;
     auto all = std::make_unique<char[]>(size + kBehind);
-    if (file_.ReadAt(start_, all.get(), size) != size) return false;
+    if (ReadFile(0, all.get(), size) != size) return false;
     ownWindow_ = std::move(all);
     windowCapacity_ = size;
     Lend(ownWindow_.get(), size);
@@ -89,7 +105,7 @@ const CardData::Block& CardData::BlockOf(uint64_t number) {
             lastBlock_ = static_cast<size_t>(oldest - blocks_.begin());
         }
         Block& block = blocks_[lastBlock_];
-        const int64_t got = file_.ReadAt(start_ + number * kBlockSize, block.bytes.get(), kBlockSize);
+        const int64_t got = ReadFile(number * kBlockSize, block.bytes.get(), kBlockSize);
         block.number = number;
         block.size = got < 0 ? 0 : static_cast<uint32_t>(got);
         if (got < 0) Abort(kMapDiskReadError);
@@ -149,7 +165,9 @@ std::string_view CardData::Peek(uint32_t offset, uint32_t length, Arena& arena) 
 }
 
 void CardData::Overwrite(uint32_t offset, std::string_view bytes) {
-    if (!file_.WriteAt(start_ + offset, bytes)) Abort(kMapDiskWriteError);
+    std::string turned(bytes);
+    Turn(turned.data(), turned.size());
+    if (!file_.WriteAt(start_ + offset, turned)) Abort(kMapDiskWriteError);
     if (offset + bytes.size() > windowStart_ && offset < windowEnd_) {
         const uint64_t from = std::max<uint64_t>(offset, windowStart_);
         const uint64_t to = std::min<uint64_t>(offset + bytes.size(), windowEnd_);

@@ -38,6 +38,10 @@ class CardData {
 
     EnvironmentFile& File() { return file_; }
 
+    /// Characters are made of so many bytes, which lie in the file the other way round. For whoever has looked at its
+    /// beginning and no further.
+    void TurnUnits(uint32_t unit);
+
     // Reading ahead, for the validator. The view begins at `offset` and has at least `wanted` bytes unless the data end
     // before; it often has more. It stays valid until the next call for this card. kBehind more bytes may be read,
     // whatever they are.
@@ -123,6 +127,8 @@ class CardData {
     void AppendBlock(std::string_view bytes);
     /// Of a card without a file: what was written so far.
     std::string_view Gathered() const { return {out_.get(), used_}; }
+    /// Forgets all that was written, which must be so little that it was not flushed.
+    void TakeBack() { used_ = 0; }
     /// What was written in this burst, to be read like input. Nothing more may be written while somebody reads it.
     CardData WrittenData();
 
@@ -147,6 +153,8 @@ class CardData {
         uint64_t used = 0;
     };
 
+    void Turn(char* bytes, uint64_t size) const;
+    int64_t ReadFile(uint64_t offset, char* to, uint32_t size);
     std::string_view MoveWindow(uint32_t offset, size_t wanted);
     std::string_view ReadBack(uint32_t offset, uint32_t length, char* copy);
     const Block& BlockOf(uint64_t number);
@@ -155,6 +163,7 @@ class CardData {
 
     EnvironmentFile file_;
     uint64_t start_ = 0;
+    uint32_t unit_ = 1;  // of characters that are turned
 
     char* window_ = nullptr;
     std::unique_ptr<char[]> ownWindow_;  // unless it was lent

@@ -61,6 +61,13 @@ OldFile::OldFile(std::string storedPath, const std::string& textPath) : path_(st
     isNewer_ = text && stored->modified > text->modified;
     text_ = TextOf(path_);
     content_ = ReadTextFile(path_).value_or("");
+    const TypeTreeHandle tree = IsTypeTree(path_) ? OpenTypeDB(path_.c_str(), kTreeRead) : 0;
+    isSound_ = tree != 0 && DBAnalyzedOK(tree);
+    CloseTypeDB(tree);
+}
+
+void OldFile::BringBack() const {
+    if (isSound_) WriteFileSafely(path_, content_);
 }
 
 void OldFile::KeepWhatIsGone() const {

@@ -13,6 +13,7 @@
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/host_calls.h"
+#include "maprun/settlement.h"
 
 namespace weft::maprun {
 namespace {
@@ -59,7 +60,7 @@ bool TakeData(OutsideCall& call, AdapterUse& use) {
 bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call);
-    const std::error_code error = WriteFileSafely(path, call.Data());
+    const std::error_code error = WriteForRule(call.run, call.map, path, call.Data());
     return !error || NotFound(call, call.name + ": " + error.message());
 }
 
@@ -104,7 +105,6 @@ bool GetForRule(OutsideCall& call) {
 }
 
 bool PutForRule(OutsideCall& call) {
-    call.sendsData = true;
     return UseAdapter(call, PutFile);
 }
 

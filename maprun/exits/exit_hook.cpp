@@ -62,6 +62,15 @@ void OwnAnswer(EXITPARAM& parameters) {
         parameters.dwFromLen == 0 ? nullptr : Block::CopyOf(data, parameters.dwFromLen).Release();
 }
 
+/// Whether a failure may cost data of a source, as whoever is called was to keep them.
+bool SendsData(const OutsideCall& call) {
+    constexpr std::string_view kQuestion = "SELECT";
+    if (call.type == EXIT_CALL_GET) return !call.Data().empty();
+    if (call.type != EXIT_CALL_DBLOOKUP) return call.type != EXIT_CALL_DDEQUERY;
+    const size_t begin = std::min(call.command.find_first_not_of(" \t\r\n"), call.command.size());
+    return !EqualFolded(std::string_view(call.command).substr(begin, kQuestion.size()), kQuestion);
+}
+
 bool HasSucceeded(const OutsideCall& call, bool worked) {
     const int32_t code = call.parameters.nReturn;
     return worked && (call.type == EXIT_CALL_RUN ? Classify(static_cast<uint16_t>(code), 0).succeeded : code >= 0);
@@ -139,8 +148,9 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
                                 : CutText(SplitPath(std::string_view(call.command)).base, kLongestShown));
     TellPhase(call.run, call.map, kind->hostPhase, nullptr, shown.c_str());
     Recording recording(call);
+    call.sendsData = SendsData(call);
     // What libraries of others throw ends the call at once.
-    call.map.failedCall = {NameOfFailure(*kind, shown, adapter), {}, type == EXIT_CALL_PUT || type == EXIT_CALL_RUN};
+    call.map.failedCall = {NameOfFailure(*kind, shown, adapter), {}, call.sendsData};
     const auto answer = [&] {
         const ToldCall told(call, *kind);
         return kind->answer(call);

@@ -79,7 +79,6 @@ std::string CommandLineOfRun(const OutsideCall& call) {
 }
 
 bool RunMapOfRule(OutsideCall& call) {
-    call.sendsData = true;  // who knows what a map does that cannot be run
     if (call.command.size() > kLongestName) {
         Tell(call.parameters, kMapOpenMapFailed, ReturnText(kMapOpenMapFailed));
         return true;

@@ -183,7 +183,11 @@ TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
 
     Arrivals::The().Clear();
     std::string path = folder_ / "a.txt";
-    EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszCmdLine = path.data()};
+    FileState read = GetFileState(path).value_or(FileState());
+    ++read.modified;
+    EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszCmdLine = path.data(), .lpDataToApp = &read};
+    EXPECT_EQ(FileDelete(&call), -1) << "it was written since";
+    --read.modified;
     EXPECT_EQ(FileDelete(&call), 0);
     EXPECT_EQ(FileDelete(&call), -1);
     EXPECT_EQ(call.nReturn, ENOENT) << "why";
@@ -228,6 +232,42 @@ TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
     EXPECT_FALSE(isTold(1500ms, "d", [&] { noteRun(1); })) << "a run may be about to read it";
     noteRun(2);
     Arrivals::The().Until("a.txt");
+}
+
+TEST_F(FileArrivals, AFileThatARunHasOpenedIsToldOnce) {
+    std::string path = folder_ / "a.txt";
+    const auto note = [&](uint16_t phase) {
+        FileState state = GetFileState(path).value_or(FileState());
+        EXITPARAM call{.dwSize = EXITPARAM_SIZE,
+                       .dwToLen = 7,
+                       .lpszCmdLine = path.data(),
+                       .lpDataToApp = &state,
+                       .wScope = phase};
+        return NoteFileRun(&call);
+    };
+    const auto replace = [&] {
+        Drop("next.tmp");
+        std::filesystem::rename(folder_ / "next.tmp", path);
+    };
+    ASSERT_EQ(Watch({{"*", 7, 0}}), 0);
+    Drop("a.txt");
+    Arrivals::The().Until("a.txt");
+    note(1);
+    EXPECT_EQ(note(3), 0) << "the one that it was begun for";
+    Arrivals::The().Clear();
+    replace();
+    Arrivals::The().Until("a.txt");
+    EXPECT_EQ(note(3), 1) << "told for another run";
+
+    note(1);
+    Switch(PauseFileTriggers, 7);
+    replace();
+    EXPECT_EQ(note(3), 0) << "not told yet";
+    Arrivals::The().Clear();
+    Drop("b");
+    Switch(ContinueFileTriggers, 7);
+    Arrivals::The().Until("b");
+    EXPECT_EQ(Arrivals::The().times_["a.txt"], 0);
 }
 
 TEST_F(FileArrivals, PausingAWatchHoldsBackItsFilesOnly) {

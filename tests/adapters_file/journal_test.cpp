@@ -17,7 +17,7 @@
 namespace weft {
 namespace {
 
-enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3, kRejects = 4 };
+enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3, kRejects = 4, kOpens = 5 };
 constexpr uint16_t kBeingPlaced = 5, kWritten = 6;
 constexpr uint16_t kDrop = 1, kDropEmpty = 2, kAppend = 4;
 
@@ -50,6 +50,11 @@ class TakenRun {
                        .wCardNum = output,
                        .wScope = action};
         return JournalFileTrigger(&call);
+    }
+    /// Whatever has its name now.
+    void OpenInput() {
+        input_.read = GetFileState(paths_[0]).value();
+        Tell(kOpens);
     }
     /// As when the process dies.
     void Abandon() { File::Adopt(record_.hFile); }
@@ -194,6 +199,36 @@ TEST_F(Journals, AChangedInputStaysAndABrokenJournalIsKept) {
     const std::string files = Files();
     EXPECT_TRUE(files.starts_with("Q4F2_")) << files;
     EXPECT_TRUE(files.ends_with("=\x05 in=other data out0=new ")) << files;
+}
+
+TEST_F(Journals, OnlyTheFileThatWasReadIsRemoved) {
+    const auto kill = [&](auto&& meanwhile) {
+        Write("in", "one");
+        TakenRun run(folder_.Path(), 1, 1, 0);
+        run.Tell(kBegins);
+        run.OpenInput();
+        run.Tell(kStatusChanged, 0, kBeingPlaced);
+        meanwhile();
+        run.Abandon();
+        Start();
+        DestroyFileTriggers(nullptr);
+        return Files();
+    };
+    const auto replace = [&] {
+        const auto time = std::filesystem::last_write_time(folder_ / "in");
+        Write("next", "two");
+        std::filesystem::last_write_time(folder_ / "next", time);
+        std::filesystem::rename(folder_ / "next", folder_ / "in");
+    };
+    const std::string aside = folder_ / ".weft-read-" + std::to_string(ProcessId()) + "-1-in.tmp";
+    EXPECT_EQ(kill([] {}), "");
+    EXPECT_EQ(kill(replace), "in=two ");
+    EXPECT_EQ(kill([&] {
+                  std::filesystem::rename(folder_ / "in", aside);
+                  Write("in", "two");
+              }),
+              "in=two ")
+        << "it was about to be removed";
 }
 
 TEST_F(Journals, WhatCannotBePlacedIsNotTriedOverNewerData) {

@@ -239,7 +239,7 @@ TEST_F(Lumo, NamesCallsOfRulesThatFailed) {
                                   ": done, but:\n"
                                   "  PUT failed 2 times: none/x: No such file or directory\n"
                                   "  RUN Missing failed 2 times: The compiled map could not be opened\n  " +
-                                  Path("Source.txt") + " stays: what a rule sent has not arrived\n");
+                                  Path("Source.txt") + " stays: not all that was sent has arrived\n");
     EXPECT_EQ(Read("Target.txt"), "sent3\nsent3\nasked\n");
     EXPECT_EQ(Read("Source.txt"), "a\nb\n?c\n");
     const std::string trace = Read("Calls.qtr");
@@ -248,6 +248,49 @@ TEST_F(Lumo, NamesCallsOfRulesThatFailed) {
     Write("Target.txt", "old");
     EXPECT_EQ(Lumos({"Calls", "-R0", "-F", "-OF1B"}).status, 256 - kMapOutContainsErrWarn);
     EXPECT_EQ(Read("Target.txt"), "old");
+}
+
+TEST_F(Lumo, RemovesASourceOnlyWhenAllOfItIsSafe) {
+    Mill mill;
+    mill.Item("Line", kCharsetUtf8);
+    mill.Control("Line", kControlTerminator, "<LF>");
+    mill.Group("Lines", {{"Line", 0, 0}});
+    const auto make = [&](const std::string& name, const std::string& rule) {
+        mill.Map(name, {{"Source", "Lines"}}, {{"Target", "Lines"}}, {{"Line:Target", rule}});
+        const Workshop::Result result = mill.TryCompile(name);
+        ASSERT_EQ(result.status, kCompiled) << result.object;
+        Write(name + ".qmc", {result.file.begin(), result.file.end()});
+    };
+    make("Copy", "=Line:Source");
+    make("Call", "=RUN(\"Copy\", \"-IF1X Source.txt -OE1\")");
+    make("Fail", "=RUN(\"Copy\", \"-IF1X Source.txt -OE1\") + FAIL(\"no\")");
+    Write("one.txt", "1\n");
+    const struct {
+        std::vector<std::string> arguments;
+        std::string source;
+        int status;
+        bool stays;
+        std::string target;
+    } cases[] = {
+        {{"Copy", "-IF1X"}, "a\nb\n", 0, false, "a\nb\n"},
+        {{"Copy", "-IF1X"}, "a\nb", 256 - kMapInputNoConsumed, true, "old\n"},
+        {{"Copy", "-IF1UF1X"}, "a\nb", 256 - kMapInputNoConsumed, true, "old\n"},
+        {{"Copy", "-IF1"}, "a\nb", kMapInputNoConsumed, true, "a\n"},
+        {{"Copy", "-IF1X"}, "a\n \x1A", kMapInputNoConsumed, false, "a\n"},
+        {{"Copy", "-IF1X", "-OE1"}, "a\n", 0, true, "old\n"},
+        {{"Call", "-IF1", "one.txt"}, "a\n", 0, false, "a\n\n"},
+        {{"Fail", "-IF1", "one.txt"}, "a\n", kMapFailFunction, true, "old\n"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.arguments[0] + " " + c.arguments[1] + " " + c.source);
+        Write("Source.txt", c.source);
+        Write("Target.txt", "old\n");
+        std::vector<std::string> arguments = c.arguments;
+        arguments.push_back("-R0");
+        EXPECT_EQ(Lumos(arguments).status, c.status);
+        EXPECT_EQ(FileExists(Path("Source.txt")), c.stays);
+        EXPECT_EQ(Read("Target.txt"), c.target);
+    }
 }
 
 TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
@@ -452,7 +495,7 @@ TEST_F(Lumo, LosesNothingOnAFullDisk) {
     WriteManyOrders();
     Write("Target.txt", "old\n");
     const std::vector<std::string> before = Names();
-    const Outcome outcome = Start({"bash", "-c", "trap '' XFSZ; ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main",
+    const Outcome outcome = Start({"bash", "-c", "ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main",
                                    "-WM", "-IF1", "many.txt"});
     EXPECT_EQ(outcome.status, kMapDiskWriteError);
     EXPECT_EQ(outcome.output, "lumo: " + Path("Main.qmc") +

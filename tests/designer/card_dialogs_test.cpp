@@ -1,6 +1,7 @@
 // Dialogs of cards stay open while the person works elsewhere. OK never changes a card that the dialog does not name.
 #include <QFileDialog>
 #include <QLabel>
+#include <QPlainTextEdit>
 #include <QMessageBox>
 #include <QPushButton>
 
@@ -147,14 +148,13 @@ TEST_F(CardDialogs, EscapeLosesNothingUnasked) {
     EXPECT_EQ(Card(Side::Input, "Second").name, "Second");
 }
 
-TEST_F(CardDialogs, WaitForARuleThatIsBeingTyped) {
+TEST_F(CardDialogs, StoreBesideARuleThatIsBeingTyped) {
     SettingsDialog* const dialog = Open(Side::Input, "Second");
     Show();
     Click(View("output:InvoicesOut"), "Invoice (s)");
     Type("=1 +");
-    EXPECT_FALSE(dialog->Store());
-    Press(Qt::Key_Escape);
     EXPECT_TRUE(dialog->Store());
+    EXPECT_EQ(window_.findChild<QPlainTextEdit*>("rule")->toPlainText(), "=1 +");
 }
 
 TEST_F(CardDialogs, AnOutputCardKeepsTheInputThatItReplaces) {

@@ -69,6 +69,15 @@ TEST_F(Importing, WhatTheAnalysisFindsHasItsOwnLine) {
     EXPECT_TRUE(end.messages[0].text.startsWith("Component 'Lost'")) << end.messages[0].text.toStdString();
 }
 
+TEST_F(Importing, ATreeWithErrorsTakesThePlaceOfNone) {
+    MakeOrders(folder_);
+    const std::string tree = folder_.filePath("trade.qtt").toStdString();
+    const auto before = ReadTextFile(tree);
+    UnwatchedWork work;
+    EXPECT_TRUE(ImportTree(folder_.filePath("my trade.qts"), folder_.filePath("trade.qtt"), work).isOldKept);
+    EXPECT_EQ(ReadTextFile(tree), before);
+}
+
 class StopInLine3 : public LongWork {
     bool Step(qint64, qint64, const QString& what) override { return !what.endsWith('3'); }
 };

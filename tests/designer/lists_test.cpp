@@ -2,6 +2,7 @@
 #include <QAbstractItemModelTester>
 #include <QComboBox>
 #include <QLabel>
+#include <QTabWidget>
 
 #include "designer/kit/record_grid.h"
 #include "designer/kit/rule_edit.h"
@@ -228,8 +229,7 @@ TEST_F(ListsInWindow, ARuleInACellStaysOpenUntilItIsOne) {
     editor()->selectAll();
     Type("=1 x");
     grid.setFocus();
-    QApplication::processEvents();
-    ASSERT_TRUE(editor() && editor()->hasFocus()) << "no rule yet";
+    ASSERT_TRUE(QTest::qWaitFor([&] { return editor() && editor()->hasFocus(); })) << "no rule yet";
     EXPECT_EQ(editor()->textCursor().position(), 3);
     Press(Qt::Key_Delete);
     Press(Qt::Key_Return, Qt::ControlModifier);
@@ -237,6 +237,26 @@ TEST_F(ListsInWindow, ARuleInACellStaysOpenUntilItIsOne) {
     Press(Qt::Key_Tab);
     EXPECT_FALSE(editor());
     EXPECT_EQ(rule(), "=1 \r\n+2");
+}
+
+TEST_F(ListsInWindow, AWindowStaysAsLongAsItsTextIsRefused) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
+    CMapEditDoc& source = *window_.Focus().Shown();
+    ASSERT_TRUE(ChangeRules(source, source.CurrentMap(), 0, 0, {{"Gone:InvoiceOut", "=1"}}));
+    Do("map.results");
+    auto* const grid = window_.findChild<RecordGrid*>("unresolved");
+    ASSERT_TRUE(grid && grid->isVisible());
+    grid->setFocus();
+    grid->setCurrentIndex(grid->model()->index(0, 1));
+    Press(Qt::Key_F2);
+    Type("+");
+    QWidget* const results = window_.findChild<QTabWidget*>("results")->parentWidget();
+    EXPECT_FALSE(results->close());
+    EXPECT_TRUE(grid->viewport()->findChild<RuleEdit*>());
+    Press(Qt::Key_Escape);
+    EXPECT_TRUE(results->close());
 }
 
 }  // namespace

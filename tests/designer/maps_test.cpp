@@ -92,6 +92,7 @@ TEST_F(Maps, LiveElsewhereUntilTheyAreMadeLocal) {
     EXPECT_FALSE(ConvertMapToLocal(*user, user->Source().Find("Gone"))) << "it would be empty";
     ASSERT_TRUE(user->SaveAs(file));
     EXPECT_FALSE(ReferToMap(*source_, "MakeInvoice", file)) << "a circle";
+    EXPECT_FALSE(user->SaveAs(source_->Source().Path())) << "over the file where it lives";
     ASSERT_TRUE(ConvertMapToLocal(*user, map));
     const MapNumber local = user->Source().Find("MakeInvoice");
     EXPECT_FALSE(user->Source().Reference(local));

@@ -67,6 +67,8 @@ TEST_F(RunsElsewhere, AreDebuggedLikeThoseHere) {
 
     EXPECT_EQ(Debug("busy", {}),
               "0 /maps/MakeInvoices.qmc busy 2590; none; at MakeInvoice 2 1 0 0 2 1 3 0; mode 1; mode 6");
+    RemoveBreakpoints(*source_, {0});
+    EXPECT_EQ(Debug("crowd", {}).substr(0, 2), "0 ");
     EXPECT_EQ(Debug("nowhere", {}), "-1 java.lang.IllegalStateException: nowhere cannot be reached");
 }
 

@@ -50,6 +50,9 @@ TEST_F(Rows, OccurrencesTakeTheirRulesAlong) {
         const QString object = QString("Customer:Invoice [%1]:InvoicesOut").arg(rule);
         ASSERT_TRUE(StoreRule(*source_, source_->CurrentMap(), object, QString("=\"%1\"").arg(rule)));
     }
+    const MapNumber map = source_->CurrentMap();
+    ASSERT_TRUE(ChangeRemarks(*source_, map, 0, 0, {{"Customer:Invoice [3]:InvoicesOut", "third"}}));
+    ASSERT_TRUE(ChangeAudits(*source_, map, 0, 0, {{"Invoice[3]:InvoicesOut"}}));
     using enum RowEdits::Beside;
     const QModelIndex last = Row("Invoice [3]:InvoicesOut");
     EXPECT_FALSE(Edits().Move(last, Behind, Row("Invoice [2]:InvoicesOut"))) << "there it stands";
@@ -57,6 +60,8 @@ TEST_F(Rows, OccurrencesTakeTheirRulesAlong) {
     EXPECT_EQ(Rules(),
               QStringList({"Customer:Invoice [2]:InvoicesOut =\"1\"", "Customer:Invoice [3]:InvoicesOut =\"2\"",
                            "Customer:Invoice [1]:InvoicesOut =\"3\""}));
+    EXPECT_EQ(source_->Source().Remarks(map).value(0).object, "Customer:Invoice [1]:InvoicesOut");
+    EXPECT_EQ(source_->Source().Audits(map).value(0).object, "Invoice [1]:InvoicesOut");
     ASSERT_TRUE(Edits().Move(Row("Invoice [1]:InvoicesOut"), Behind, Row("Invoice [2]:InvoicesOut")));
     EXPECT_EQ(Rules().last(), "Customer:Invoice [2]:InvoicesOut =\"3\"");
     source_->Undo();

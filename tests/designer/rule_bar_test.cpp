@@ -1,9 +1,11 @@
 // The rule bar in the main window: no way out of a half-typed rule loses it; what dialogs and drags put into it; what a
 // rule refers to.
+#include <QClipboard>
 #include <QDockWidget>
 #include <QLabel>
 #include <QListWidget>
 #include <QMessageBox>
+#include <QMimeData>
 #include <QPushButton>
 #include <QTreeWidget>
 
@@ -12,6 +14,8 @@
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/model/source/waiting_rules.h"
+#include "designer/model/types/type_trees.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -28,6 +32,11 @@ class RuleBarTest : public PersonTest {
     }
     CMapEditDoc& Source() { return *window_.Focus().Shown(); }
     RuleEdit& Edit() { return *window_.findChild<RuleEdit*>("rule"); }
+    /// Pages of another map go with the event loop.
+    QTreeView& Output() {
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return View("output:InvoiceOut");
+    }
     QString Stored(const QString& object) {
         for (const RuleRecord& rule : Source().Source().Rules(Source().CurrentMap()))
             if (rule.object == object) return rule.text;
@@ -36,25 +45,52 @@ class RuleBarTest : public PersonTest {
 };
 
 TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
+    CMapEditDoc& source = Source();
+    const auto questions = [&](const char* command) {
+        int asked = 0;
+        QTimer answer;
+        QObject::connect(&answer, &QTimer::timeout, [&] {
+            auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            if (!box) return;
+            ++asked;
+            QTest::keyClick(box, Qt::Key_Return);  // the safe answer
+        });
+        answer.start(0);
+        Do(command);
+        return asked;
+    };
     const std::pair<const char*, std::function<void()>> kWaysOut[] = {
         {"another row", [&] { Click(View("output:InvoiceOut"), "OrderId"); }},
-        {"another map", [&] { Click(View("navigator"), "MakeInvoices"); }},
+        {"another map", [&] { ShowMap("MakeInvoices"); }},
+        {"a rule of another map", [&] {
+             ShowMap("MakeInvoices");
+             QApplication::processEvents();
+             Click(View("output:InvoicesOut"), "Invoice (s)");
+             Type("=2 +");
+         }},
         {"saving", [&] { Do("file.save"); }},
-        {"a new map", [&] { Do("file.new"); }},
-        {"closing the window", [&] { window_.close(); }},
+        {"a new source", [&] { Do("file.new"); }},
+        {"its row", [&] { View("output:InvoiceOut").setFocus(); }},
+        {"closing the source", [&] { EXPECT_EQ(questions("file.close"), 1); }},
+        {"closing the window", [&] { EXPECT_EQ(questions("file.quit"), 1); }},
+        {"a build", [&] { EXPECT_GE(questions("map.build"), 1); }},
     };
-    CMapEditDoc& source = Source();
     const QString before = Stored("Tier:InvoiceOut");
+    const MapPlace tier{.source = &source, .maps = {source.CurrentMap()}, .side = Side::Output,
+                        .cards = {"InvoiceOut"}, .object = "Tier:InvoiceOut"};
     for (const auto& [way, go] : kWaysOut) {
-        Click(View("output:InvoiceOut"), "Tier");
+        Click(Output(), "Tier");
         Type("=1 +");
         go();
+        Show();  // a question has had the keys
+        window_.Focus().Ask(tier);
         EXPECT_EQ(Edit().toPlainText(), "=1 +") << way;
-        EXPECT_TRUE(Edit().hasFocus()) << way;
-        EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut") << way;
         EXPECT_EQ(Stored("Tier:InvoiceOut"), before) << way;
+        EXPECT_TRUE(WaitingRules::Of(source).At(tier.Map(), tier.object)) << way;
+        Edit().setFocus();
         Press(Qt::Key_Escape);
         EXPECT_EQ(Edit().toPlainText(), before) << way;
+        EXPECT_FALSE(WaitingRules::Of(source).At(tier.Map(), tier.object)) << way;
     }
     // With its card the text goes, too.
     Click(View("output:InvoiceOut"), "Tier");
@@ -62,6 +98,50 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     ASSERT_TRUE(DeleteCards(source, source.CurrentMap(), Side::Output, {"InvoiceOut"}));
     EXPECT_FALSE(window_.Focus().Typed().IsAny());
     EXPECT_EQ(Edit().toPlainText(), "");
+}
+
+TEST_F(RuleBarTest, StaysWithThePersonWhileItsTypeTreeIsWrittenAnew) {
+    QTreeView& output = View("output:InvoiceOut");
+    Click(View("input:OrderIn"), "Price");
+    Click(output, "Tier");
+    const QString before = Stored("Tier:InvoiceOut");
+    Type("=\"zz\"");
+    const std::string tree = folder_.filePath("trade.qtt").toStdString();
+    ASSERT_FALSE(WriteFileSafely(tree, ReadTextFile(tree).value()));
+    ASSERT_TRUE(QTest::qWaitFor([&, old = TypeTrees::Instance().Open(folder_.filePath("trade.qtt"))] {
+        return TypeTrees::Instance().Open(folder_.filePath("trade.qtt")) != old;
+    }));
+    Type("+1");
+    EXPECT_EQ(Edit().toPlainText(), "=\"zz\"+1");
+    EXPECT_EQ(Stored("Tier:InvoiceOut"), before);
+    EXPECT_EQ(output.currentIndex().data(), "Tier");
+    EXPECT_EQ(View("input:OrderIn").currentIndex().data(), "Price");
+}
+
+TEST_F(RuleBarTest, IsStoredBeforeItsRowIsPastedTo) {
+    Click(View("output:InvoiceOut"), "Tier");
+    Type("=\"typed\"");
+    QApplication::clipboard()->setText("=\"pasted\"");
+    View("output:InvoiceOut").setFocus();
+    Do("edit.paste");
+    EXPECT_EQ(Edit().toPlainText(), "=\"pasted\"");
+    Do("edit.undo");
+    EXPECT_EQ(Stored("Tier:InvoiceOut"), "=\"typed\"");
+    QApplication::clipboard()->setMimeData(new QMimeData);  // of a program that has gone
+    for (QWidget* const widget : {static_cast<QWidget*>(&View("output:InvoiceOut")), static_cast<QWidget*>(&Edit())}) {
+        widget->setFocus();
+        Do("edit.paste");
+        EXPECT_EQ(Edit().toPlainText(), "=\"typed\"");
+    }
+}
+
+TEST_F(RuleBarTest, AnUndoIsSeen) {
+    const MapNumber map = Source().CurrentMap();
+    ASSERT_TRUE(StoreRule(Source(), map, "Tier:InvoiceOut", "=\"x\""));
+    ShowMap("MakeInvoices");
+    Do("edit.undo");
+    EXPECT_EQ(Source().CurrentMap(), map);
+    EXPECT_EQ(Output().currentIndex().data(), "Tier");
 }
 
 TEST_F(RuleBarTest, IsSearchedWhileItIsTyped) {
@@ -98,10 +178,6 @@ TEST_F(RuleBarTest, ComesForwardForWhoTypesOverARow) {
         Type("=1 x");
         EXPECT_TRUE(isSeen());
         EXPECT_EQ(Edit().toPlainText(), "=1 x");
-        hide();
-        Click(View("output:InvoiceOut"), "Total");
-        EXPECT_TRUE(isSeen()) << "it tells why the person cannot go on";
-        EXPECT_TRUE(Edit().hasFocus());
         Press(Qt::Key_Escape);
     }
 }

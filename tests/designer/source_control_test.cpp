@@ -31,9 +31,12 @@ TEST_F(ControlledSource, GoesInOutAndInAgainWithItsTypeTree) {
     EXPECT_NE(WhyNot(ControlStep::Add, *source_), "");
     EXPECT_NE(WhyNot(ControlStep::CheckIn, *source_), "");
 
-    ASSERT_TRUE(TakeStep(*source_, ControlStep::CheckOut));
-    EXPECT_FALSE(source_->IsReadOnly());
+    // Who has changed it before goes on with that.
+    ASSERT_TRUE(source_->IsReadOnly());
     ASSERT_TRUE(CreateNewMap(*source_, "Second"));
+    ASSERT_TRUE(TakeStep(*source_, ControlStep::CheckOut));
+    EXPECT_FALSE(source_->IsReadOnly() || source_->IsFileNewer());
+    EXPECT_NE(source_->UndoLabel(), "");
     ASSERT_TRUE(TakeStep(*source_, ControlStep::CheckIn));
     EXPECT_NE(Map("Second"), MapNumber::None);
 

@@ -89,8 +89,21 @@ TEST_F(Source, FindsItsTreesFromTheFolderItIsSavedTo) {
     QObject::connect(&CRuleTable::Of(*source_), &CRuleTable::Lost, [&](int count) { lost += count; });
     ASSERT_TRUE(source_->SaveAs(folder_.filePath("below/own.qms")));
     EXPECT_EQ(lost, 0) << "rules keep their rows meanwhile";
-    EXPECT_TRUE(QFile::exists(source_->Source().TreePath(map, source_->Source().Cards(map, Side::Input).front())));
+    const auto hasTree = [&] {
+        return QFile::exists(source_->Source().TreePath(map, source_->Source().Cards(map, Side::Input).front()));
+    };
+    EXPECT_TRUE(hasTree());
     EXPECT_FALSE(source_->IsChanged());
+    EXPECT_EQ(source_->UndoLabel(), "") << "saving is no edit";
+
+    ASSERT_TRUE(Change("=\"x\""));
+    ASSERT_TRUE(source_->SaveAs(folder_.filePath("own.qms")));
+    const std::string changed = ExportOf(*source_);
+    source_->Undo();
+    EXPECT_TRUE(source_->IsChanged());
+    EXPECT_NE(ExportOf(*source_), changed);
+    EXPECT_TRUE(hasTree());
+    EXPECT_EQ(source_->UndoLabel(), "");
 }
 
 TEST_F(Source, SaveAsTakesTheNewPathOnlyWhenItIsWritten) {

@@ -232,10 +232,11 @@ TEST(Charsets, RulesNameThem) {
         {"asc", kCharsetAscii},        {"U", kCharsetUtf16Be},
         {"latin", kCharsetLatin1},     {"utf-8", kCharsetUtf8},
         {"Mixed", kCharsetMixed},      {"native", kCharsetShiftJis},
-        {"", kCharsetShiftJis},        {"no such set", kCharsetShiftJis},
+        {"", kCharsetShiftJis},        {"UNICODE_LITTLEENDIAN", kCharsetUtf16Le},
         {"US-ASCII", kConverterAscii}, {"windows-1252", FindConverter("windows-1252")},
     };
     for (const auto& [name, code] : cases) EXPECT_EQ(CharsetOfName(Native(kCharsetShiftJis), name), code) << name;
+    EXPECT_EQ(CharsetOfName({}, "no such set"), std::nullopt);
 }
 
 }  // namespace

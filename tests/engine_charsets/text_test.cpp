@@ -48,7 +48,8 @@ TEST(Classes, KeepAndTest) {
     EXPECT_EQ(KeepCharacters(state, ascii, "a1-b2", kLetter | kDigit), "a1b2");
     EXPECT_EQ(KeepCharacters(state, ascii, "123", kLetter), "");
     EXPECT_EQ(KeepCharacters(state, utf8, "1é e\u0301!", kLetter), "ée\u0301");
-    EXPECT_EQ(KeepCharacters(state, units, "\0a\x30\x42\0b"sv, kLetter), "\0a\0b"s);
+    EXPECT_EQ(KeepCharacters(state, units, "\0a\0-\x30\x42\xD8\x42\xDF\xB7"sv, kLetter),
+              "\0a\x30\x42\xD8\x42\xDF\xB7"s);
     EXPECT_EQ(KeepCharacters(state, GetCharset(kCharsetKorvaneKanji), "\xF1\x0E\x44\x81\x0F", kLetter),
               "\x0E\x44\x81\x0F");
 

@@ -146,7 +146,7 @@ TEST(Texts, Encodings) {
         {R"(STREAMTOHEXTEXT(PACK(8) + PACK(-9)))", "8C9D"},
         {R"(TEXTTOQUOTED("a=b"))", "a=3Db=\r\n"},
         {R"(TEXTTOQUOTED("a <CR><LF>b "))", "a=20\r\nb=20=\r\n"},
-        {R"(TEXTTOQUOTED("ä"))", "=E4=\r\n"},
+        {R"(TEXTTOQUOTED("ä"))", "=C3=A4=\r\n"},
         {R"(TEXTTOQUOTED(FILLLEFT("x", "ab ", 30)))",
          "ab ab ab ab ab ab ab ab ab ab ab ab ab ab ab ab ab ab ab ab ab ab ab =\r\nab ab ab ab ab ab x=\r\n"},
         {R"(QUOTEDTOTEXT("a=3Db"))", "a=b"},

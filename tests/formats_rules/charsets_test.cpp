@@ -30,6 +30,12 @@ TEST(Charsets, NamesLeadBackToTheirCodes) {
     EXPECT_EQ(FindCharset("utf-16 big endian"), 14);
     EXPECT_EQ(FindCharset("UTF-16 Big"), kCharsetNative);
     EXPECT_EQ(CharsetName(238), CharsetName(0));
+    const std::pair<std::string_view, CharsetCode> windows[] = {
+        {"windows-1250", 91}, {"windows-1251", 92}, {"Windows-1252", 93}, {"windows-1253", 94},
+        {"windows-1254", 95}, {"windows-1255", 96}, {"windows-1256", 97}, {"windows-1257", 98}};
+    for (const auto& [name, code] : windows) EXPECT_EQ(FindCharset(name), code) << name;
+    EXPECT_EQ(FamiliarName(93), "windows-1252");
+    EXPECT_EQ(FamiliarName(kCharsetEuc), "EUC");
 }
 
 TEST(Charsets, ConvertersAreFoundByTheirAliases) {

@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <thread>
 
 #include "host/append_file.h"
@@ -187,6 +188,7 @@ TEST_F(Files, AKilledAdditionIsTakenOutAgain) {
     const pid_t child = fork();
     if (child == 0) {
         // Writing more than this ends the process.
+        std::signal(SIGXFSZ, SIG_DFL);
         const rlimit limit{500 * 4096, RLIM_INFINITY};
         setrlimit(RLIMIT_FSIZE, &limit);
         AppendFile(path, folder / "killed");
@@ -244,21 +246,24 @@ TEST_F(Files, NotesOfOthersCutNothing) {
     constexpr const char* kNoted = "old\nand more\n";
     const struct {
         const char* about;
-        uid_t owner, author, adds;
+        uid_t owner;
+        mode_t mode;
+        uid_t author, adds;
         const char* noted;  ///< is being added, by the note
         const char* content;
     } cases[] = {
-        {"planted in front of root", 0, kNobody, 0, kNoted, "old\nnext\nnext\n"},
-        {"planted, and it stays", kOther, kNobody, kOther, kNoted, "old\nnext\nnext\n"},
-        {"the file's owner was killed", kNobody, kNobody, 0, kNoted, "next\nnext\n"},
-        {"he was, but his note stays", kNobody, kNobody, kOther, kNoted, "old\nnext\nnext\n"},
-        {"of a file that its author does not own", kNobody, kNobody, 0, nullptr, "old\nnext\nnext\n"},
+        {"planted in front of root", 0, 0644, kNobody, 0, kNoted, "old\nnext\nnext\n"},
+        {"planted, and it stays", kOther, 0644, kNobody, kOther, kNoted, "old\nnext\nnext\n"},
+        {"the file's owner was killed", kNobody, 0666, kNobody, 0, kNoted, "next\nnext\n"},
+        {"somebody else was who may write it", 0, 0666, kNobody, 0, kNoted, "next\nnext\n"},
+        {"he was, and his note stays: nothing is added", kNobody, 0666, kNobody, kOther, kNoted, "old\n"},
+        {"of a file that its author does not own", kNobody, 0666, kNobody, 0, nullptr, "old\nnext\nnext\n"},
     };
     for (const auto& c : cases) {
         const SharedFolder shared;
         const std::string target = shared / "day.txt";
         WriteFileSafely(target, "old\n");
-        std::filesystem::permissions(target, std::filesystem::perms(0666));
+        std::filesystem::permissions(target, std::filesystem::perms(c.mode));
         ASSERT_EQ(chown(target.c_str(), c.owner, c.owner), 0);
         As(c.author, [&] {
             const std::string noted = c.noted ? shared / "noted" : target + ".other";
@@ -270,7 +275,7 @@ TEST_F(Files, NotesOfOthersCutNothing) {
         As(c.adds, [&] {
             for (int i = 0; i < 2; ++i) {
                 WriteFileSafely(shared / "next", "next\n");
-                EXPECT_FALSE(AppendFile(target, shared / "next"));
+                EXPECT_EQ(!AppendFile(target, shared / "next"), c.content != std::string("old\n")) << c.about;
             }
         });
         EXPECT_EQ(ReadTextFile(target), c.content) << c.about;

@@ -48,6 +48,8 @@ TEST(FolderWatch, NamesFilesThatAreWhole) {
     File slow(scratch / "slow", FileMode::Create);
     slow.Write("half");
     EXPECT_EQ(IsBeingWritten(scratch / "slow"), true);
+    EXPECT_FALSE(watch.Wait(60s).empty());
+    EXPECT_TRUE(watch.HasWriter(*folder, "slow"));
     slow.Close();
     EXPECT_EQ(IsBeingWritten(scratch / "slow"), false);
     RenameFile(scratch / "slow", scratch / "done");
@@ -57,7 +59,10 @@ TEST(FolderWatch, NamesFilesThatAreWhole) {
         ASSERT_FALSE(events.empty());
         for (const FolderEvent& event : events) names.push_back(event.name);
     }
-    EXPECT_EQ(names, (std::vector<std::string>{"slow", "slow", "done"})) << "made, closed, moved";
+    EXPECT_EQ(names, (std::vector<std::string>{"slow", "done"})) << "closed, moved";
+    std::filesystem::create_hard_link(scratch / "done", scratch / "linked");
+    EXPECT_FALSE(watch.Wait(60s).empty());
+    for (const char* name : {"slow", "done", "linked"}) EXPECT_FALSE(watch.HasWriter(*folder, name)) << name;
     EXPECT_EQ(IsBeingWritten(scratch.Path()), std::nullopt);
 
     std::jthread waker([&] { watch.Wake(); });

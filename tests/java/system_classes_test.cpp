@@ -169,9 +169,16 @@ TEST(JavaClasses, ShowTheRunLogOfAnXmlCard) {
     ASSERT_FALSE(WriteFileSafely(folder / "order.xml", "<order id='7'>\n<line pieces='x'/>\n</order>"));
     EXPECT_EQ(RunCommand({WEFT_LUMO, folder / "MakeList.qmc", "-TI", "-IF1", folder / "order.xml"}), 8);
     const std::string page = RunJava("checks.Page", folder / "MakeList_log.xml");
-    for (const char* shown : {"1 of 1 XML cards failed", "Orders", "Line 2, column 19", "'x'"})
+    for (const char* shown : {"1 of 1 XML cards have errors", "Orders", "Line 2, column 19", "'x'"})
         EXPECT_NE(page.find(shown), page.npos) << shown << page;
     EXPECT_LT(page.find("Line 2"), page.find("What was found"));
+
+    // Only some records were left out.
+    std::string log = ReadTextFile(folder / "MakeList_log.xml").value_or("");
+    const size_t code = log.find("<ReturnCode>-1<");
+    ASSERT_NE(code, log.npos);
+    ASSERT_FALSE(WriteFileSafely(folder / "MakeList_log.xml", log.replace(code, 15, "<ReturnCode>2<")));
+    EXPECT_NE(RunJava("checks.Page", folder / "MakeList_log.xml").find("1 of 1 XML cards have errors"), page.npos);
 }
 
 /// Its namespaces keep the parser busy with one tag for long.

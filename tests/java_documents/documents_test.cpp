@@ -45,6 +45,16 @@ TEST_F(JavaDocuments, AreToldAndHeard) {
     EXPECT_EQ(Run("root @id=7 price=3 customer=Ann /", ""), "0 -1-1 {root @id=7 customer=Ann / }");
 }
 
+/// Java cannot say what is an attribute.
+TEST_F(JavaDocuments, HaveAttributesWhereElementsMayHaveAnyName) {
+    std::string schema = kSchema;
+    schema.insert(schema.find("</xs:sequence>"), "<xs:any processContents='lax' minOccurs='0' maxOccurs='9'/>");
+    place.MakeMap(schema);
+    EXPECT_EQ(Run("root @id=7 customer=Ann size=3 /", nullptr), "0 -1-1");
+    EXPECT_EQ(ReadTextFile(place.Path("Target")),
+              "<root id=\"7\">\r\n<customer>Ann</customer>\r\n<size>3</size></root>\r\n");
+}
+
 TEST_F(JavaDocuments, FailWithTheirHandlers) {
     EXPECT_EQ(Run("root @id=7 throw", nullptr), std::to_string(kMapInputInvalid) + " ");
     const std::string document = "<root id='7'><customer>Ann</customer></root>";

@@ -161,7 +161,8 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     Drop("in/bad.txt", "A1,x,1.00\n");
     ASSERT_TRUE(Comes("out/a.inv"));
     EXPECT_EQ(Read("out/a.inv"), "A1,36.75\n");
-    EXPECT_TRUE(Soon([&] { return Count("in") == 0; })) << "sources go once they are done";
+    EXPECT_TRUE(Soon([&] { return Count("in") == 1; })) << "sources go once they are done";
+    EXPECT_EQ(Read("in/bad.txt"), "A1,x,1.00\n") << "and stay when something of them is wrong";
 
     Socket status = Connect("status");
     const auto wordOf = [&](size_t offset) { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + offset); };

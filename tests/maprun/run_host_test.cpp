@@ -2,6 +2,7 @@
 
 #include "maprun/run_host.h"
 
+#include "host/read_files.h"
 #include "tests/maprun/run_folder.h"
 
 namespace weft::test {
@@ -35,9 +36,12 @@ class HostedRuns : public RunFolder {
             static_cast<HostedRuns*>(user)->Tell(state == 5 ? "places" : "placed", card);
         };
         host.rejects = [](void* user) { static_cast<HostedRuns*>(user)->Tell("rejects", 0); };
-        host.remove = [](void* user, const char* path) {
+        host.opens = [](void* user, uint16_t card, const FileState* file) {
+            static_cast<HostedRuns*>(user)->Tell("opens " + std::to_string(file->size), card);
+        };
+        host.remove = [](void* user, const char* path, const FileState* read) {
             static_cast<HostedRuns*>(user)->Tell("removes", 0);
-            return RemoveFile(path).value();
+            return RemoveRead(path, *read).value();
         };
     }
     ~HostedRuns() override { FreeMapSet(set, options, 0); }
@@ -73,7 +77,7 @@ TEST_F(HostedRuns, AreToldFromTheirFilesToTheirEnd) {
     cards[0].wMapSuccessAction = 2;  // delete
     EXPECT_EQ(Run(), 0);
     EXPECT_EQ(story,
-              "begins 0\nMain.log+ 0\nSource.txt 1\nTarget.txt+ 2\n"
+              "begins 0\nMain.log+ 0\nSource.txt 1\nTarget.txt+ 2\nopens 21 1\n"
               "places 2\nplaced 2\nplaces 0\nplaced 0\nremoves 0\nsucceeded 0\n");
     EXPECT_EQ(bytes, (std::vector<uint32_t>{21, static_cast<uint32_t>(kInvoices.size())}));
     EXPECT_EQ(Read("Target.txt"), kInvoices);
@@ -128,7 +132,7 @@ TEST_F(HostedRuns, HearOfTheMapsThatRulesRun) {
     Write("Called.txt", "Main");
     EXPECT_EQ(Run(), 0);
     EXPECT_EQ(story,
-              "begins 0\nCalled.txt 1\nAnswer.txt+ 2\nbegins 1\nSource.txt 1\nTarget.txt+ 2\n"
+              "begins 0\nCalled.txt 1\nAnswer.txt+ 2\nopens 4 1\nbegins 1\nSource.txt 1\nTarget.txt+ 2\n"
               "succeeded 0\nplaces 2\nplaced 2\nsucceeded 0\n")
         << "outputs of the called map are none of the outer one's";
     EXPECT_EQ(Read("Target.txt"), kInvoices);
@@ -136,7 +140,8 @@ TEST_F(HostedRuns, HearOfTheMapsThatRulesRun) {
     Write("Called.txt", "Other");
     EXPECT_EQ(Run(), 0);
     EXPECT_EQ(story,
-              "begins 0\nCalled.txt 1\nAnswer.txt+ 2\ncannot run Other 3\nrejects 0\nplaces 2\nplaced 2\nsucceeded 0\n")
+              "begins 0\nCalled.txt 1\nAnswer.txt+ 2\nopens 5 1\ncannot run Other 3\nrejects 0\nplaces 2\nplaced 2\n"
+              "succeeded 0\n")
         << "a journal must not remove sources whose data the other map was to get";
 }
 

@@ -72,12 +72,12 @@ TEST_F(SharedFiles, ASourceThatGrewMeanwhileStays) {
     EXPECT_TRUE(Read("Source.txt") == orders + "A3,1,5.00\n");
 }
 
-TEST_F(SharedFiles, WhatIsWrittenOrRemovedHasExactlyItsName) {
+TEST_F(SharedFiles, WhatIsWrittenHasExactlyItsNameAndWhatWasReadGoes) {
     Write("TARGET.txt", "another file");
     ASSERT_EQ(Run("-IF1X SOURCE.TXT -OF1 Target.txt").code, 0) << "sources are found under other spellings";
     EXPECT_EQ(Read("Target.txt"), kInvoices);
     EXPECT_EQ(Read("TARGET.txt"), "another file");
-    EXPECT_TRUE(FileExists(Exactly(Path("Source.txt"))));
+    EXPECT_FALSE(FileExists(Path("Source.txt")));
 }
 
 }  // namespace

@@ -30,7 +30,8 @@ struct Telling {
     decltype(DocCharacters)* docCharacters = library.Find<decltype(DocCharacters)>("DocCharacters");
 };
 
-/// Tells "<root @id=7 <customer=Ann > >", and writes down in the same form what it hears.
+/// Tells "<root @id=7 <customer=Ann > >", where x:name is a name of "urn:x", and writes down in the same form what it
+/// hears.
 struct Program {
     std::string document, heard, answers;
     Telling telling;
@@ -53,11 +54,17 @@ struct Program {
             }
             const size_t equals = word.find('=');
             const std::string name(word.substr(1, equals - 1));
-            const ItemInformationRecord about{.isComplex = equals == word.npos,
-                                              .isAttribute = word[0] == '@',
-                                              .dataType = ITEM_TEXT,
-                                              .codePage = kCharsetUtf8,
-                                              .typeName = name.c_str()};
+            const size_t colon = name.find(':');
+            const std::string prefix = name.substr(0, colon == name.npos ? 0 : colon);
+            const std::string nameSpace =
+                prefix == "xsi" ? "http://www.w3.org/2001/XMLSchema-instance" : "urn:" + prefix;
+            ItemInformationRecord about{.isComplex = equals == word.npos,
+                                        .isAttribute = word[0] == '@',
+                                        .dataType = ITEM_TEXT,
+                                        .codePage = kCharsetUtf8,
+                                        .typeName = name.c_str() + (colon == name.npos ? 0 : colon + 1),
+                                        .typeUri = prefix.empty() ? nullptr : nameSpace.c_str()};
+            CopyText(about.typePrefix, sizeof about.typePrefix, prefix);
             const int32_t answer = self.telling.startElement(parameters, &about);
             note(answer);
             if (answer != 0) continue;
@@ -133,9 +140,9 @@ class DataHandlers : public testing::Test {
     }
 
     /// Null: the card keeps its file.
-    int Run(DataHandler* source, DataHandler* target) {
+    int Run(DataHandler* source, DataHandler* target, const char* name = "Copying.qmc") {
         QPIOBJ *map = nullptr, *card = nullptr;
-        EXPECT_EQ(qpiMapLoadFile(&map, place.Path("Copying.qmc").c_str()), 0);
+        EXPECT_EQ(qpiMapLoadFile(&map, place.Path(name).c_str()), 0);
         if (source && qpiMapGetInputCardObject(map, 1, &card) == 0) Attach(card, source);
         if (target && qpiMapGetOutputCardObject(map, 1, &card) == 0) Attach(card, target);
         EXPECT_EQ(qpiMapRun(map), 0);
@@ -165,6 +172,57 @@ TEST_F(DataHandlers, TellAndHearDocuments) {
     std::string expected = kDocument;
     expected.replace(expected.find("<part @id=c"), 5, "<part#2");
     EXPECT_EQ(program.heard, "{" + expected + " }");
+}
+
+/// Each text comes in two pieces, which may divide a character.
+TEST_F(DataHandlers, TellWhatFilesHold) {
+    place.MakeMap(
+        "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='root'><xs:complexType><xs:sequence>"
+        "<xs:element name='c' minOccurs='0' maxOccurs='9'><xs:complexType><xs:simpleContent>"
+        "<xs:extension base='xs:string'><xs:attribute name='k'/></xs:extension></xs:simpleContent></xs:complexType>"
+        "</xs:element><xs:element name='day' type='xs:date' minOccurs='0'/>"
+        "<xs:element name='n' type='xs:int' nillable='true' minOccurs='0'/><xs:element name='a' type='A' "
+        "minOccurs='0'/>"
+        "<xs:any namespace='##other' processContents='lax' minOccurs='0' maxOccurs='9'/></xs:sequence>"
+        "<xs:anyAttribute processContents='lax'/></xs:complexType></xs:element><xs:complexType name='A'/>"
+        "<xs:complexType name='B'><xs:complexContent><xs:extension base='A'><xs:attribute name='b'/></xs:extension>"
+        "</xs:complexContent></xs:complexType></xs:schema>");
+    constexpr std::pair<const char*, const char*> kDocuments[] = {
+        {"<root <c=\xC3\xAB <day=2024-01-02 >", "<root><c>\xC3\xAB</c><day>2024-01-02</day></root>"},
+        {"<root <c @k= > <c > <c @k=1 > <c > >", "<root><c k=''/><c/><c k='1'/><c/></root>"},
+        {"<prolog @version=1.0 > <root <c > >", "<?xml version='1.0'?><root><c/></root>"},
+        {"<root <c=a <n @xsi:nil=true > >",
+         "<root xmlns:xsi='http://www.w3.org/2001/XMLSchema-instance'><c>a</c><n xsi:nil='true'/></root>"},
+        {"<root <a @b=1 @xsi:type=B > >",
+         "<root xmlns:xsi='http://www.w3.org/2001/XMLSchema-instance'><a b='1' xsi:type='B'/></root>"},
+        {"<root @id=7 @x:id=8 <x:price @x:of=1<2 <deep=a&b > <y:size=6 >",
+         R"(<root id="7" xmlns:x="urn:x" x:id="8"><x:price x:of="1&lt;2"><deep>a&amp;b</deep></x:price>)"
+         R"(<y:size xmlns:y="urn:y">6</y:size></root>)"},
+    };
+    for (const auto& [told, file] : kDocuments) {
+        Program program{.document = told};
+        DataHandler handler = program.Handler();
+        EXPECT_EQ(Run(&handler, nullptr), kMapCompleted) << message;
+        EXPECT_EQ(program.answers, "") << told;
+        const std::optional<std::string> copied = ReadTextFile(place.Path("Target"));
+        EXPECT_EQ(place.Run(file), 0) << file;
+        EXPECT_EQ(copied, ReadTextFile(place.Path("Target")));
+    }
+}
+
+/// Its own type may be told, or its parts at once.
+TEST_F(DataHandlers, TellCardsWithoutASchema) {
+    const std::string orders = WEFT_EXAMPLES "/orders/";
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, orders + "trade.qts", orders + "trade.xml", "MakeInvoices", place.Path("")}),
+              0);
+    const std::string order = "<Order <OrderId=A2 <Customer=miller <OrderDate=20240301 <Quantity=12 <Price=9.99 >";
+    for (const std::string& document : {order, "<OrderFile " + order + " >"}) {
+        Program program{.document = document};
+        DataHandler handler = program.Handler();
+        EXPECT_EQ(Run(&handler, nullptr, "MakeInvoices.qmc"), kMapCompleted) << message;
+        EXPECT_EQ(program.answers, "");
+        EXPECT_EQ(ReadTextFile(place.Path("invoices.txt")), "A2,MILLER,2024-03-31,119.88,BULK\n");
+    }
 }
 
 TEST_F(DataHandlers, TellLargeDocuments) {

@@ -3,7 +3,7 @@
 
 #include "host/export.h"
 #include "platform/xml_parser.h"
-#include "xml/cardlib/xml_classes.h"
+#include "xml/objects/xml_classes.h"
 #include "xml/objects/exits.h"
 
 using namespace weft;
@@ -32,7 +32,7 @@ Exits& TheExits() {
                       "XMLParser: Required element missing, ",
                   },
                   "XMLParser: XML data is valid but warning(s) occurred."},
-        .reading = {.values = ValueRules::Classic},
+        .reading = kFormOfClasses,
         .log = {.version = "1.0", .nameOf = NameOfClass},
     });
     return exits;

@@ -562,7 +562,7 @@ Result MarkupWriter::Syntax(ServiceTable& services) {
     } else if (facts.role == Role::Attribute) {
         start.Put(Encoded(facts.name + "=\""));
         end.Put(Encoded("\""));
-    } else if (facts.role == Role::Declaration) {
+    } else if (facts.role == Role::Declaration && !call.bInput) {
         start.Put(Encoded("<?xml"));
         end.Put(Encoded("?>"));
     }

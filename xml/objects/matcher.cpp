@@ -78,6 +78,12 @@ bool Matcher::Search(const TypeNode& node, const OpenNode* state, const Wanted& 
     return false;
 }
 
+bool Matcher::MayHold(const TypeNode& node, const Wanted& wanted) {
+    match_.parts.clear();
+    searched_.clear();
+    return Search(node, nullptr, wanted);
+}
+
 bool Matcher::CanTake(const TypeNode& node, const OpenNode* state, uint16_t part, bool isOrdered) const {
     const bool isNew = !state || state->current == OpenNode::kNone;
     const uint32_t maximum = node.parts[part].maximum;
@@ -142,7 +148,8 @@ bool Matcher::MissesLayer(const OpenNode& open) {
     const TypeNode& node = *open.node;
     const auto needs = [&](size_t i) {
         const TypePart& part = node.parts[i];
-        return part.node && part.minimum != 0 && part.node->role == Role::Group && !part.node->mayBeEmpty;
+        if (!part.node || part.minimum == 0) return false;
+        return part.node->needsAttributes || (part.node->role == Role::Group && !part.node->mayBeEmpty);
     };
     const bool isNew = open.current == OpenNode::kNone;
     if (node.order == PartOrder::Choice) {
@@ -150,8 +157,13 @@ bool Matcher::MissesLayer(const OpenNode& open) {
             if (!isNew || !needs(i)) return false;
         return !node.parts.empty();
     }
-    for (size_t i = isNew || !open.counts.empty() ? 0 : size_t{open.current} + 1; i < node.parts.size(); ++i)
-        if (needs(i) && (open.counts.empty() || open.counts[i] == 0)) return true;
+    const size_t next = isNew ? 0 : size_t{open.current} + 1;
+    const auto isThere = [&](size_t i) {
+        if (node.parts[i].node->role == Role::Attributes) return open.hasAttributes;
+        return open.counts.empty() ? i < next : open.counts[i] != 0;
+    };
+    for (size_t i = 0; i < node.parts.size(); ++i)
+        if (needs(i) && !isThere(i)) return true;
     return false;
 }
 
@@ -160,7 +172,7 @@ OpenNode& OpenNodes::Push(const TypeNode& node, uint32_t begin) {
     OpenNode& opened = nodes_[size_++];
     opened.node = &node;
     opened.part = 0;
-    opened.isOfTag = opened.isRestart = opened.hasElements = false;
+    opened.isOfTag = opened.isRestart = opened.hasElements = opened.hasAttributes = false;
     opened.fault = 0;
     opened.note.clear();
     opened.begin = begin;
@@ -174,6 +186,7 @@ OpenNode& Matcher::Enter(uint16_t part, uint32_t begin) {
     OpenNode& around = open_.Top();
     const TypePart& entered = around.node->parts[part];
     if (!around.counts.empty()) ++around.counts[part];
+    around.hasAttributes |= entered.node->role == Role::Attributes;
     // Attributes have no order, and none before or behind the elements.
     if (entered.node->role != Role::Attributes && entered.node->role != Role::Attribute) {
         around.count = part == around.current ? around.count + 1 : 1;

@@ -21,6 +21,7 @@ struct OpenNode {
     bool isOfTag = false;  ///< a tag of the document opened it, and its end tag closes it
     bool isRestart = false;
     bool hasElements = false;
+    bool hasAttributes = false;  ///< the layer around them was met
     uint8_t fault = 0;  ///< a SERVICE_FAULT_...
     std::string note;   ///< see TagNote
     uint32_t begin = 0;
@@ -84,6 +85,9 @@ class Matcher {
     const TypeNode& Holds(const Match& match) const;
     /// The text type right before the one that was found, among the same parts; null without.
     const TypeNode* TextBefore(const Match& match) const;
+
+    /// Whether a node that is not open can hold it.
+    bool MayHold(const TypeNode& node, const Wanted& wanted);
 
     /// Whether a layer that the node requires was not reached. Its elements and items the engine counts.
     static bool MissesLayer(const OpenNode& node);

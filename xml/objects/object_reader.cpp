@@ -57,6 +57,7 @@ ObjectReader::ObjectReader(ServiceTable& services, const TypeModel& model, const
 // ------------------------------------------------------------------------------------------------------------ objects
 
 void ObjectReader::Begin(OpenNode& node) {
+    if (node.node->isPartitioned) return;
     if (services_.beginObject(&services_, node.node->type, node.begin, 0) == 0)
         throw ParseFailure{kTypeHasErrors, FormatTemplate("Type %d is not taken here.", node.node->type)};
 }
@@ -72,12 +73,12 @@ void ObjectReader::Enter(const Match& match, uint32_t begin, size_t without) {
 
 void ObjectReader::Close(uint32_t end) {
     OpenNode& node = Open().Top();
+    if (node.node->isPartitioned) return Open().Pop();
     const Extent extent{node.begin, std::max(end, node.begin)};
     if (node.fault == 0 && node.node->isGroup && !isNil_ && Matcher::MissesLayer(node))
         node.fault = SERVICE_FAULT_PARTS;
     if (node.fault != 0 || isNil_) services_.markObject(&services_, node.fault);
-    if (!node.note.empty())
-        services_.noteObject(&services_, node.note.data(), static_cast<uint32_t>(node.note.size()));
+    if (!node.note.empty()) services_.noteObject(&services_, node.note.data(), static_cast<uint32_t>(node.note.size()));
     services_.endObject(&services_, node.node->type, extent.Length(), 1);
     if (watcher_) {
         const size_t size = Open().size();
@@ -113,11 +114,13 @@ void ObjectReader::AddItem(OpenNode& item, const TextRun& text, Extent extent) {
 /// The document's own bytes, in the item's character set.
 void ObjectReader::AddMarkup(OpenNode& item, Extent extent) {
     const std::string_view bytes = stream_.View(extent);
-    const bool hasEntities = prefixes && prefixes->HasEntities();
-    if (outerPrefixes_.empty() && !hasEntities && encodings_.Of(item.node->charset).IsSameAs(documentEncoding_))
+    const bool isRebuilt = !rebuilt_.empty();
+    const bool hasEntities = !isRebuilt && prefixes && prefixes->HasEntities();
+    if (outerPrefixes_.empty() && !hasEntities && !isRebuilt &&
+        encodings_.Of(item.node->charset).IsSameAs(documentEncoding_))
         return HandOver(item, bytes, extent, true);
-    decoded_.clear();
-    documentEncoding_.Decode(bytes, decoded_);
+    decoded_ = std::exchange(rebuilt_, {});
+    if (!isRebuilt) documentEncoding_.Decode(bytes, decoded_);
     if (hasEntities) prefixes->ExpandEntities(decoded_);
     std::u16string declarations;
     for (const Prefixes::Binding& outer : outerPrefixes_)
@@ -125,6 +128,25 @@ void ObjectReader::AddMarkup(OpenNode& item, Extent extent) {
     decoded_.insert(std::min(decoded_.find_first_of(u" \t\r\n/>"), decoded_.size()), declarations);
     outerPrefixes_.clear();
     AddItem(item, decoded_, extent);
+}
+
+/// An element out of an entity has no markup in the card.
+void ObjectReader::RebuildStart(const StartTag& tag) {
+    const auto qualified = [](const Name& name) {
+        return std::u16string(name.prefix) + (name.prefix.empty() ? u"" : u":") + std::u16string(name.local);
+    };
+    rebuiltNames_.push_back(qualified(tag.name));
+    rebuilt_ += u'<' + rebuiltNames_.back();
+    for (const Attribute& attribute : tag.attributes)
+        if (attribute.isGiven)
+            rebuilt_ += u' ' + qualified(attribute.name) + ToUtf16(InQuotes(ToUtf8(attribute.value)));
+    rebuilt_ += u'>';
+}
+
+void ObjectReader::RebuildEnd(const TextRun& before) {
+    Escape(std::u16string(before.text), false, rebuilt_);
+    rebuilt_ += u"</" + rebuiltNames_.back() + u'>';
+    rebuiltNames_.pop_back();
 }
 
 /// What an element of any name may need from around it, so that it means the same elsewhere.
@@ -153,7 +175,7 @@ void ObjectReader::KeepPrefixes(OpenNode& item, std::u16string_view value, bool 
         return c >= 0x80 || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
                c == '-' || c == '.';
     };
-    if (!form_.anyNameKeepsTag || !prefixes) return;
+    if (!form_.keepsNotes || !prefixes) return;
     for (size_t colon = 0; (colon = value.find(u':', colon)) != value.npos; ++colon) {
         size_t begin = colon;
         while (begin > 0 && isOfName(value[begin - 1])) --begin;
@@ -174,7 +196,7 @@ void ObjectReader::KeepPrefixes(OpenNode& item, std::u16string_view value, bool 
 /// One that the element's type does not have.
 void ObjectReader::KeepAttribute(const Attribute& attribute) {
     const bool isOfInstance = attribute.name.nameSpace == kInstanceNameSpace;
-    if (!form_.anyNameKeepsTag || !attribute.isGiven || IsNameSpaceDeclaration(attribute.name) ||
+    if (!form_.keepsNotes || !attribute.isGiven || IsNameSpaceDeclaration(attribute.name) ||
         (isOfInstance && !attribute.IsType() && !attribute.IsNil()))
         return;
     KeepPrefixes(Element(), attribute.value, attribute.IsType());
@@ -210,6 +232,8 @@ void ObjectReader::StartDocument(uint32_t begin) {
     knownNames_.fill({});
     last_ = begin;
     skipping_ = Skipping::Nothing;
+    rebuilt_.clear();
+    rebuiltNames_.clear();
     OpenNode& root = Open().Push(model_.Root(), begin);
     if (root.node->isGroup) Begin(root);
     elementNames_.clear();
@@ -301,7 +325,9 @@ void ObjectReader::StartElement(const StartTag& tag, const TextRun& before) {
     if (watcher_) elementNames_.emplace_back(tag.name.local);
     if (skipping_ != Skipping::Nothing) {
         ++skipped_;
-        return;
+        if (rebuiltNames_.empty()) return;
+        Escape(std::u16string(before.text), false, rebuilt_);
+        return RebuildStart(tag);
     }
     if (!EnterElement(tag, before)) {
         RefuseElement(tag.name);
@@ -313,8 +339,7 @@ void ObjectReader::StartElement(const StartTag& tag, const TextRun& before) {
     element.isOfTag = true;
     last_ = tag.tag.end;
     const bool isOfAnyName = element.node->name == kUnknownName;
-    const bool keepsTag = isOfAnyName && form_.anyNameKeepsTag;
-    if (!element.node->isGroup) element.begin = keepsTag ? tag.tag.begin : tag.tag.end;
+    if (!element.node->isGroup) element.begin = isOfAnyName ? tag.tag.begin : tag.tag.end;
     if (element.node->isGroup) {
         TakeAttributes(tag, element.begin);
     } else if (!isOfAnyName) {
@@ -324,7 +349,8 @@ void ObjectReader::StartElement(const StartTag& tag, const TextRun& before) {
         skipping_ = Skipping::Markup;
         skipped_ = 1;
         stream_.Hold(element.begin);
-        if (keepsTag) KeepOuterPrefixes(tag);
+        KeepOuterPrefixes(tag);
+        if (tag.tag.Length() == 0) RebuildStart(tag);
     }
 }
 
@@ -393,24 +419,67 @@ void ObjectReader::TakeAttributes(const StartTag& tag, uint32_t begin) {
     while (Open().Top().node->role == Role::Attributes) Close(std::max(tag.attributeArea.end, Open().Top().begin));
 }
 
-bool ObjectReader::Takes(const Name& name, bool isAttribute) {
+bool ObjectReader::Takes(const Name& element) {
+    awaited_ = nullptr;
     if (skipping_ != Skipping::Nothing) return true;
-    if (isAttribute) {
-        return IsNameSpaceDeclaration(name) || name.nameSpace == kInstanceNameSpace || FindAttribute(name) ||
-               matcher_.Find({kAnyAttribute, {}});
-    }
     const OpenNode& root = Open()[0];
     const bool isRoot = root.node->role == Role::Element && !root.isOfTag && Open().size() == 1;
-    if (isRoot && IsNamed(*root.node, name)) return true;
-    return (!isRoot || root.node->standsForParts) && FindElement(name);
+    if (isRoot && IsNamed(*root.node, element)) {
+        awaited_ = root.node;
+        return true;
+    }
+    if (isRoot && !root.node->standsForParts) return false;
+    const Match& match = FindElement(element);
+    if (match) awaited_ = matcher_.PartOf(match).node;
+    return awaited_ != nullptr;
 }
 
-void ObjectReader::AddAttribute(const Attribute& attribute) {
-    if (skipping_ != Skipping::Nothing) return;
+bool ObjectReader::TakesDeclaration(std::u16string_view name) {
+    const Match& match = matcher_.Find({kDeclarationName, {}});
+    if (!match || matcher_.PartOf(match).node->localName != name) return false;
+    awaited_ = matcher_.PartOf(match).node;
+    return true;
+}
+
+bool ObjectReader::HasAttribute(const TypeNode& element, const Name& name) {
+    const NameId withPrefix = IdWithPrefix(name), local = model_.Find(name.local);
+    return (withPrefix != kUnknownName && matcher_.MayHold(element, {withPrefix | kAttributeBit, {}, false})) ||
+           (local != kUnknownName && matcher_.MayHold(element, {local | kAttributeBit, name.nameSpace, false}));
+}
+
+bool ObjectReader::TakesAttribute(const Name& attribute, bool namesType) {
+    if (!awaited_ || attribute.nameSpace == kInstanceNameSpace) return true;
+    if (!awaited_->isGroup) return namesType || awaited_->name == kUnknownName;
+    // The types that it may choose lie among its parts, and in layers of these.
+    std::vector<const TypeNode*> types = {awaited_};
+    for (size_t i = 0; i < types.size(); ++i) {
+        const TypeNode& type = *types[i];
+        if (HasAttribute(type, attribute) || matcher_.MayHold(type, {kAnyAttribute, {}, false})) return true;
+        for (const TypePart& part : type.parts) {
+            const bool isOfTag = part.node && (type.partsAreTypes || part.node->isChosenByType ||
+                                               (part.node->IsLayer() && part.node->role != Role::Element));
+            if (isOfTag && std::ranges::find(types, part.node) == types.end()) types.push_back(part.node);
+        }
+    }
+    return false;
+}
+
+bool ObjectReader::IsRatherAttribute(const Name& name) {
+    if (name.nameSpace == kInstanceNameSpace) return true;
+    if (!awaited_) return false;
+    const NameId local = model_.Find(name.local);
+    const bool isElement = local != kUnknownName && matcher_.MayHold(*awaited_, {local, name.nameSpace, false});
+    return !isElement && HasAttribute(*awaited_, name);
+}
+
+bool ObjectReader::AddLateAttribute(const Attribute& attribute) {
+    if (skipping_ != Skipping::Nothing || (!FindAttribute(attribute.name) && !matcher_.Find({kAnyAttribute, {}})))
+        return false;
     StartTag tag;
     tag.attributes = {&attribute, 1};
     tag.tag = tag.attributeArea = attribute.whole;
     TakeAttributes(tag, attribute.whole.begin);
+    return true;
 }
 
 /// By its name alone; null without a type for it.
@@ -447,7 +516,7 @@ void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag
     if (!attribute.IsType()) KeepPrefixes(node, attribute.value, node.node->holdsNames);
     if (isKnown) return AddItem(node, attribute.value, attribute.valueExtent);
     // One of any name keeps it.
-    if (form_.anyNameKeepsTag && !name.prefix.empty() && name.prefix != u"xml") {
+    if (!name.prefix.empty() && name.prefix != u"xml") {
         const std::u16string value = ToUtf16(InQuotes(ToUtf8(attribute.value)));
         return AddItem(node,
                        DeclarationOf({std::u16string(name.prefix), std::u16string(name.nameSpace)}) + u' ' +
@@ -479,12 +548,13 @@ void ObjectReader::EndElement(Extent tag, const TextRun& before) {
         Comment("Received EndElement : ", elementNames_.back());
         elementNames_.pop_back();
     }
+    if (!rebuiltNames_.empty()) RebuildEnd(before);
     if (skipping_ != Skipping::Nothing && --skipped_ > 0) return;
     if (std::exchange(skipping_, Skipping::Nothing) == Skipping::Unknown) return;
     OpenNode& top = Open().Top();
     if (!top.node->isGroup) {
         const bool isMarkup = top.node->name == kUnknownName;
-        const Extent content{top.begin, std::max(isMarkup && form_.anyNameKeepsTag ? tag.end : tag.begin, top.begin)};
+        const Extent content{top.begin, std::max(isMarkup ? tag.end : tag.begin, top.begin)};
         stream_.Release();
         const bool isRoot = Open().size() == 1;
         if (isMarkup) {

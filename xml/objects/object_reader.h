@@ -31,9 +31,8 @@ struct ObjectForm {
     ValueRules values = ValueRules::Schema;
     /// An element with parts begins at its "<"; else at its attributes, or behind its start tag without any.
     bool groupsBeginAtTag = false;
-    /// An element of any name is taken with its tags, and like attributes of any name with the declarations that it
-    /// needs; else its content is.
-    bool anyNameKeepsTag = false;
+    /// What a document says besides the card's types is kept with the objects: see TagNote.
+    bool keepsNotes = false;
 };
 
 class ObjectReader : public DocumentEvents {
@@ -45,10 +44,18 @@ class ObjectReader : public DocumentEvents {
     uint32_t End() const { return end_; }
 
     // For documents that are told piece by piece.
-    /// Whether an element, or an attribute of the one that has just begun, has a type here.
-    bool Takes(const Name& name, bool isAttribute);
+    /// Whether an element has a type here.
+    bool Takes(const Name& element);
+    /// Whether the declaration of the document is called so here, and may come now.
+    bool TakesDeclaration(std::u16string_view name);
+    /// The same for an attribute of the element that was asked for last and is yet to begin. `namesType`: so does an
+    /// xsi:type of it.
+    bool TakesAttribute(const Name& attribute, bool namesType);
+    /// Whether what may be an element or an attribute of that element is an attribute.
+    bool IsRatherAttribute(const Name& name);
+    /// An attribute that comes behind parts of its element. False without a type for it.
+    bool AddLateAttribute(const Attribute& attribute);
     uint16_t CurrentType() const { return matcher_.Open().Top().node->type; }
-    void AddAttribute(const Attribute& attribute);
 
     void StartDocument(uint32_t begin) override;
     void Declaration(std::span<const Attribute> attributes, Extent extent) override;
@@ -73,6 +80,8 @@ class ObjectReader : public DocumentEvents {
     void AddItem(OpenNode& item, const TextRun& text, Extent extent);
     void HandOver(OpenNode& item, std::string_view value, Extent extent, bool isThere);
     void AddMarkup(OpenNode& item, Extent extent);
+    void RebuildStart(const StartTag& tag);
+    void RebuildEnd(const TextRun& before);
     void KeepOuterPrefixes(const StartTag& tag);
     void KeepPrefixes(OpenNode& item, std::u16string_view value, bool holdsNames);
     void KeepAttribute(const Attribute& attribute);
@@ -85,6 +94,7 @@ class ObjectReader : public DocumentEvents {
     bool IsNamed(const TypeNode& node, const Name& name);
     const Match& FindElement(const Name& name);
     const Match* FindAttribute(const Name& name);
+    bool HasAttribute(const TypeNode& element, const Name& name);
     void EnterChosenType(const StartTag& tag, uint32_t begin);
     void TakeAttributes(const StartTag& tag, uint32_t begin);
     void TakeAttribute(const Attribute& attribute, const StartTag& tag);
@@ -117,9 +127,12 @@ class ObjectReader : public DocumentEvents {
     Skipping skipping_ = Skipping::Nothing;
     uint32_t skipped_ = 0;
     uint32_t elements_ = 0;
+    const TypeNode* awaited_ = nullptr;  ///< of the element that was asked for last; null: taken with its markup
     uint32_t end_ = 0;
     std::string value_;
     std::u16string decoded_, qualified_;
+    std::u16string rebuilt_;  ///< markup of the element of any name that is open and came out of an entity
+    std::vector<std::u16string> rebuiltNames_;
     std::vector<std::u16string> elementNames_;      ///< of those that are open, for the run log
     std::vector<Prefixes::Binding> outerPrefixes_;  ///< of the element of any name that is open
 

@@ -54,7 +54,11 @@ RunLog::RunLog(const LogForm& form, ServiceTable& services, Progress& progress)
 RunLog::~RunLog() {
     if (!block_) return;
     (void)block_.Close();
-    (void)RemoveFile(Exactly(block_.Path()));
+    try {
+        (void)RemoveFile(Exactly(block_.Path()));
+    } catch (const std::bad_alloc&) {
+        // The file stays.
+    }
 }
 
 std::string RunLog::Head() const {

@@ -17,6 +17,7 @@ TypeModel::TypeModel(const CompiledMap& map, uint16_t root, const FactsOf& facts
     for (size_t i = 0; i < order_.size(); ++i) AddParts(*order_[i]);  // which finds further ones
     FindWays();
     FindEmptiness();
+    FindNeeds();
 }
 
 const TypeNode* TypeModel::Node(uint16_t type) {
@@ -64,7 +65,7 @@ void TypeModel::AddParts(TypeNode& node) {
     if (!record.classes.Has(TypeClass::Partitioned)) return;
     node.order = PartOrder::Choice;
     if (node.role != Role::Element || node.name == kUnknownName) node.role = Role::Group;
-    node.standsForParts = true;
+    node.standsForParts = node.isPartitioned = true;
     for (TypeId type = record.firstSubtype; type != kNoType; type = map_.Types()[type].nextSibling)
         node.parts.push_back({Node(static_cast<uint16_t>(type)), 1, 1, false});
 }
@@ -151,6 +152,23 @@ void TypeModel::FindEmptiness() {
                     : node->role == Role::Group && (isChoice ? std::ranges::any_of(node->parts, isOptional)
                                                              : std::ranges::all_of(node->parts, isOptional));
             isNew = isNew || node->mayBeEmpty;
+        }
+    }
+}
+
+/// A layer without required elements may still have required attributes.
+void TypeModel::FindNeeds() {
+    const auto needs = [](const TypePart& part) {
+        return part.node && part.minimum != 0 && (part.node->needsAttributes || part.node->role == Role::Attribute);
+    };
+    for (bool isNew = true; isNew;) {
+        isNew = false;
+        for (TypeNode* node : order_) {
+            if (node->needsAttributes || (node->role != Role::Attributes && node->role != Role::Group)) continue;
+            const bool isChoice = node->order == PartOrder::Choice;
+            node->needsAttributes = isChoice ? !node->parts.empty() && std::ranges::all_of(node->parts, needs)
+                                             : std::ranges::any_of(node->parts, needs);
+            isNew = isNew || node->needsAttributes;
         }
     }
 }

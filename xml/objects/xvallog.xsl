@@ -4,7 +4,8 @@
 <xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
 <xsl:output method="html" encoding="UTF-8" doctype-system="about:legacy-compat"/>
 
-<xsl:variable name="failed" select="/XMLRunLog/Card[ReturnCode &lt; 0]"/>
+<!-- 2: parts with errors were left out. -->
+<xsl:variable name="failed" select="/XMLRunLog/Card[ReturnCode &lt; 0 or ReturnCode = 2]"/>
 
 <xsl:template match="/XMLRunLog">
   <html lang="en">
@@ -34,21 +35,21 @@
       <h1>
         <xsl:choose>
           <xsl:when test="$failed">
-            <xsl:value-of select="concat(count($failed), ' of ', count(Card), ' XML cards failed')"/>
+            <xsl:value-of select="concat(count($failed), ' of ', count(Card), ' XML cards have errors')"/>
           </xsl:when>
           <xsl:otherwise>All XML cards are valid</xsl:otherwise>
         </xsl:choose>
       </h1>
       <xsl:if test="@timeStamp"><p class="source"><xsl:value-of select="@timeStamp"/></p></xsl:if>
       <xsl:apply-templates select="$failed"/>
-      <xsl:apply-templates select="Card[not(ReturnCode &lt; 0)]"/>
+      <xsl:apply-templates select="Card[not(ReturnCode &lt; 0 or ReturnCode = 2)]"/>
     </body>
   </html>
 </xsl:template>
 
 <xsl:template match="Card">
   <section>
-    <xsl:if test="ReturnCode &lt; 0"><xsl:attribute name="class">failed</xsl:attribute></xsl:if>
+    <xsl:if test="ReturnCode &lt; 0 or ReturnCode = 2"><xsl:attribute name="class">failed</xsl:attribute></xsl:if>
     <h2><xsl:value-of select="@Name"/></h2>
     <p class="source">
       <xsl:value-of select="concat(InputName, ', ', InputName/@size, InputName/@Size, ' bytes')"/>

@@ -144,6 +144,7 @@ void CardValidator::preContentValidation(bool reuseGrammar, bool validateDefault
     LimitModels();
     SchemaValidator::preContentValidation(reuseGrammar, validateDefaults);
     PrepareTypes();
+    CompleteMembers();
 }
 
 void CardValidator::postParseValidation() {
@@ -246,8 +247,9 @@ bool IsCountedWrong(ContentSpecNode* parts) {
         const xercesc::QName& name = *node.getElement();
         const ContentSpecNode& first = *elements.try_emplace({name.getURI(), name.getLocalPart()}, &node).first->second;
         const bool isCounted = PlacesOf(&first) > 1 || PlacesOf(&node) > 1;
-        hasOtherLimits = hasOtherLimits || (isCounted && (first.getMinOccurs() != node.getMinOccurs() ||
-                                                          first.getMaxOccurs() != node.getMaxOccurs()));
+        hasOtherLimits =
+            hasOtherLimits ||
+            (isCounted && (first.getMinOccurs() != node.getMinOccurs() || first.getMaxOccurs() != node.getMaxOccurs()));
     });
     return repeatsGroups ? PlacesOf(parts) > kMostPlaces : hasOtherLimits;
 }
@@ -293,6 +295,23 @@ void CardValidator::PrepareTypes() {
             ValuePattern::TakeOver(type);
             if (rules_ == ValueRules::Classic && type.getType() == DatatypeValidator::Union)
                 KeepBlanks(static_cast<xercesc::UnionDatatypeValidator&>(type));
+        }
+    });
+}
+
+/// An element without a type of its own has that of the head of its substitution group. Of a text with attributes the
+/// library gives it the text alone.
+void CardValidator::CompleteMembers() {
+    ForEachSchema([&](xercesc::SchemaGrammar& schema) {
+        xercesc::RefHash3KeysIdPoolEnumerator<xercesc::SchemaElementDecl> elements = schema.getElemEnumerator();
+        while (elements.hasMoreElements()) {
+            xercesc::SchemaElementDecl& element = elements.nextElement();
+            if (element.getComplexTypeInfo()) continue;
+            const xercesc::SchemaElementDecl* head = element.getSubstitutionGroupElem();
+            while (head && !head->getComplexTypeInfo()) head = head->getSubstitutionGroupElem();
+            if (!head) continue;
+            element.setComplexTypeInfo(head->getComplexTypeInfo());
+            element.setModelType(head->getModelType());
         }
     });
 }

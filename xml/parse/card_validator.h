@@ -50,6 +50,7 @@ class CardValidator : public xercesc::SchemaValidator {
     void ForEachSchema(const Visit& visit);
     void LimitModels();
     void PrepareTypes();
+    void CompleteMembers();
     std::u16string FaultOfPattern(xercesc::DatatypeValidator& type, std::u16string_view value) const;
     void TellFaultOfPattern(const std::u16string& fault);
     bool TellTooMany(const xercesc::ContentSpecNode* parts, std::span<xercesc::QName*> children, size_t failing);

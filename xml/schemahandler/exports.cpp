@@ -38,7 +38,7 @@ Exits& TheExits() {
                   },
                   "XML data is valid but warning(s) occurred.",
                   "XMLParser: Error(s) occurred."},
-        .reading = {.groupsBeginAtTag = true, .anyNameKeepsTag = true},
+        .reading = {.groupsBeginAtTag = true, .keepsNotes = true},
         .writing = {.declaresAlways = false, .namesTellForm = true, .anyNameHasTag = true, .inputGroupsHoldTag = true},
         .log = {.version = "1.1", .nameOf = NameOfKind, .isOfSchemas = true},
     });
@@ -165,7 +165,7 @@ int32_t StartElement(EXITPARAM* parameters, const ItemInformationRecord* about) 
     return Tell(parameters, [&](ToldDocument& document) { return about && document.StartElement(*about); });
 }
 int32_t EndElement(EXITPARAM* parameters, const ItemInformationRecord* about) {
-    return Tell(parameters, [&](ToldDocument& document) { return about && document.EndElement(*about); });
+    return Tell(parameters, [&](ToldDocument& document) { return about && document.EndElement(); });
 }
 int32_t DocCharacters(EXITPARAM* parameters, const ItemInformationRecord* about, const void* bytes, int32_t length) {
     return Tell(parameters, [&](ToldDocument& document) {

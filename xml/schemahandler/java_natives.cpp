@@ -8,6 +8,7 @@
 #include "host/libraries.h"
 #include "platform/object_values.h"
 #include "xml/schemahandler/java_handler.h"
+#include "xml/schemahandler/told_documents.h"
 
 using namespace weft;
 using namespace weft::xml;
@@ -77,6 +78,7 @@ NATIVE(void, endDocument, jstring handle) {
 
 NATIVE(jint, startElement, jstring handle, jstring name, jstring nameSpace) {
     Piece piece(env, handle, name, nameSpace);
+    piece.about.isAttribute = kElementOrAttribute;
     const int32_t result = StartElement(piece.parameters, &piece.about);
     if (result == 0) return result;
     piece.about.isAttribute = 1;

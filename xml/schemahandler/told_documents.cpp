@@ -8,6 +8,8 @@
 #include "host/texts.h"
 #include "platform/cards.h"
 #include "platform/maps.h"
+#include "xml/objects/xml_classes.h"
+#include "xml/parse/escapes.h"
 
 namespace weft::xml {
 namespace {
@@ -20,64 +22,90 @@ bool HoldsText(const ItemInformationRecord& about) {
     return (about.dataType >= 2 && about.dataType <= 5) || (about.dataType >= 8 && about.dataType <= 11);
 }
 
-void DropDashes(std::u16string& text, size_t from) {
-    size_t count = 0;
-    while (from + count < text.size() && text[from + count] == u'-') ++count;
-    text.erase(from, count);
-    while (text.size() > from && text.back() == u'-') text.pop_back();
+/// Months and days have them in the places of what they leave out: "--05-01". A year before the first has a sign.
+void DropDashes(std::u16string& text) {
+    constexpr size_t kSignAndYear = 5;
+    if (text.find_first_not_of(u"0123456789", 1) < kSignAndYear)
+        text.erase(0, std::min(text.find_first_not_of(u'-'), text.size()));
+    text.erase(text.find_last_not_of(u'-') + 1);
 }
 
-/// Types of a tree that is no document's are told by their own names.
-TypeFacts FactsOfPlain(const CompiledMap& map, uint16_t type) {
-    const TypeRecord& record = map.Types()[type];
-    const bool isGroup = record.IsGroup();
-    TypeFacts facts;
-    facts.role = Role::Element;
-    if (isGroup && record.group.flags.Has(GroupFlag::Choice)) facts.order = PartOrder::Choice;
-    if (isGroup && record.group.flags.Has(GroupFlag::Unordered)) facts.order = PartOrder::Any;
-    facts.name = map.TypeName(TypeId{type});
-    facts.charset = isGroup ? record.group.syntaxCharset : record.item.charset;
-    return facts;
+/// As it stands in markup. Characters that no document may hold stay: maps may have a use for them.
+std::string Escaped(std::u16string_view text, bool isAttribute) {
+    std::u16string escaped;
+    escaped.reserve(text.size());
+    for (const char16_t c : text) {
+        const char* const reference = ReferenceTo(c, isAttribute);
+        if (reference) {
+            AppendAscii(reference, escaped);
+        } else {
+            escaped += c;
+        }
+    }
+    return ToUtf8(escaped);
+}
+
+std::string Qualified(std::u16string_view prefix, std::u16string_view local) {
+    return (prefix.empty() ? std::string() : ToUtf8(prefix) + ":") + ToUtf8(local);
+}
+
+/// Types of a tree that is no document's are told by their own names. The card's own may be told, or its parts at once.
+TypeModel::FactsOf FactsOfPlain(uint16_t root) {
+    return [root](const CompiledMap& map, uint16_t type) {
+        const TypeRecord& record = map.Types()[type];
+        const bool isGroup = record.IsGroup();
+        TypeFacts facts;
+        facts.role = Role::Element;
+        if (isGroup && record.group.flags.Has(GroupFlag::Choice)) facts.order = PartOrder::Choice;
+        if (isGroup && record.group.flags.Has(GroupFlag::Unordered)) facts.order = PartOrder::Any;
+        facts.name = map.TypeName(TypeId{type});
+        facts.charset = isGroup ? record.group.syntaxCharset : record.item.charset;
+        facts.standsForParts = isGroup && type == root;
+        return facts;
+    };
 }
 
 }  // namespace
 
 // ----------------------------------------------------------------------------------------------------------- prefixes
 
-std::u16string_view ToldDocument::Declared::NameSpaceOf(std::u16string_view prefix) const {
-    const auto found = nameSpaces.find(prefix);
-    return found == nameSpaces.end() ? std::u16string_view() : found->second;
+const ToldPrefixes::Declaration* ToldPrefixes::Find(std::u16string_view prefix) const {
+    const auto found = std::find_if(declarations.rbegin(), declarations.rend(),
+                                    [&](const Declaration& one) { return one.prefix == prefix; });
+    return found == declarations.rend() ? nullptr : &*found;
 }
 
-std::vector<DocumentEvents::Prefixes::Binding> ToldDocument::Declared::All() const {
+std::u16string_view ToldPrefixes::NameSpaceOf(std::u16string_view prefix) const {
+    const Declaration* found = Find(prefix);
+    return found ? std::u16string_view(found->nameSpace) : std::u16string_view();
+}
+
+std::vector<DocumentEvents::Prefixes::Binding> ToldPrefixes::All() const {
     std::vector<Binding> all;
-    for (const auto& [prefix, nameSpace] : nameSpaces) all.push_back({prefix, nameSpace});
+    for (const Declaration& one : declarations)
+        if (Find(one.prefix) == &one) all.push_back({one.prefix, one.nameSpace});
     return all;
 }
 
 // ----------------------------------------------------------------------------------------------------------- document
 
 ToldDocument::ToldDocument(ServiceTable& services, const TypeModel& model, const ObjectForm& form, Reports& reports,
-                           QPIOBJ* stream)
+                           QPIOBJ* stream, bool hasMarkup)
     : stream_(stream),
-      cardEncoding_(static_cast<CharsetCode>(services.wNativeCharset)),
+      hasMarkup_(hasMarkup),
+      cardEncoding_(hasMarkup ? Encoding(std::string("UTF-8"))
+                              : Encoding(static_cast<CharsetCode>(services.wNativeCharset))),
       encodings_(static_cast<CharsetCode>(services.wNativeCharset)),
       map_(*static_cast<const CompiledMap*>(services.lpMap)),
       data_(services, 0),
       reports_(reports),
       objects_(services, model, form, cardEncoding_, data_, reports) {
-    objects_.prefixes = &declared_;
+    objects_.prefixes = &prefixes_;
 }
 
 ToldDocument::OwnName ToldDocument::NameOf(const ItemInformationRecord& about) {
     return {TextOf(about.typeName), TextOf(about.typeUri),
             ToUtf16(TextView(about.typePrefix, sizeof about.typePrefix))};
-}
-
-TextRun ToldDocument::TakeText() {
-    text_.swap(taken_);
-    text_.clear();
-    return {taken_, {taken_.empty() ? size_ : textBegin_, size_}};
 }
 
 void ToldDocument::Fail(const ParseFailure& failure) {
@@ -94,80 +122,190 @@ bool ToldDocument::Start() {
 
 bool ToldDocument::End() {
     if (state_ != State::Open) return false;
+    TellTag();
+    while (!open_.empty()) CloseElement();
     state_ = State::Ended;
     objects_.EndDocument(size_);
     return true;
 }
 
 bool ToldDocument::StartElement(const ItemInformationRecord& about) {
-    if (state_ != State::Open || isAttribute_) return false;
-    const OwnName name = NameOf(about);
     constexpr int32_t kDeclaration = 2;
-    if (about.isAttribute) {
-        if (depth_ == 0 || (about.isAttribute != kDeclaration && !objects_.Takes(name.View(), true))) return false;
+    if (state_ != State::Open || isAttribute_) return false;
+    OwnName name = NameOf(about);
+    const bool isAttribute = about.isAttribute == kElementOrAttribute
+                                 ? hasTag_ && objects_.IsRatherAttribute(name.View())
+                                 : about.isAttribute != 0;
+    if (isAttribute) {
+        const bool isDeclaration = about.isAttribute == kDeclaration;
+        const bool namesType = std::ranges::any_of(
+            attributes_, [](const ToldAttribute& one) { return Attribute{.name = one.name.View()}.IsType(); });
+        if (open_.empty() || !bytes_.empty() || !text_.empty()) return false;  // behind a text of its element
+        if (hasTag_ && !isDeclaration && !objects_.TakesAttribute(name.View(), namesType)) return false;
+        if (!hasTag_) attributes_.clear();
+        attributes_.push_back({std::move(name), {}, isDeclaration});
         isAttribute_ = true;
-        textBegin_ = size_;
         return true;
     }
-    if (!objects_.Takes(name.View(), false)) return false;
+    TellTag();
+    if (open_.empty() ? hasRoot_ : open_.back().isDeclaration) return false;
+    const bool isDeclaration = hasMarkup_ && size_ == 0 && objects_.TakesDeclaration(name.local);
+    if (!isDeclaration && !objects_.Takes(name.View())) return false;
+    before_ = TakeText();
+    tag_ = std::move(name);
+    attributes_.clear();
+    hasTag_ = true;
+    hasRoot_ = hasMarkup_ && !isDeclaration;
+    open_.push_back({isDeclaration, {}, prefixes_.declarations.size()});
+    return true;
+}
+
+bool ToldDocument::EndElement() {
+    if (state_ != State::Open || open_.empty()) return false;
+    if (!std::exchange(isAttribute_, false)) {
+        TellTag();
+        CloseElement();
+        return true;
+    }
+    ToldAttribute& attribute = attributes_.back();
+    attribute.value = TakeValue();
+    if (hasTag_) return true;
+    const Extent here{size_, size_};
+    return objects_.AddLateAttribute({attribute.name.View(), attribute.value, here, here});
+}
+
+/// The prefix that stands for the name's namespace here. The open tag declares it, if nothing does yet.
+std::u16string ToldDocument::PrefixFor(const OwnName& name, bool isAttribute, size_t outerDeclarations) {
+    std::vector<ToldPrefixes::Declaration>& all = prefixes_.declarations;
+    const ToldPrefixes::Declaration* known = prefixes_.Find(name.prefix);
+    if (name.nameSpace.empty()) {
+        // What the handler declares also holds for names that it tells without their namespace.
+        const bool isInNone = !isAttribute && name.prefix.empty() && known && !known->isTold;
+        if (isInNone && !known->nameSpace.empty()) all.push_back({});
+        return name.prefix;
+    }
+    if (name.nameSpace == u"http://www.w3.org/XML/1998/namespace") return u"xml";
+    const bool mayBePlain = !isAttribute || !name.prefix.empty();
+    if (known && mayBePlain && known->nameSpace == name.nameSpace) return name.prefix;
+    if (!mayBePlain) {
+        for (const ToldPrefixes::Binding& one : prefixes_.All())
+            if (!one.prefix.empty() && one.nameSpace == name.nameSpace) return one.prefix;
+    }
+    const bool isTaken = known && known >= all.data() + outerDeclarations;  // in the same tag
+    std::u16string prefix = name.prefix;
+    if (!mayBePlain || isTaken)
+        prefix = name.nameSpace == kInstanceNameSpace ? u"xsi" : ToUtf16("own" + std::to_string(all.size() + 1));
+    all.push_back({prefix, name.nameSpace});
+    return prefix;
+}
+
+/// The start tag is whole: something else than an attribute follows.
+void ToldDocument::TellTag() {
+    if (!std::exchange(hasTag_, false)) return;
     StartTag tag;
-    tag.name = name.View();
-    tag.tag = tag.attributeArea = Here();
-    objects_.StartElement(tag, TakeText());
-    ++depth_;
-    return true;
+    tag.name = tag_.View();
+    tag.tag = tag.attributeArea = {size_, size_};
+    std::vector<Attribute> attributes;
+    if (hasMarkup_) {
+        std::vector<ToldPrefixes::Declaration>& declarations = prefixes_.declarations;
+        const size_t outer = open_.back().declarations;
+        for (const ToldAttribute& one : attributes_)
+            if (one.isDeclaration) declarations.push_back({one.name.local, one.value, true});
+        const bool isDeclaration = open_.back().isDeclaration;
+        const std::string name = isDeclaration ? "?xml" : Qualified(PrefixFor(tag_, false, outer), tag_.local);
+        std::vector<std::string> names;
+        for (const ToldAttribute& one : attributes_)
+            names.push_back(one.isDeclaration ? "" : Qualified(PrefixFor(one.name, true, outer), one.name.local));
+
+        std::string markup = "<" + name;
+        const auto add = [&](const Name& called, const std::string& shown, std::u16string_view value) {
+            markup += ' ';
+            const auto begin = static_cast<uint32_t>(size_ + markup.size());
+            markup += shown + "=\"";
+            const auto valueBegin = static_cast<uint32_t>(size_ + markup.size());
+            markup += Escaped(value, true);
+            const auto valueEnd = static_cast<uint32_t>(size_ + markup.size());
+            markup += '"';
+            attributes.push_back({called, value, {begin, valueEnd + 1}, {valueBegin, valueEnd}});
+        };
+        for (size_t i = outer; i < declarations.size(); ++i) {
+            const ToldPrefixes::Declaration& one = declarations[i];
+            const bool isPlain = one.prefix.empty();
+            add(isPlain ? Name{u"xmlns", {}, {}} : Name{one.prefix, {}, u"xmlns"},
+                isPlain ? "xmlns" : "xmlns:" + ToUtf8(one.prefix), one.nameSpace);
+        }
+        for (size_t i = 0; i < attributes_.size(); ++i)
+            if (!attributes_[i].isDeclaration) add(attributes_[i].name.View(), names[i], attributes_[i].value);
+        if (isDeclaration) return objects_.Declaration(attributes, Lay(markup + "?>"));
+        open_.back().endTag = "</" + name + ">";
+        tag.tag = Lay(markup + ">");
+        tag.attributes = attributes;
+        tag.attributeArea = {tag.tag.end, tag.tag.end};
+        if (!attributes.empty()) tag.attributeArea = {attributes.front().whole.begin, attributes.back().whole.end};
+    }
+    objects_.StartElement(tag, before_);
+    data_.KeepFrom(size_);
 }
 
-bool ToldDocument::EndElement(const ItemInformationRecord& about) {
-    if (state_ != State::Open || depth_ == 0) return false;
-    if (!isAttribute_) {
-        --depth_;
-        objects_.EndElement(Here(), TakeText());
-        return true;
-    }
-    isAttribute_ = false;
-    const OwnName name = NameOf(about);
-    const TextRun value = TakeText();
-    if (about.isAttribute > 1) {
-        declared_.nameSpaces[name.local] = value.text;
-    } else {
-        const Extent extent{std::min(textBegin_, size_), size_};
-        objects_.AddAttribute({name.View(), value.text, extent, extent});
-    }
-    return true;
+void ToldDocument::CloseElement() {
+    if (open_.back().isDeclaration) return open_.pop_back();
+    const TextRun text = TakeText();
+    objects_.EndElement(Lay(open_.back().endTag), text);
+    prefixes_.declarations.resize(open_.back().declarations);
+    open_.pop_back();
+    data_.KeepFrom(size_);
 }
 
-/// Months and days of a schema have dashes in the places of what they leave out: "--05-01".
 bool ToldDocument::IsDate(uint16_t type) const {
     const TypeRecord& record = map_.Types()[type];
     return record.IsOfSchema() && record.IsItem() && record.item.format.Has(ItemFormat::DateTime);
 }
 
 bool ToldDocument::AddText(const ItemInformationRecord& about, std::string_view bytes) {
-    if (state_ != State::Open || depth_ == 0) return false;
+    if (state_ != State::Open || open_.empty()) return false;
+    if (!isAttribute_) TellTag();
+    if (!isAttribute_ && open_.back().isDeclaration) return false;
     if (bytes.empty()) return true;
     const bool hasCharset = HoldsText(about) && about.codePage > 0 && about.codePage <= UINT8_MAX;
-    Encoding& from = encodings_.Of(static_cast<CharsetCode>(hasCharset ? about.codePage : 0));
-    const size_t before = text_.size();
-    from.Decode(bytes, text_);
-    if (HoldsText(about) && !isAttribute_ && IsDate(objects_.CurrentType())) DropDashes(text_, before);
-
-    std::string laid;
-    cardEncoding_.Encode(std::u16string_view(text_).substr(before), laid);
-    constexpr size_t kMost = std::numeric_limits<int>::max();
-    const bool isLaid = size_ + laid.size() <= kMost &&
-                        qpiStreamSeek(stream_, static_cast<int>(size_), QPI_SEEK_START) == QPI_SUCCESS &&
-                        qpiStreamWrite(stream_, laid.data(), static_cast<int>(laid.size())) == QPI_SUCCESS;
-    if (!isLaid) {
-        text_.resize(before);
-        reports_.Add(kUnexpected, "The card's data cannot be written.");
-        return false;
-    }
-    if (before == 0) textBegin_ = size_;
-    data_.KeepFrom(textBegin_);
-    data_.Add(laid);
-    size_ += static_cast<uint32_t>(laid.size());
+    const auto charset = static_cast<CharsetCode>(hasCharset ? about.codePage : 0);
+    if (charset != charset_) Decode();
+    charset_ = charset;
+    bytes_ += bytes;
     return true;
+}
+
+void ToldDocument::Decode() {
+    encodings_.Of(charset_).Decode(bytes_, text_);
+    bytes_.clear();
+}
+
+std::u16string ToldDocument::TakeValue() {
+    Decode();
+    return std::exchange(text_, {});
+}
+
+/// Valid until the next one.
+TextRun ToldDocument::TakeText() {
+    taken_ = TakeValue();
+    if (!taken_.empty() && IsDate(objects_.CurrentType())) DropDashes(taken_);
+    if (hasMarkup_) return {taken_, Lay(Escaped(taken_, false))};
+    std::string laid;
+    cardEncoding_.Encode(taken_, laid);
+    return {taken_, Lay(laid)};
+}
+
+/// Behind what the card has so far.
+Extent ToldDocument::Lay(std::string_view bytes) {
+    constexpr size_t kMost = std::numeric_limits<int>::max();
+    const uint32_t begin = size_;
+    if (bytes.empty()) return {begin, begin};
+    const bool isLaid = size_ + bytes.size() <= kMost &&
+                        qpiStreamSeek(stream_, static_cast<int>(size_), QPI_SEEK_START) == QPI_SUCCESS &&
+                        qpiStreamWrite(stream_, bytes.data(), static_cast<int>(bytes.size())) == QPI_SUCCESS;
+    if (!isLaid) throw ParseFailure{kUnexpected, "The card's data cannot be written."};
+    data_.Add(bytes);
+    size_ += static_cast<uint32_t>(bytes.size());
+    return {begin, size_};
 }
 
 // ----------------------------------------------------------------------------------------------------------- handlers
@@ -215,12 +353,15 @@ bool ToldDocuments::Read(EXITPARAM& parameters, CardModels& models, const Object
         source = std::move(found.mapped());
     }
     const uint16_t type = services.validation.wType;
-    const bool isPlain = models.Map().Types()[type].documentType == 0;
-    std::optional<TypeModel> plain;
-    if (isPlain) plain.emplace(models.Map(), type, FactsOfPlain);
-    ObjectForm told = form;
-    told.matching = {.comparesNameSpaces = !isPlain, .needsRequired = false};  // the engine counts what is missing
-    ToldDocument document(services, plain ? *plain : models.ModelOf(type), told, reports, source.stream);
+    const TypeRecord& record = models.Map().Types()[type];
+    const bool isPlain = record.documentType == 0;
+    std::optional<TypeModel> own;
+    if (isPlain) own.emplace(models.Map(), type, FactsOfPlain(type));
+    if (!isPlain && !record.IsOfSchema()) own.emplace(models.Map(), type, FactsOfClass);
+    ObjectForm told = record.IsOfSchema() ? form : kFormOfClasses;
+    // The engine counts what is missing.
+    told.matching = {.comparesNameSpaces = record.metadata == XML_VALIDATE_SCHEMA, .needsRequired = false};
+    ToldDocument document(services, own ? *own : models.ModelOf(type), told, reports, source.stream, !isPlain);
     {
         const std::lock_guard lock(lock_);
         documents_[&parameters] = &document;

@@ -1,5 +1,6 @@
 // Documents that a data handler tells piece by piece (formats/calls/data_handler.h): each piece becomes an object of
-// the engine at once, and its text goes into the data of the card, which are the output stream of its adapter.
+// the engine at once. The data of the card, which are the output stream of its adapter, are the document as a file
+// would have it, so that maps find the same in both; those of a plain tree are its texts, one behind the other.
 #pragma once
 
 #include <map>
@@ -14,16 +15,34 @@
 
 namespace weft::xml {
 
+/// ItemInformationRecord::isAttribute of handlers that cannot tell: an attribute where no element has the name.
+inline constexpr int32_t kElementOrAttribute = -1;
+
+/// What prefixes stand for.
+class ToldPrefixes : public DocumentEvents::Prefixes {
+  public:
+    struct Declaration {
+        std::u16string prefix, nameSpace;
+        bool isTold = false;  ///< by the handler; else a name needed it
+    };
+    std::u16string_view NameSpaceOf(std::u16string_view prefix) const override;
+    std::vector<Binding> All() const override;
+    const Declaration* Find(std::u16string_view prefix) const;
+
+    std::vector<Declaration> declarations;  ///< from the outermost element to the innermost one
+};
+
 class ToldDocument {
   public:
+    /// `hasMarkup`: see above.
     ToldDocument(ServiceTable& services, const TypeModel& model, const ObjectForm& form, Reports& reports,
-                 QPIOBJ* stream);
+                 QPIOBJ* stream, bool hasMarkup);
 
     // False for what has no place.
     bool Start();
     bool End();
     bool StartElement(const ItemInformationRecord& about);
-    bool EndElement(const ItemInformationRecord& about);
+    bool EndElement();
     bool AddText(const ItemInformationRecord& about, std::string_view bytes);
 
     /// Nothing more is taken.
@@ -39,32 +58,52 @@ class ToldDocument {
         std::u16string local, nameSpace, prefix;
         Name View() const { return {local, nameSpace, prefix}; }
     };
-    class Declared : public DocumentEvents::Prefixes {
-      public:
-        std::u16string_view NameSpaceOf(std::u16string_view prefix) const override;
-        std::vector<Binding> All() const override;
-        std::map<std::u16string, std::u16string, std::less<>> nameSpaces;
+    struct ToldAttribute {
+        OwnName name;
+        std::u16string value;
+        bool isDeclaration = false;
+    };
+    struct OpenElement {
+        bool isDeclaration = false;  ///< <?xml ... ?>
+        std::string endTag;
+        size_t declarations = 0;  ///< around it
     };
 
     static OwnName NameOf(const ItemInformationRecord& about);
     bool IsDate(uint16_t type) const;
-    Extent Here() const { return {size_, size_}; }
+    void Decode();
+    std::u16string TakeValue();
     TextRun TakeText();
+    void TellTag();
+    std::u16string PrefixFor(const OwnName& name, bool isAttribute, size_t outerDeclarations);
+    void CloseElement();
+    Extent Lay(std::string_view bytes);
 
     QPIOBJ* const stream_;
+    const bool hasMarkup_;
     Encoding cardEncoding_;
     ItemEncodings encodings_;
     const CompiledMap& map_;
     CardStream data_;
     Reports& reports_;
     ObjectReader objects_;
-    Declared declared_;
+    ToldPrefixes prefixes_;
 
     State state_ = State::New;
     uint32_t size_ = 0;
-    size_t depth_ = 0;
-    bool isAttribute_ = false;  ///< one has begun and not ended
-    uint32_t textBegin_ = 0;
+    std::vector<OpenElement> open_;
+    bool hasRoot_ = false;  ///< a document has one; a plain tree may be told in several parts
+
+    // The element that began last waits for its attributes, with the text before it.
+    bool hasTag_ = false;
+    OwnName tag_;
+    std::vector<ToldAttribute> attributes_;
+    TextRun before_;
+    bool isAttribute_ = false;  ///< the last of these has not ended
+
+    // The text since the last tag, or of the open attribute. A character may come in two pieces.
+    std::string bytes_;
+    CharsetCode charset_{};
     std::u16string text_, taken_;
 };
 

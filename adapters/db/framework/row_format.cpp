@@ -358,7 +358,7 @@ void Field::ToCard(std::string& value) const {
     if (const char32_t lost = converter ? converter->ToCard(value) : 0) {
         std::string character;
         icu::UnicodeString(UChar32(lost)).toUTF8String(character);
-        TellLoss("Column " + column->name + " lost " + character + ", which " + CharsetName(card.charset) + " lacks");
+        TellLoss("Column " + column->name + " lost " + character + ", which " + FamiliarName(card.charset) + " lacks");
     }
 }
 

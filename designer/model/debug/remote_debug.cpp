@@ -70,18 +70,28 @@ class Session {
 
     void Close(JNIEnv* env) {
         JavaFrame java(env);
-        result = QString::fromStdString(java.Call<std::string>(peer_, "getResult", "()Ljava/lang/String;"));
+        const std::string told = java.Call<std::string>(peer_, "getResult", "()Ljava/lang/String;");
+        const std::lock_guard guard(lock_);
+        result_ = QString::fromStdString(told);
     }
 
+    QString Result() {
+        const std::lock_guard guard(lock_);
+        return result_;
+    }
+
+    /// Any thread of the peer may call, one after the other; while a rule is held, the others wait. A call back from
+    /// within such a call is one of the same thread.
+    std::recursive_mutex calls;
     QByteArray code;  ///< of the rule that began last
     int depth = 0;    ///< of rules around each other
-    QString result;
 
   private:
     const std::shared_ptr<HeldRun> run_;
     jobject peer_ = nullptr;
     std::mutex lock_;
     PeerMode mode_{};
+    QString result_;
 };
 
 /// Of the process; the number is what peers keep.
@@ -118,7 +128,10 @@ void With(JNIEnv* env, jlong number, Body body) {
     const std::shared_ptr<Session> session = Sessions::Instance().Find(number);
     if (!session) return;
     try {
-        body(*session);
+        {
+            const std::lock_guard guard(session->calls);
+            body(*session);
+        }
         session->SendStep(env);
     } catch (const JavaError&) {
         // The peer has lost the other machine; it ends its run by itself.
@@ -268,7 +281,7 @@ Outcome DebugRemotely(const RunPlan& plan, const std::shared_ptr<HeldRun>& run, 
             }).detach();
         });
         java.Call(peer, "debugMap", "()V");
-        *result = session->result;
+        *result = session->Result();
         return Done();
     } catch (const JavaError& error) {
         return Refused(QString::fromUtf8(error.what()));

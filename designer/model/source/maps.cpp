@@ -31,21 +31,6 @@ Outcome NotStored(const QString& map) {
     return Refused(Tr("%1 cannot be stored.").arg(map));
 }
 
-/// Follows references from file to file; a file that cannot be opened ends the way.
-bool LeadsTo(const QString& target, QString file, const QString& map) {
-    QSet<QString> seen;
-    while (!seen.contains(file)) {
-        if (IsSameFile(file.toStdString(), target.toStdString())) return true;
-        seen.insert(file);
-        QString why;
-        const auto source = StoredSource::Open(file, &why);
-        const auto further = source ? source->Reference(source->Find(map)) : std::nullopt;
-        if (!further) return false;
-        file = FullPath(file, *further);
-    }
-    return false;
-}
-
 QList<CCard> Moved(QList<CCard> cards, const QString& from, const QString& to) {
     for (CCard& card : cards) card.tree = MovedPath(card.tree, from, to);
     return cards;
@@ -76,6 +61,20 @@ bool KnowsItsPlace(const CCard& card) {
 }
 
 }  // namespace
+
+bool LeadsTo(const QString& target, QString file, const QString& map) {
+    QSet<QString> seen;
+    while (!seen.contains(file)) {
+        if (IsSameFile(file.toStdString(), target.toStdString())) return true;
+        seen.insert(file);
+        QString why;
+        const auto source = StoredSource::Open(file, &why);
+        const auto further = source ? source->Reference(source->Find(map)) : std::nullopt;
+        if (!further) return false;
+        file = FullPath(file, *further);
+    }
+    return false;
+}
 
 QString WhyNotMapName(const StoredSource& source, const QString& name, MapNumber own) {
     if (name.isEmpty()) return Tr("A name is missing.");

@@ -7,6 +7,7 @@
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/source/stored_source.h"
 #include "formats/adapters.h"
+#include "host/files.h"
 #include "host/immortal.h"
 #include "host/libraries.h"
 #include "java/sourcectl/sourcectl.h"
@@ -118,7 +119,7 @@ QString WhyNot(ControlStep step, const CMapEditDoc& doc) {
 }
 
 bool DropsEdits(ControlStep step) {
-    return step != ControlStep::CheckIn && step != ControlStep::Add;
+    return step == ControlStep::GetLatest || step == ControlStep::UndoCheckOut || step == ControlStep::Remove;
 }
 
 QStringList ControlledFiles(const CMapEditDoc& doc, ControlStep step) {
@@ -143,7 +144,10 @@ QStringList ControlledFiles(const CMapEditDoc& doc, ControlStep step) {
 
 Outcome TakeStep(CMapEditDoc& doc, ControlStep step) {
     if (const QString why = WhyNot(step, doc); !why.isEmpty()) return Refused(why);
-    if (!DropsEdits(step) && doc.IsChanged()) {
+    const bool goesOn = step == ControlStep::CheckOut && doc.IsChanged();
+    const auto content = [&] { return ReadBinaryFile(doc.Source().Path().toStdString()); };
+    const auto before = goesOn && !doc.IsFileNewer() ? content() : std::nullopt;
+    if (!DropsEdits(step) && !goesOn && doc.IsChanged()) {
         if (Outcome saved = doc.Save(); !saved) return saved;
     }
     const QStringList files = FilesOf(step, doc);
@@ -160,7 +164,8 @@ Outcome TakeStep(CMapEditDoc& doc, ControlStep step) {
     }
     ForgetControlStates();
     // Its content or its access is another one now.
-    Outcome read = doc.Reload();
+    if (goesOn && before && content() == before) doc.NoteFile();
+    Outcome read = !goesOn ? doc.Reload() : isDone ? doc.BecomeWritable() : Done();
     if (!isDone) return Refused(told.isEmpty() ? CMapEditDoc::tr("Source control did not say why.") : told.join('\n'));
     return read;
 }

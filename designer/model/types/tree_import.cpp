@@ -7,6 +7,8 @@
 #include <array>
 
 #include "design/treesmith/treesmith.h"
+#include "design/treestore/treestore.h"
+#include "host/files.h"
 
 namespace weft::designer {
 namespace {
@@ -51,6 +53,14 @@ void Hear(const TreeMakerProgress* now, void* data) {
     CancelImportMts();
 }
 
+/// The tree's content when it has no errors.
+std::optional<std::vector<uint8_t>> SoundTree(const QString& path) {
+    const TypeTreeHandle tree = QFileInfo(path).isFile() ? OpenTypeDB(path.toUtf8().constData(), kTreeRead) : 0;
+    const bool isSound = tree != 0 && DBAnalyzedOK(tree);
+    CloseTypeDB(tree);
+    return isSound ? ReadBinaryFile(path.toStdString()) : std::nullopt;
+}
+
 }  // namespace
 
 Outcome MayImport(const QString& script, const QString& tree) {
@@ -68,6 +78,7 @@ Outcome MayImport(const QString& script, const QString& tree) {
 
 TreeImport ImportTree(const QString& script, const QString& tree, LongWork& work) {
     TreeImport result;
+    const auto old = SoundTree(tree);
     Import import{result, work};
     std::array<char, kNameRoom> name{};
     const QByteArray wanted = tree.toUtf8();
@@ -82,6 +93,8 @@ TreeImport ImportTree(const QString& script, const QString& tree, LongWork& work
     // A script that only opens a tree keeps that one's file.
     const QString made = QString::fromUtf8(name.data());
     if (QFileInfo(made).isFile()) result.tree = made;
+    if (old && made == tree && (result.errors > 0 || result.isStopped))
+        result.isOldKept = !WriteFileSafely(tree.toStdString(), ByteView(*old));
     return result;
 }
 

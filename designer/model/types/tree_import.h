@@ -20,11 +20,12 @@ struct TreeImport {
     int errors = 0, warnings = 0;
     QList<ScriptMessage> messages;
     bool isStopped = false;  ///< by the person; what was made until then is saved
+    bool isOldKept = false;  ///< the tree that was there has no errors, and stays in place of this one
 };
 
 /// What a person chose; `why` is a sentence when it cannot be.
 Outcome MayImport(const QString& script, const QString& tree);
-/// The tree is saved also when statements of the script are wrong.
+/// The tree is saved also when statements of the script are wrong, but never in place of one without errors.
 TreeImport ImportTree(const QString& script, const QString& tree, LongWork&);
 
 }  // namespace weft::designer

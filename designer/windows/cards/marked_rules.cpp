@@ -8,6 +8,7 @@
 #include "designer/model/debug/run_plan.h"
 #include "designer/model/rows/output_card.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/model/source/waiting_rules.h"
 
 namespace weft::designer {
 
@@ -16,6 +17,7 @@ MarkedRules::MarkedRules(const MapPlace& card, QWidget* view)
     const auto repaint = [view] { view->update(); };
     connect(card.source, &CMapEditDoc::StateChanged, view, repaint);
     connect(&HeldPlace::Of(*card.source), &HeldPlace::Changed, view, repaint);
+    connect(&WaitingRules::Of(*card.source), &WaitingRules::Changed, view, repaint);
 }
 
 void MarkedRules::paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const {
@@ -31,7 +33,8 @@ void MarkedRules::paint(QPainter* painter, const QStyleOptionViewItem& option, c
     const bool takesRule = Obstacle(index.data(COutputCardTreeInfo::ObstacleRole).toInt()) == Obstacle::None;
     const bool isBreakpoint = takesRule && FindBreakpoint(*card_.source, card_.Map(), object) >= 0;
     const bool isHeld = HeldPlace::Of(*card_.source).Is(card_.Map(), object);
-    if (!isBreakpoint && !isHeld) return;
+    const bool isWaiting = WaitingRules::Of(*card_.source).At(card_.Map(), object) != nullptr;
+    if (!isBreakpoint && !isHeld && !isWaiting) return;
     // While the debugger is off, no run is held there: the mark stays, but pale.
     const bool holds = ChosenKind(*card_.source) == RunKind::Debug;
     const QString chosen = CMapEditWorkSpace::GetItsInstance().Options().breakpointColour;
@@ -39,8 +42,9 @@ void MarkedRules::paint(QPainter* painter, const QStyleOptionViewItem& option, c
     if (isHeld) tint(ColourOf(Tone::Warning, option.palette));
     const QRect place(option.rect.left() + kEdge, option.rect.center().y() - measure::kIcon / 2, measure::kIcon,
                       measure::kIcon);
-    Icon(isHeld ? "held" : "breakpoint")
-        .paint(painter, place, Qt::AlignCenter, isHeld || holds ? QIcon::Normal : QIcon::Disabled);
+    const bool isPale = !isHeld && !isWaiting && !holds;
+    Icon(isHeld ? "held" : isWaiting ? "typing" : "breakpoint")
+        .paint(painter, place, Qt::AlignCenter, isPale ? QIcon::Disabled : QIcon::Normal);
 }
 
 }  // namespace weft::designer

@@ -1,4 +1,5 @@
-// Rules in an output card, with the marks of the debugger before them: a breakpoint, and where a run is held.
+// Rules in an output card, with marks before them: a breakpoint, where a run is held, and a rule that is still being
+// typed.
 #pragma once
 
 #include "designer/kit/rule_cells.h"

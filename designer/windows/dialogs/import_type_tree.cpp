@@ -136,6 +136,7 @@ class ImportDialog : public QDialog {
         const QString name = QFileInfo(end.tree).fileName();
         QString sentence = end.tree.isEmpty() ? Tr("No type tree was made.") : Tr("%1 is made.").arg(name);
         if (end.isStopped) sentence = Tr("Stopped. %1 holds what was made until then.").arg(name);
+        if (end.isOldKept) sentence = Tr("%1 stays as it was.").arg(name);
         if (end.errors > 0 || end.warnings > 0)
             sentence += ' ' + Tr("Errors: %1, warnings: %2.").arg(end.errors).arg(end.warnings);
         const bool isWhole = end.errors == 0 && !end.isStopped && !end.tree.isEmpty();

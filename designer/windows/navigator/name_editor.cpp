@@ -78,13 +78,12 @@ QWidget* NameEditor::createEditor(QWidget* parent, const QStyleOptionViewItem&, 
         QToolTip::showText(field->mapToGlobal(field->rect().bottomLeft()), whyNot(name), field);
         // A command cannot wait for a question: the rules follow.
         typed_.Begin(field, [this, field, line] {
-            if (field->text() == line.data(Qt::EditRole)) return Done();
+            if (field->text() == line.data(Qt::EditRole)) return Typing::Stored;
             const Outcome end = Rename(placeOf_(line), field->text(), RulesFollow::Yes);
-            if (!end) {
-                Say(window_, end.Why(), "warning");
-                field->setFocus();
-            }
-            return end;
+            if (end) return Typing::Stored;
+            Say(window_, end.Why(), "warning");
+            QTimer::singleShot(0, field, [field] { field->setFocus(); });
+            return Typing::Refused;
         });
     });
     return field;

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QCheckBox>
+#include <QCloseEvent>
 #include <QMenu>
 #include <QShortcut>
 #include <QTabBar>
@@ -246,6 +247,7 @@ void ResultsWnd::Dock(TornOffPage& own) {
 }
 
 void ResultsWnd::closeEvent(QCloseEvent* event) {
+    if (!focus_.Typed().Leave()) return event->ignore();
     for (TornOffPage* const page : TornOff()) page->close();
     QMdiSubWindow::closeEvent(event);
     deleteLater();

@@ -1,5 +1,7 @@
 #include "designer/windows/results/torn_off_page.h"
 
+#include <QCloseEvent>
+
 #include "designer/kit/work_area.h"
 #include "designer/model/debug/result_files.h"
 #include "designer/model/source/stored_source.h"
@@ -77,6 +79,7 @@ QWidget* TornOffPage::TakePage() {
 
 /// Closing a window destroys what it shows, so whoever wants the page takes it before.
 void TornOffPage::closeEvent(QCloseEvent* event) {
+    if (!focus_.Typed().Leave()) return event->ignore();
     hide();  // its place is remembered as it is now
     Q_EMIT Closing();
     if (QWidget* const page = TakePage()) page->deleteLater();

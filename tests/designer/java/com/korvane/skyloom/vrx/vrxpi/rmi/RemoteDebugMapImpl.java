@@ -5,7 +5,7 @@ import java.util.Arrays;
 
 /**
  * Plays a debug server that evaluates {@code =UPPERCASE(Customer:OrderIn)}, and notes what the designer tells it. The
- * host "nowhere" cannot be reached; on "busy" nothing is held, until the run is stopped.
+ * host "nowhere" cannot be reached; on "busy" nothing is held, until the run is stopped; a "crowd" of threads calls.
  */
 public class RemoteDebugMapImpl {
     private static final int UPPERCASE = 365, TYPE_NAME = 261, STOP = 6;
@@ -24,6 +24,14 @@ public class RemoteDebugMapImpl {
     public void debugMap() throws InterruptedException {
         RemoteDebug designer = new RemoteDebug();
         while (host.equals("busy") && mode != STOP) Thread.sleep(10);
+        if (host.equals("crowd")) {
+            Thread[] crowd = new Thread[6];
+            for (int i = 0; i < crowd.length; ++i) {
+                crowd[i] = new Thread(() -> { for (int run = 0; run < 500; ++run) evaluate(designer); });
+                crowd[i].start();
+            }
+            for (Thread thread : crowd) thread.join();
+        }
         if (mode != STOP) evaluate(designer);
         designer.closeDebugger(debugger);
         designer.closeDebugger(debugger + 1);

@@ -2,9 +2,13 @@
 #pragma once
 
 #include "formats/xml_constructs.h"
+#include "xml/objects/object_reader.h"
 #include "xml/objects/type_model.h"
 
 namespace weft::xml {
+
+/// How their documents are read.
+inline constexpr ObjectForm kFormOfClasses{.values = ValueRules::Classic};
 
 TypeFacts FactsOfClass(const CompiledMap& map, uint16_t type);
 

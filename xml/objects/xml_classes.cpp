@@ -1,4 +1,4 @@
-#include "xml/cardlib/xml_classes.h"
+#include "xml/objects/xml_classes.h"
 
 #include <algorithm>
 

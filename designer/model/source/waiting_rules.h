@@ -1,0 +1,35 @@
+// Rules that a person has begun and that are none yet. Each waits at its object beside the rule that is stored there,
+// in nobody's way, until it is finished or dropped. They go with their objects.
+#pragma once
+
+#include "designer/model/source/map_edit_doc.h"
+
+namespace weft::designer {
+
+struct WaitingRule {
+    MapNumber map;
+    QString object, text;
+};
+
+class WaitingRules : public QObject {
+    Q_OBJECT
+  public:
+    static WaitingRules& Of(CMapEditDoc&);
+    const QList<WaitingRule>& All() const { return rules_; }
+    /// Null: none waits there.
+    const WaitingRule* At(MapNumber, const QString& object) const;
+    void Put(const WaitingRule&);
+    void Drop(MapNumber, const QString& object);
+  signals:
+    void Changed();
+
+  private:
+    explicit WaitingRules(CMapEditDoc&);
+    void Follow(const SourceChanges&);
+    QList<WaitingRule> rules_;
+};
+
+/// "the rule of Total:InvoiceOut in MakeInvoice", or how many there are; empty: none waits.
+QString TextOfWaiting(CMapEditDoc&);
+
+}  // namespace weft::designer

@@ -1,0 +1,54 @@
+#include "engine/functions/element_markup.h"
+
+#include <algorithm>
+
+namespace weft::engine {
+namespace {
+
+constexpr uint32_t kStep = 1024;
+
+/// No value of an attribute holds a "<", so the nearest one begins the tag.
+std::optional<uint32_t> FindTagBefore(CardData& data, uint32_t at) {
+    std::string copy;
+    while (at != 0) {
+        const uint32_t size = std::min(at, kStep);
+        at -= size;
+        const size_t found = data.Get(at, size, copy).rfind('<');
+        if (found != std::string_view::npos) return at + static_cast<uint32_t>(found);
+    }
+    return std::nullopt;
+}
+
+/// Behind the ">" of the tag with which the text begins.
+size_t EndOfTag(std::string_view text) {
+    char quote = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (quote != 0) {
+            if (text[i] == quote) quote = 0;
+        } else if (text[i] == '"' || text[i] == '\'') {
+            quote = text[i];
+        } else if (text[i] == '>') {
+            return i + 1;
+        }
+    }
+    return std::string_view::npos;
+}
+
+}  // namespace
+
+std::optional<std::string> ElementMarkup(CardData& data, uint32_t start, uint32_t end, bool beginsAtTag, Arena& arena) {
+    const std::optional<uint32_t> begin = beginsAtTag ? start : FindTagBefore(data, start);
+    if (!begin) return std::nullopt;
+    std::string copy;
+    std::string markup(data.Get(*begin, end - *begin, copy));
+    const size_t tagEnd = EndOfTag(markup);
+    if (!markup.starts_with('<') || tagEnd == markup.npos || markup.find('\0') < tagEnd) return std::nullopt;
+    if (tagEnd == markup.size() && markup.ends_with("/>")) return markup;
+    const std::string name = markup.substr(1, markup.find_first_of(" \t\r\n/>") - 1);
+    const std::string_view behind = data.Peek(end, static_cast<uint32_t>(name.size()) + kStep, arena);
+    const size_t close = behind.find('>');
+    if (!behind.starts_with("</" + name) || close == behind.npos) return std::nullopt;
+    return markup.append(behind.substr(0, close + 1));
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,18 @@
+// An element of an XML card as it stands in the document, with its tags: the objects of elements lie between or at
+// them.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "engine/workspace/card_data.h"
+
+namespace weft::engine {
+
+/// `start` and `end`: the element's object. `beginsAtTag`: it begins with the start tag; else inside that or behind it.
+/// None where the document has no such tags there, as with what came out of an entity, or wide characters.
+std::optional<std::string> ElementMarkup(CardData& data, uint32_t start, uint32_t end, bool beginsAtTag, Arena& arena);
+
+}  // namespace weft::engine

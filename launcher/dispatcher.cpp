@@ -159,7 +159,8 @@ bool Dispatcher::Look(Watch& watch, int64_t now, std::optional<int64_t>& next) {
         WaitingRuns& waiting = *watch.waiting;
         const size_t count = waiting.Count(), complete = waiting.Complete();
         if (!isFinishing_) waiting.Tick(now, watch.running != 0);
-        if (waiting.Complete() != 0 && HasRoom(watch)) run = isFinishing_ ? waiting.TakeFetched() : waiting.TakeNext(now);
+        if (waiting.Complete() != 0 && HasRoom(watch))
+            run = isFinishing_ ? waiting.TakeFetched() : waiting.TakeNext(now);
         if (run) ++watch.running;
         CountWaiting(watch, count, complete);
         if (const std::optional<int64_t> time = waiting.NextTime(now); time && (!next || *time < *next)) next = time;

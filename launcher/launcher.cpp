@@ -297,13 +297,12 @@ bool Launcher::FinishRuns() {
     if (hasFailed_) return dispatcher_.WaitForRuns(settings_.timeToFinish);
     WatchInterrupts();  // for another one
     dispatcher_.Finish();
-    size_t left = 0;
-    Clock::time_point end;
-    for (bool isFirst = true;; isFirst = false) {
+    std::optional<size_t> left;
+    for (Clock::time_point end;;) {
         const bool isFetched = triggers_.Finish();
         const size_t now = dispatcher_.Unfinished();
         if (isFetched && now == 0) return true;
-        if (isFirst || now != left) end = Clock::now() + settings_.timeToFinish;
+        if (left != now) end = Clock::now() + settings_.timeToFinish;
         left = now;
         if (Clock::now() >= end || NextRequest() == Request::Stop) return false;
     }
@@ -332,6 +331,7 @@ void Launcher::Stop() {
         ExitPAPI();
     } else {
         TellRunning();
+        TellDropped(RMCountMessages());
     }
     summary_.Exits(statistics_.Now());
     Trace(LauncherEvent::HasEnded);

@@ -54,7 +54,8 @@ TriggeredRun::~TriggeredRun() {
 void TriggeredRun::Run() {
     const WatchDefinition& definition = watch_.Definition();
     if (const int nice = NiceValue(definition.priority); nice != 0) SetNiceness(nice);
-    if (definition.startDelay != 0 && !services_.control.Wait(*waiting_, std::chrono::milliseconds(definition.startDelay))) return;
+    const std::chrono::milliseconds delay(definition.startDelay);
+    if (delay.count() != 0 && !services_.control.Wait(*waiting_, delay)) return;
     StartClock();
     TraceRun(record_.instance, LauncherEvent::RunBegins, definition.map);
     TraceRun(record_.instance, LauncherEvent::MapBegins, definition.map);

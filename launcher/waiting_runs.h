@@ -24,8 +24,8 @@ namespace weft::launcher {
 
 struct WaitingInput {
     bool isMissing = false;
-    std::string text;    ///< what arrived; empty: as the watch says
-    int32_t entry = -1;  ///< among the resources in use, below 0 none
+    std::string text;        ///< what arrived; empty: as the watch says
+    int32_t entry = -1;      ///< among the resources in use, below 0 none
     bool isFetched = false;  ///< it is nowhere else any more, as a file would be
 };
 

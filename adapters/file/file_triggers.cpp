@@ -292,8 +292,8 @@ bool FileTriggers::IsWanted(const std::string& folder, const std::string& name, 
 
 bool FileTriggers::IsWhole(const std::string& folder, const std::string& name, const FileState& file) {
     const auto watched = std::ranges::find(folders_, folder, &Folder::path);
-    const bool hasWriter = system_ && watched != folders_.end() && watched->watched &&
-                           system_->HasWriter(*watched->watched, name);
+    const bool hasWriter =
+        system_ && watched != folders_.end() && watched->watched && system_->HasWriter(*watched->watched, name);
     const std::string path = folder + name;
     if (const std::optional<bool> isBeingWritten = IsBeingWritten(path)) return !*isBeingWritten;
     const auto now = std::chrono::steady_clock::now();

@@ -55,7 +55,8 @@ bool DestroyAdapter(CQpiAdapter* adapter) {
     if (!adapter->IsPart()) return TheResourceManager().RMDestroyAdapterObject(adapter, 0) != QPI_ILLEGAL_CALL;
     std::unique_ptr<CQpiAdapter> owned(adapter);
     // Files may be watched for it.
-    if (IntegerOf(adapter, QPI_ADAPT_CONTEXT) == kListeningCard) TheResourceManager().RMDestroyAdapterObject(adapter, 0);
+    if (IntegerOf(adapter, QPI_ADAPT_CONTEXT) == kListeningCard)
+        TheResourceManager().RMDestroyAdapterObject(adapter, 0);
     return true;
 }
 

@@ -56,6 +56,7 @@ class Hub {
     void Trace(const TracePoint& point, std::string_view text, const Values&... values) {
         if (WantsTrace(point.number)) WriteTrace(point, FormatTemplate(text, values...));
     }
+    bool WantsTrace(int32_t number) const { return traceCallback_ || log_.Wants(number); }
     void SetTraceCallback(TraceCallback trace) { traceCallback_ = trace; }
 
     void SetCallbacks(const RMCallbacks& callbacks);
@@ -72,7 +73,6 @@ class Hub {
     std::unique_ptr<Listeners> listeners;
 
   private:
-    bool WantsTrace(int32_t number) const { return traceCallback_ || log_.Wants(number); }
     void WriteTrace(const TracePoint& point, const std::string& text);
 
     std::atomic<TraceCallback> traceCallback_;

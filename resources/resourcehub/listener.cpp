@@ -190,7 +190,7 @@ milliseconds Listener::UntilLate() const {
     milliseconds rest = hub_.settings.pollMaximum;
     const auto now = std::chrono::steady_clock::now();
     for (const auto& watch : watches_) {
-        if (!watch->firstMessage || watch->options.seconds < 0) continue;
+        if (!watch->firstMessage || watch->options.seconds < 0 || watch->pauses > 0) continue;
         const auto late = *watch->firstMessage + std::chrono::seconds(watch->options.seconds);
         rest = std::min(rest, std::chrono::ceil<milliseconds>(std::max(late, now) - now));
     }

@@ -35,7 +35,7 @@ struct Watch {
     // Of its listener.
     int pauses = 0;
     bool isWorking = false;
-    int64_t since = 0;  ///< of its state, in seconds since 1970
+    int64_t since = 0;                                                  ///< of its state, in seconds since 1970
     std::optional<std::chrono::steady_clock::time_point> firstMessage;  ///< of those that wait for more
 
     /// As RM_DETAILS_ACTIVE_TRIGGERS has it.
@@ -60,8 +60,8 @@ class Listener {
     /// A map's watches rest until as many changes down followed as up.
     void Pause(QPIOBJ* map, int change);
     void PauseAll(bool isPaused);
-    /// Listens no more and tells of all that was fetched, paused or not. True once that is done, until then to be called
-    /// again; never waits.
+    /// Listens no more and tells of all that was fetched, paused or not. True once that is done, until then to be
+    /// called again; never waits.
     bool Finish();
     template <class Body>
     void ForEach(Body&& body) const {

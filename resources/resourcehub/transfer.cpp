@@ -222,7 +222,8 @@ int32_t Transfer::GetEvent(bool isBurst) {
     SetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, static_cast<int>(total));
     isAtEnd_ = result >= 0 && total == 0;
     const bool isLast = isAtEnd_ || !isBurst;
-    return result >= 0 && isLast && hasTaken_ && event_->Count() > 0 ? static_cast<int32_t>(RM_NOT_ALL_MESSAGES) : result;
+    return result >= 0 && isLast && hasTaken_ && event_->Count() > 0 ? static_cast<int32_t>(RM_NOT_ALL_MESSAGES)
+                                                                     : result;
 }
 
 bool Transfer::GoesOn() const {
@@ -338,11 +339,31 @@ int32_t Transport(Hub& hub, AdapterRecord& record, Direction direction, uint8_t&
 
 }  // namespace
 
+namespace {
+
+constexpr int32_t kMoveMessage = 1523;
+
+/// "CBE": continues, in bursts, at its end; small letters where it is not so.
+void TraceMove(Hub& hub, const AdapterRecord& record, char sign, uint8_t flags, int32_t result) {
+    if (!hub.WantsTrace(kMoveMessage)) return;
+    constexpr std::pair<int, const char*> kScopes[] = {{1, "map"}, {2, "burst"}, {4, "card"}};
+    QPIOBJ *adapter = record.object, *map = MapOf(adapter), *card = CardOf(adapter);
+    const int scope = IntegerOf(adapter, QPI_ADAPT_SCOPE);
+    const auto* named = std::ranges::find(kScopes, scope, &std::pair<int, const char*>::first);
+    hub.Trace({kModule, kMoveMessage},
+              "%cRMGPR: %c%c%c adpt=%p(%s) card=%p(%d) map=%p(%d) scope=%s(%d) ret=%d rc=%d gp=%p", sign,
+              flags & RM_TRANSACTION_OPEN ? 'C' : 'c', IntegerOf(card, QPI_CARD_MODE, 1) == 0 ? 'B' : 'b',
+              flags & RM_NO_MORE_DATA ? 'E' : 'e', adapter, record.type->Name(), card, IntegerOf(card, QPI_CARD_NUMBER),
+              map, IntegerOf(map, QPI_MAP_INSTANCE), named == std::end(kScopes) ? "unknown" : named->second, scope,
+              IntegerOf(map, QPI_ERROR_CODE), result, record.transfer.get());
+}
+
+}  // namespace
+
 int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& flags) {
     QPIOBJ *adapter = record.object, *map = MapOf(adapter);
     const CurrentInstance current(IntegerOf(map, QPI_MAP_INSTANCE, kNoInstance));
-    const int asked = flags;
-    hub.Trace({kModule, 1523}, "+RMGPR: %d adpt=%p(%s) map=%p", asked, adapter, record.type->Name(), map);
+    TraceMove(hub, record, '+', flags, 0);
 
     const bool settles = (flags & kSettles) != 0;
     if (!record.transfer) {
@@ -368,7 +389,7 @@ int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& 
         if (result < 0) hub.failures->Count(hub, *record.type, result);
     }
     if (result != QPI_SUCCESS) SetLastError(ErrorTextOf(adapter, result));
-    hub.Trace({kModule, 1523}, "-RMGPR: %d adpt=%p(%s) map=%p rc=%d", flags, adapter, record.type->Name(), map, result);
+    TraceMove(hub, record, '-', flags, result);
     return result;
 }
 

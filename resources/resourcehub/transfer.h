@@ -88,8 +88,8 @@ class Transfer {
 
     ListenOptions listen_;
     std::optional<std::chrono::steady_clock::time_point> listenEnd_;  ///< from the first Get on
-    std::shared_ptr<Event> event_;   ///< what a listener has got for this card
-    bool hasTaken_ = false;          ///< messages out of it
+    std::shared_ptr<Event> event_;                                    ///< what a listener has got for this card
+    bool hasTaken_ = false;                                           ///< messages out of it
     QPIOBJ* ownMessages_ = nullptr;  ///< the adapter's collection, while that of the event is in its place
 };
 

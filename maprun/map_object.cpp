@@ -10,12 +10,12 @@ MapObjectCalls& PlatformCalls() {
         static Immortal<Library> platform("platformapi");
         return MapObjectCalls{platform->Find<int32_t(void*, int32_t, int32_t, int32_t)>("qpiMapReportEvent"),
                               platform->Find<int32_t(void*)>("qpiMapStatusProcedure"),
-                              platform->Find<int32_t(void*)>("qpiMapIsAborted"),
                               platform->Find<int32_t(void*, int32_t, int32_t, int32_t*)>("qpiPropertyGetInteger"),
                               platform->Find<int32_t(void*, int32_t, int32_t, int32_t)>("qpiPropertySetInteger"),
                               platform->Find<int32_t(void*, int32_t, void**)>("qpiMapGetInputCardObject"),
                               platform->Find<int32_t(void*, int32_t, void**)>("qpiMapGetOutputCardObject"),
-                              platform->Find<int32_t(void*, int32_t, const char*)>("qpiObjectSetError")};
+                              platform->Find<int32_t(void*, int32_t, const char*)>("qpiObjectSetError"),
+                              platform->Find<int32_t(void*)>("qpiMapIsAborted")};
     }();
     return calls;
 }

@@ -23,12 +23,12 @@ enum class MapEvent : int32_t {
 struct MapObjectCalls {
     int32_t (*reportEvent)(void* map, int32_t event, int32_t first, int32_t second);
     int32_t (*goesOn)(void* map);  ///< 0: the run is to stop
-    int32_t (*isAborted)(void* map);
     int32_t (*getNumber)(void* object, int32_t property, int32_t index, int32_t* value);
     int32_t (*setNumber)(void* object, int32_t property, int32_t index, int32_t value);
     int32_t (*getInput)(void* map, int32_t number, void** card);
     int32_t (*getOutput)(void* map, int32_t number, void** card);
     int32_t (*setError)(void* object, int32_t code, const char* text);
+    int32_t (*isAborted)(void* map);
 };
 MapObjectCalls& PlatformCalls();
 

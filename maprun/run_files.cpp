@@ -219,14 +219,19 @@ int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, st
     return ENV_NO_HANDLE;
 }
 
-/// Whoever opened a source goes on with the file that it is, and with the name that was found.
+/// Whoever opens a card's file goes on with the name that was found.
+static void TakeFoundName(RunCard& card, const PathArg& path) {
+    if (std::string found = ResolvePath(path); found != NativePath(path)) card.text = std::move(found);
+}
+
+/// Whoever opened a source goes on with the file that it is.
 std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes) {
     const PathArg path = call_->TextsAreFinal() ? Exactly(card.text) : PathArg(card.text);
     const std::optional<FileInfo> info = GetFileInfo(path);
     card.source.reset();
     if (!info) return make_error_code(std::errc::no_such_file_or_directory);
     if (info->isFolder) return make_error_code(std::errc::is_a_directory);
-    if (std::string found = ResolvePath(path); found != NativePath(path)) card.text = std::move(found);
+    TakeFoundName(card, path);
     const auto note = [&](const File& file) {
         card.source = file.State();
         TellOpened(*call_, *map_, card);
@@ -266,6 +271,7 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
 }
 
 std::error_code RunFiles::OpenTarget(RunCard& card, std::unique_ptr<CardFile>& bytes) {
+    TakeFoundName(card, Exactly(card.text));
     const PathArg path = Exactly(card.text);
     const std::optional<FileInfo> info = GetFileInfo(path);
     if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
@@ -558,12 +564,12 @@ bool RunFiles::OpenAudit() {
     const std::string& name = map_->temporaryAudit.empty() ? map_->auditFile : map_->temporaryAudit;
     const bool appends = map_->options.bAppendLog && map_->temporaryAudit.empty();
     file.ownName = name;
-    if (!map_->temporaryAudit.empty()) File::CreateLike(name, map_->auditFile);
+    if (!map_->temporaryAudit.empty()) File::CreateLike(name, Exactly(map_->auditFile));
     std::error_code error;
     const auto tryOpen = [&] {
         if (IsSource(name)) return error = make_error_code(std::errc::file_exists);
         const FileMode mode = appends ? FileMode::ReadWrite : FileMode::Create;
-        return error = Use(File(name, mode, FileLock::Exclusive), file.bytes);
+        return error = Use(File(Exactly(name), mode, FileLock::Exclusive), file.bytes);
     };
     if (!OpenPatiently(map_->retry, tryOpen)) {
         map_->NoteTrouble(name, error.message());

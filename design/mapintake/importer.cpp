@@ -7,8 +7,8 @@
 #include <optional>
 
 #include "design/mapintake/mapintake.h"
-#include "host/files.h"
 #include "host/texts.h"
+#include "host/typed_text.h"
 
 namespace weft::mapintake {
 
@@ -119,6 +119,7 @@ void Importer::TakeElement(const Tag& tag) {
         const Element* element = Find(tag.name);
         if (isInCardRule_ && tag.variant == "Transaction") return TakeTransaction(tag);
         if (!element && !isInCardRule_) throw Refused{"<" + std::string(tag.name) + "> is not known here"};
+        if (!element) CheckCardElement(tag);
         if (element && element->begin) (this->*element->begin)(tag);
         if (!tag.isEmpty) return;
     }
@@ -145,6 +146,8 @@ std::string EncodingOf(std::string_view document) {
 }
 
 std::string InUtf8(std::string document) {
+    if (document.starts_with("\xFF\xFE") || document.starts_with("\xFE\xFF"))
+        throw Refused{"the document is in UTF-16; save it in UTF-8"};
     const std::string encoding = EncodingOf(document);
     if (EqualFolded(encoding, "UTF-8")) return document;
     UErrorCode error = U_ZERO_ERROR;
@@ -158,23 +161,29 @@ std::string InUtf8(std::string document) {
     return text;
 }
 
-MapSourceHandle Import(const char* path) {
-    constexpr size_t kMaxSize = INT32_MAX;
-    std::optional<std::string> file = ReadTextFile(TextView(path));
-    if (!file || file->size() > kMaxSize) throw Refused{"the document cannot be read"};
-    const std::string document = InUtf8(std::move(*file));
-    Importer importer(document);
-    try {
-        return importer.Run();
-    } catch (const Refused& refused) {
-        throw Refused{"line " + std::to_string(importer.Line()) + ": " + refused.reason};
-    }
-}
-
 /// Why the thread's last import failed.
 std::string& LastError() {
     thread_local std::string error;
     return error;
+}
+std::string& LastRemarks() {
+    thread_local std::string remarks;
+    return remarks;
+}
+
+MapSourceHandle Import(const char* path) {
+    constexpr size_t kMaxSize = INT32_MAX;
+    std::optional<std::string> file = ReadTypedText(TextView(path));
+    if (!file || file->size() > kMaxSize) throw Refused{"the document cannot be read"};
+    const std::string document = InUtf8(std::move(*file));
+    Importer importer(document);
+    try {
+        const MapSourceHandle source = importer.Run();
+        LastRemarks() = importer.Remarks();
+        return source;
+    } catch (const Refused& refused) {
+        throw Refused{"line " + std::to_string(importer.Line()) + ": " + refused.reason};
+    }
 }
 
 }  // namespace
@@ -189,6 +198,7 @@ extern "C" {
 MapSourceHandle ImportMap(const char* path) {
     try {
         LastError().clear();
+        LastRemarks().clear();
         return Import(path);
     } catch (const Refused& refused) {
         LastError() = refused.reason;
@@ -200,6 +210,10 @@ MapSourceHandle ImportMap(const char* path) {
 
 const char* GetLastImportError() {
     return LastError().c_str();
+}
+
+const char* GetLastImportRemarks() {
+    return LastRemarks().c_str();
 }
 
 }  // extern "C"

@@ -24,6 +24,7 @@
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
+#include "maprun/maprun.h"
 
 namespace {
 
@@ -131,7 +132,6 @@ bool PlaceTypes(const Order& order, const MapDocument& document) {
         const OldFile old(tree, types);
         std::string warnings;
         if (!MakeTree(types, tree, warnings)) {
-            old.BringBack();
             Fail(types + " has errors.");
             return false;
         }
@@ -157,7 +157,12 @@ std::string PlaceMaps(const Order& order, const MapDocument& document) {
         Fail(order.maps + ": " + (isStored ? "this is no map source" : GetLastImportError()) + ".");
         return "";
     }
-    if (!isStored) SubstituteCharacters(source, document);
+    if (!isStored) {
+        for (std::string_view left = GetLastImportRemarks(); !left.empty(); left.remove_prefix(left.find('\n') + 1))
+            std::fprintf(stderr, "warning: %s, %s.\n", order.maps.c_str(),
+                         std::string(left.substr(0, left.find('\n'))).c_str());
+        SubstituteCharacters(source, document);
+    }
     const OldFile old(path, order.maps);
     const bool isSaved = SaveMapFile(source, path.c_str(), kSourceInPlace) != 0;
     CloseMapFile(source);
@@ -227,6 +232,8 @@ bool Compile(const Order& order, const std::string& source, const std::string& m
     if (end != kBuilt && end != kBuiltWithWarnings) return TellOldOne(order, map);
     const std::string made = IsExported(source, map) ? std::string(SplitPath(source).folder) + map + ".xml" : compiled;
     std::printf("made %s\n", made.c_str());
+    if (ToUtf16(map).size() > MAP_NAME_LETTERS)
+        std::fprintf(stderr, "warning: lumo runs no map whose name has more than %d letters\n", MAP_NAME_LETTERS);
     return true;
 }
 

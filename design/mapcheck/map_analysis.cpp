@@ -388,12 +388,13 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     const auto isItsName = [sign = ToUtf8(name) + "#"](const auto& type) { return type.name == sign; };
     if (name.size() < rest.size() && IsReservedWord(name.c_str()) && std::ranges::any_of(c_.types, isItsName))
         return FormatTemplate(Text("PartOfWord"), name);
+    if (const std::u16string refusal = at == 0 ? WhyLibraryRefuses(text) : u""; !refusal.empty()) return refusal;
     if (const std::u16string habit = WhyNotWritten(text, at); !habit.empty()) return habit;
     const OpenCall call = CallAt(text, at);
     const bool joins = EqualFolded(call.name, u"AND") || (EqualFolded(call.name, u"OR") && rest.starts_with(u','));
     if (joins) return FormatTemplate(Text("JoinedConditions"), call.name);
     const compiler::MapSourceAt& source = *known_[map].place.source;
-    const bool isMap = NameType(call.name.c_str()) == static_cast<int32_t>(Opcode::TypeName);
+    const bool isMap = NameType(call.name.c_str()) == static_cast<int32_t>(Opcode::TypeName) && !call.IsOfLibrary();
     if (!call.name.empty() && isMap && !MapTable::HasName(source, call.name))
         return WhyUnknownMap(MapTable::NamesIn(source), ToUtf8(NameOf(map)), call.name);
     if (const std::u16string why = WhyNotCalled(text, at, call, rule.Error()); !why.empty()) return why;

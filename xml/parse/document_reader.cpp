@@ -265,7 +265,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void resetErrors() override {}
 
     std::u16string_view NameSpaceOf(std::u16string_view prefix) const override {
-        const auto found = std::ranges::find(declarations_.rbegin(), declarations_.rend(), prefix, &Declaration::prefix);
+        const auto found =
+            std::ranges::find(declarations_.rbegin(), declarations_.rend(), prefix, &Declaration::prefix);
         return found == declarations_.rend() ? std::u16string_view() : found->nameSpace;
     }
 

@@ -163,7 +163,11 @@ void CQpiMap::Perform(DebugSession* session) {
     Deck& deck = decks_.back();
     for (CQpiCard& card : deck.cards) {
         qpiObjectSetError(&card, QPI_SUCCESS, "");
-        card._EnsureAdapterLoaded();
+        try {
+            card._EnsureAdapterLoaded();
+        } catch (const CQpiException&) {
+            // The run fails at this card and tells why, if it comes to it.
+        }
     }
 
     const auto mapEvent = javaMapEvent.load();
@@ -445,4 +449,7 @@ int qpiMapReportStatus(QPIOBJ* map, const char* text, int* goesOn) {
 
 int qpiMapStatusProcedure(QPIOBJ* map) {
     return static_cast<CQpiMap*>(map)->StatusProcedure();
+}
+int qpiMapIsAborted(QPIOBJ* map) {
+    return static_cast<CQpiMap*>(map)->IsAborted();
 }

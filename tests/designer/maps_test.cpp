@@ -140,7 +140,7 @@ TEST_F(Maps, ThatLiveElsewhereAreThoseOfItsFile) {
 }
 
 TEST_F(Maps, ThatLiveElsewhereAreReadAgainAfterAnotherProgramHasWrittenThem) {
-    const QString home = source_->Source().Path(), newer = folder_.filePath("newer.qms"), top = folder_.filePath("top.qms");
+    const QString home = source_->Source().Path(), newer = folder_.filePath("newer.qms");
     const MapNumber map = Map("MakeInvoice");
     ASSERT_TRUE(StoreRule(*source_, map, "Customer:InvoiceOut", "=\"new\""));
     ASSERT_TRUE(source_->WriteCopy(newer));

@@ -300,6 +300,12 @@ std::string StrayQuote(Run& run, Card& card, const Object& item, const Object& r
            " follows";
 }
 
+std::string TooMuch(Run& run, Card& card) {
+    const Misfit& misfit = card.misfit;
+    return std::string(run.map.file.TypeName(misfit.type)) + " tells " + std::to_string(misfit.length) +
+           " bytes, but " + std::to_string(std::min(card.data.Size(), misfit.limit) - misfit.start) + " follow";
+}
+
 /// `reason`: what the writer of the form has to say; null without.
 std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* reason) {
     const Object& object = invalid.object;
@@ -308,6 +314,9 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
     const std::string name(run.map.file.TypeName(object.type));
     if (object.Fault() == ObjectFault::SkippedData && object.length == 0) {
         const bool isAtEnd = WasRead(card) && object.start >= card.data.Size();
+        const Misfit& misfit = card.misfit;
+        if (misfit.kind == Misfit::Kind::TooMuch && misfit.type == object.type && misfit.start >= object.start)
+            return text + TooMuch(run, card);
         return text + name + " is missing" + (isAtEnd ? ": the data end there" : "");
     }
     if (object.Fault() == ObjectFault::SkippedData)
@@ -365,6 +374,8 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
     const bool isInLine = misfit.start >= line.start && misfit.start <= line.End();
     if (isBecauseOf(Misfit::Kind::Missing) && misfit.start > at) {
         reason = ", as " + name + " is missing " + BeforeWhat(run, card, misfit.start);
+    } else if (isBecauseOf(Misfit::Kind::TooMuch)) {
+        reason = ", as " + TooMuch(run, card);
     } else if (isBecauseOf(Misfit::Kind::RuledOut) && misfit.start == at) {
         reason = ", as its rule says that there is no " + name;
     } else if (isBecauseOf(Misfit::Kind::WrongSize) && isInLine) {

@@ -300,6 +300,13 @@ std::string StrayQuote(Run& run, Card& card, const Object& item, const Object& r
            " follows";
 }
 
+std::string BeforeWhat(Run& run, Card& card, uint32_t at) {
+    constexpr uint32_t kEnough = 20;
+    const uint32_t size = card.data.Size();
+    return at >= size ? "where the data end"
+                      : "before " + Quoted(run, card, at, std::min(size - at, kEnough), card.record.type);
+}
+
 std::string TooMuch(Run& run, Card& card) {
     const Misfit& misfit = card.misfit;
     return std::string(run.map.file.TypeName(misfit.type)) + " tells " + std::to_string(misfit.length) +
@@ -317,7 +324,8 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
         const Misfit& misfit = card.misfit;
         if (misfit.kind == Misfit::Kind::TooMuch && misfit.type == object.type && misfit.start >= object.start)
             return text + TooMuch(run, card);
-        return text + name + " is missing" + (isAtEnd ? ": the data end there" : "");
+        if (isAtEnd) return text + name + " is missing: the data end there";
+        return text + name + " is missing" + (WasRead(card) ? ' ' + BeforeWhat(run, card, object.start) : "");
     }
     if (object.Fault() == ObjectFault::SkippedData)
         return text + Quoted(run, card, object) + " is no " + name +
@@ -346,13 +354,6 @@ uint32_t BeginOfRest(Run& run, Card& card) {
     const Arena::Scope scope(run.arena);
     const size_t blanks = card.data.Peek(card.consumed, kFarthest, run.arena).find_first_not_of(" \t\r\n");
     return card.consumed + (blanks == std::string_view::npos ? 0 : static_cast<uint32_t>(blanks));
-}
-
-std::string BeforeWhat(Run& run, Card& card, uint32_t at) {
-    constexpr uint32_t kEnough = 20;
-    const uint32_t size = card.data.Size();
-    return at >= size ? "where the data end"
-                      : "before " + Quoted(run, card, at, std::min(size - at, kEnough), card.record.type);
 }
 
 /// Nothing behind the card's own object is read.

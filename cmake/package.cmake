@@ -78,6 +78,10 @@ set(CPACK_COMPONENTS_ALL system)
 if(Qt6_FOUND)
     weft_install_links(designer mapdesigner lumowindow)
     install(FILES designer/server/lumowindow.desktop DESTINATION share/applications COMPONENT designer)
+    # What programs include that show its dialogs.
+    install(FILES designer/shell/entry_points.h designer/shell/map_differences.h
+            DESTINATION include/weftmaker/designer/shell COMPONENT designer)
+    install(FILES formats/system_file.h DESTINATION include/weftmaker/formats COMPONENT designer)
     list(APPEND CPACK_COMPONENTS_ALL designer)
 endif()
 

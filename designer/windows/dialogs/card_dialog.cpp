@@ -133,6 +133,7 @@ SettingsDialog* MakeDialog(const MapPlace& place, Side side, SettingsTask task, 
     const bool isNew = place.cards.isEmpty() && !edited->source;
     const bool hasTitle = !task.title.isEmpty();
     if (!hasTitle) task.title = TitleOf(side, edited->card.name, isNew);
+    if (!hasTitle && !isNew) task.titleAt = [side](const MapPlace& at) { return TitleOf(side, at.Card(), false); };
     if (place.source) {
         task.where = QString("%1, %2").arg(place.source->Name(), place.source->Source().Name(place.Map()));
         task.whereTip = place.source->Source().Path();

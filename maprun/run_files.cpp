@@ -474,7 +474,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
         if (outcome == 0 && failure != 0) outcome = code = failure;
     };
     for (const bool input : {false, true}) {
-        if (call_->chain) note(SettleTransactions(*call_, *map_, outcome, isOver, input));
+        if (call_->chain) note(SettleTransactions(*this, outcome, isOver, input));
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
             if (!file) continue;
@@ -495,6 +495,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
 
 void RunFiles::LetGo() {
     files_.clear();
+    if (map_) TellRestart(false);
     if (!map_ || !map_->adapterRun) return;
     // What is open waits for the outermost map.
     map_->adapterRun->Tell(Outermost());
@@ -502,17 +503,20 @@ void RunFiles::LetGo() {
 }
 
 /// A burst fails for good when the next one would fail as well, and when there were too many.
-bool RunFiles::RestartsAfter(uint16_t code) {
+bool RunFiles::RestartsAfter(uint16_t code) const {
     if (std::ranges::any_of(map_->cards, &RunCard::isUnread)) return false;
     constexpr uint16_t kFaultsOfData[] = {kMapInputInvalid, kMapBuildOutputFailed, kMapFailFunction};
     const EXEOPTS& options = map_->options;
     const bool isFaultOfData = std::ranges::find(kFaultsOfData, code) != std::end(kFaultsOfData) ||
                                std::ranges::find(kWarningCodes, code) != std::end(kWarningCodes);
     if (!options.bBurstRestart || !map_->hasBursts || !isFaultOfData) return false;
-    if (options.wBurstErrorLimit != 0 && map_->restarts + 1 >= options.wBurstErrorLimit) return false;
-    ++map_->restarts;
-    map_->NoteTrouble("burst " + std::to_string(map_->burstCount), ReturnText(code));
-    return true;
+    return options.wBurstErrorLimit == 0 || map_->restarts + 1 < options.wBurstErrorLimit;
+}
+
+/// Adapters ask the map whether they roll back for a new attempt.
+void RunFiles::TellRestart(bool restarts) const {
+    if (!map_->options.bBurstRestart) return;
+    (map_->adapterRun ? MapObject(map_->adapterRun->map) : map_->object).TellRestart(restarts);
 }
 
 uint16_t RunFiles::BurstDone(uint16_t code) {
@@ -524,10 +528,16 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     const bool isUnread = std::ranges::any_of(map_->cards, &RunCard::isUnread);
     if (isUnread) map_->options.dwFailFlags |= FailFlagOf(kMapInputNoConsumed);
     if (isUnread && Classify(code, map_->options.dwFailFlags).succeeded) code = kMapInputNoConsumed;
+    const auto hasSucceeded = [&] { return Classify(code, map_->options.dwFailFlags).succeeded; };
+    TellRestart(!hasSucceeded() && RestartsAfter(code));
     code = SettleAdapters(code, false);
     if (map_->audit) map_->audit->EndBurst(code);
-    const bool succeeded = Classify(code, map_->options.dwFailFlags).succeeded;
+    const bool succeeded = hasSucceeded();
     const bool restarts = !succeeded && RestartsAfter(code);
+    if (restarts) {
+        ++map_->restarts;
+        map_->NoteTrouble("burst " + std::to_string(map_->burstCount), ReturnText(code));
+    }
     if (!succeeded && !restarts && map_->failedBurst == 0) map_->failedBurst = code;
     map_->lossesOfBursts = map_->remarks.Losses();
     for (RunCard& card : map_->cards) {

@@ -156,6 +156,7 @@ struct MapRun {
 
     // While it runs.
     uint32_t sequence = 0;  ///< number of the run in this process
+    int32_t instance = 0;   ///< the run's number for adapters and libraries: maps that it calls have the same one
     DumpPosition dump;      ///< without a map when this one is neither recorded nor played back
     std::vector<RunCard> cards;
     uint16_t inputCount = 0;
@@ -246,6 +247,7 @@ struct RunCall {
     std::shared_ptr<DumpExit> dump;
     std::string resourceSettings;   ///< of the resource manager; empty: the system's own
     const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
+    int32_t mapInstance = 0;        ///< the caller's number for its runs; 0: each gets one
     int32_t depth = 0;              ///< of RUN calls that led here
     std::shared_ptr<RunChain> chain;
     size_t firstTransaction = 0;  ///< among those of the chain: those before it are the callers'

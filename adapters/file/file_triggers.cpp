@@ -6,6 +6,7 @@
 
 #include "formats/triggers.h"
 #include "host/clock.h"
+#include "host/notices.h"
 #include "host/paths.h"
 #include "host/read_files.h"
 #include "host/texts.h"
@@ -253,7 +254,7 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name, bo
     if (IsUnfinished(name) || (name.starts_with('.') && !settings_.watchesHidden)) return;
     const std::string path = folder + name;
     if (!IsFit(name)) {
-        if (unfit_.insert(path).second) trace_.Print("Its name cannot be used, so it is passed over: %s", Shown(path));
+        if (unfit_.insert(path).second) Notify("launcherapp", "A file stays, as its name cannot be used: " + Shown(path));
         return;
     }
     std::optional<FileState> file = GetFileState(path);

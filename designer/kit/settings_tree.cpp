@@ -32,6 +32,10 @@ QString PathOf(const QWidget& widget, const QString& stored) {
     return isNowhere ? stored : FullPath(file, stored);
 }
 
+std::optional<QString> Kept(const SettingRow& row, const std::optional<QString>& file) {
+    return file && row.keep ? row.keep(*file) : file;
+}
+
 bool IsPicked(SettingEditor editor) {
     return editor == SettingEditor::Colour || editor == SettingEditor::Font;
 }
@@ -112,7 +116,7 @@ std::optional<QString> SettingsTree::Picked(const SettingRow& row) {
     switch (row.editor) {
         case SettingEditor::File: {
             const auto want = row.mayBeNew ? FileQuestion::Want::Name : FileQuestion::Want::Open;
-            return AskFile(this, {want, row.label, PathOf(*this, value), row.picker, {}});
+            return Kept(row, AskFile(this, {want, row.label, PathOf(*this, value), row.picker, {}}));
         }
         case SettingEditor::Folder:
             return AskFile(this, {FileQuestion::Want::Folder, row.label, PathOf(*this, value), {}, {}});

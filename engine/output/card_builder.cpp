@@ -100,7 +100,7 @@ void CardBuilder::BuildAlternative(const OutputPart& part, OpenGroup& group, Cou
 
 void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& course) {
     const bool staysEmpty = part.keepsPlaces && (!part.isLast || group.sharesDelimiter);
-    const bool isNeeded = part.required == 0 && group.nextOccurrence <= part.minimum;
+    const bool isNeeded = part.required == 0 && part.optional != 0 && group.nextOccurrence <= part.minimum;
     const uint32_t required = isNeeded ? 1 : part.required, optional = isNeeded ? part.optional - 1 : part.optional;
     if (part.kind == OutputPart::Kind::Nothing && required == 0 && !staysEmpty) {
         group.nextOccurrence = part.firstOccurrence;
@@ -240,7 +240,8 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     }
     rule.Gives(result.value);
     if (result.value.IsNone()) {
-        if (member.object) {
+        // A table has no use for rows without anything in them.
+        if (member.object && card_.source.adapter != CARD_ADAPTER_DATABASE) {
             if (values_.PlaceEmpty(part.type, around, *member.card, member.object, !isCalled)) return true;
             isPlace = values_.HasPlace(around, *member.card, member.object);
             if (isPlace) return false;
@@ -277,10 +278,23 @@ bool CardBuilder::BuildCall(TypeId type, const OpenGroup* around, Scope& called)
     const TypeId wanted = objects_.WantedType();
     if (wanted == kNoType) objects_.Want(type);
     Course course;
-    const bool isBuilt = BuildObject(root, around, course, 1, true);
+    const bool isBuilt =
+        HasNoParts(builtType) ? BuildWithoutParts(builtType, around) : BuildObject(root, around, course, 1, true);
     objects_.Want(isBuilt ? kNoType : wanted);
     SetScope(caller);
     return isBuilt;
+}
+
+/// As an element without content: that its map was called is all there is to say.
+bool CardBuilder::HasNoParts(TypeId type) const {
+    const InputType& input = *plan_.Type(type).input;
+    return input.group && input.group->components.empty() && input.partitions.empty();
+}
+
+bool CardBuilder::BuildWithoutParts(TypeId type, const OpenGroup* around) {
+    OpenGroup group = objects_.Open(plan_.Type(type), around, 1);
+    text_.Append({});
+    return objects_.Close(group);
 }
 
 // ---------------------------------------------------------------------------------------------------------------- rows

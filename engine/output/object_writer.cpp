@@ -210,8 +210,7 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
     const std::string_view written = HasReleases() && !type.item->input->binary && !isOutside
                                          ? fields_.Release(*type.input, group, field.bytes)
                                          : field.bytes;
-    const bool isRecord = value.isGroup && !value.object;  // that PACKAGE gave, with all syntax inside it
-    if (!isOutside && !isRecord) field.end = fields_.EndWithin(*type.input, group, written);
+    if (!isOutside && !value.hasSyntax) field.end = fields_.EndWithin(*type.input, group, written);
     if (!field.IsWhole()) losses_.Add(run_, text_.Position(), *type.input, value, field);
     if (isOutside) return PlaceOutsideItem(type, field);
     const TypeId known = KnownAs(type);
@@ -302,6 +301,19 @@ bool ObjectWriter::PlaceGroupText(const OutputType& type, std::string_view text)
     if (type.terminator.IsGiven()) text_.Append(TextOf(type.terminator));
     const auto length = static_cast<uint32_t>(text.size());
     Record(known, end - length, length);
+    return true;
+}
+
+bool ObjectWriter::PlaceEmptyGroup(const OutputType& type, const OpenGroup* around) {
+    const OutputText::Mark mark = text_.SetMark();
+    const uint32_t start = text_.Position();
+    if (!HoldEmptyGroup(type, around)) {
+        text_.Restore(mark);
+        return false;
+    }
+    const TypeId known = KnownAs(type);
+    text_.Append({});
+    Record(known, start, text_.Position() - start);
     return true;
 }
 

@@ -65,7 +65,9 @@ bool TellsPresence(const Run& run, uint16_t rule, TypeId component) {
     return found && found->nodes[0].code != Opcode::None &&
            std::ranges::none_of(found->steps, [=](const RuleStep& step) { return step.type == component; }) &&
            std::ranges::none_of(found->nodes, [](const RuleNode& node) {
-               return node.code == Opcode::OnError || node.code == Opcode::DollarName;
+               const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
+               const bool asksOthers = info && info->reach == Reach::Run;  // who would be asked more often then
+               return asksOthers || node.code == Opcode::OnError || node.code == Opcode::DollarName;
            });
 }
 

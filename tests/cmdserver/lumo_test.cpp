@@ -122,6 +122,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          "lumo: HERE/Main.qmc: The audit log could not be opened (53): HERE/Source.txt: File exists\n"},
         {{"Main", "-R0", "-OF2", "x"}, 0, "lumo: HERE/Main.qmc: done, but output card 2: The map has no such card\n"},
         {{"--version"}, 0, "Skyloom Weftmaker 8.2\n"},
+        {{"Main", "-R0", "-IE1S9", "--version"},  // data
+         28,
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  input card 1 byte 1: Order is not followed by its terminator: the data end there\n"},
     };
     for (const CallCase& call : calls) {
         std::string output = call.output;

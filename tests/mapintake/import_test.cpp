@@ -247,10 +247,34 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
               "line 1: the path is too long"},
              {WithMap("<Input><SourceRule><GET><Unheard_Source></Unheard_Source></GET></SourceRule></Input>"),
               "line 1: <Unheard_Source> is no kind of source or target"},
+             {WithMap("<Input><SourceRule><GET><_Source></_Source></GET></SourceRule></Input>"),
+              "line 1: <_Source> is no kind of source or target"},
          }) {
         EXPECT_EQ(Import(document), 0u) << document.substr(0, 200);
         EXPECT_EQ(GetLastImportError(), std::string(reason)) << document.substr(0, 200);
     }
+}
+
+TEST(MapImport, TellsWhatItPassedOver) {
+    const auto remarksOf = [](const std::string& inside) {
+        const OpenSource source =
+            Import(WithMap("<Input><Schema cardname=\"In\"/><SourceRule><GET><FILE_Source>" + inside +
+                           "</FILE_Source></GET></SourceRule></Input>"));
+        EXPECT_NE(source, 0u);
+        return std::string(GetLastImportRemarks());
+    };
+    for (const auto& [inside, remarks] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"<FILE_Source.Transaction OnSuccess=\"Delete\" OnFailure=\"\" Scope=\"Map\" Warnings=\"Fail\"/>", ""},
+             {"<DB_Source.QDQ><FilePath>x</FilePath></DB_Source.QDQ>", ""},
+             {"<FILE_Source.Transaction OnSuccess=\"Delet\"/>",
+              "line 1: OnSuccess is \"Delet\", and not one of Keep, Delete, KeepOnContent\n"},
+             {"<FILE_Source.Transaction Onsuccess=\"Delete\"/>", "line 1: Onsuccess means nothing here\n"},
+             {"<FILE_Source.Transactio OnSuccess=\"Delete\"/>",
+              "line 1: <FILE_Source.Transactio> means nothing here\n"},
+             {"<Nonsense/>\n<More.Of/>",
+              "line 1: <Nonsense> means nothing here\nline 2: <More.Of> means nothing here\n"},
+         })
+        EXPECT_EQ(remarksOf(inside), remarks) << inside;
 }
 
 }  // namespace

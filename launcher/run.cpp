@@ -54,7 +54,8 @@ TriggeredRun::~TriggeredRun() {
 void TriggeredRun::Run() {
     const WatchDefinition& definition = watch_.Definition();
     if (const int nice = NiceValue(definition.priority); nice != 0) SetNiceness(nice);
-    if (definition.startDelay != 0 && !services_.control.Wait(std::chrono::milliseconds(definition.startDelay))) return;
+    const std::chrono::milliseconds delay(definition.startDelay);
+    if (delay.count() != 0 && !services_.control.Wait(*waiting_, delay)) return;
     StartClock();
     TraceRun(record_.instance, LauncherEvent::RunBegins, definition.map);
     TraceRun(record_.instance, LauncherEvent::MapBegins, definition.map);
@@ -102,7 +103,7 @@ RunHost TriggeredRun::Host() {
     host.begins = [](void* user, const RunStart* start) { return Self(user).Begins(*start); };
     host.ends = [](void* user, const RunEnd* end) { Self(user).Ends(*end); };
     host.opens = [](void* user, uint16_t card, const FileState* file) { Self(user).Opens(card, *file); };
-    host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn()}; };
+    host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn(*Self(user).waiting_)}; };
     // The journal is of the outermost map: cards of those that it runs have the same numbers.
     host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
         if (Self(user).entered_.size() == 1) Self(user).journal_.Place(card, state);
@@ -190,7 +191,7 @@ int32_t TriggeredRun::EnterFiles(const RunStart& start) {
     const int32_t entry = services_.entries.Enter(watch_.Index(), definition.priority, start, pending);
     entered_.push_back({start.lpszMap, entry});
     if (entry == ResourceEntries::kRefused) {
-        if (services_.control.MayBegin())
+        if (services_.control.MayBegin(*waiting_))
             TraceAt(start.nDepth, LauncherEvent::RunIsRefused, LauncherEvent::CalledMapIsRefused);
         return kMapResourceMgrFail;
     }
@@ -212,7 +213,7 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
         if (start.lpFiles[i].wCard == 0) record_.auditFile = start.lpFiles[i].lpszPath;
 
     const int32_t refused = EnterFiles(start);
-    if (!services_.control.MayBegin()) {
+    if (!services_.control.MayBegin(*waiting_)) {
         isGivenUp_ = true;
         return kMapUserAborted;
     }

@@ -7,6 +7,7 @@
 
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
+#include "host/append_turn.h"
 #include "host/clock.h"
 #include "host/foreign_file.h"
 #include "host/own_files.h"
@@ -215,6 +216,7 @@ int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, st
     card.message = Text(text);
     map_->NoteTrouble(card.IsFile() ? card.text : CardName(card.input, card.number),
                       reason.empty() ? std::string_view(card.message) : reason);
+    if (!card.IsFile() && !reason.empty()) card.message.append(": ").append(reason);
     return ENV_NO_HANDLE;
 }
 
@@ -236,22 +238,26 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
         TellOpened(*call_, *map_, card);
     };
     if (option == ENV_OPEN_SHARED) {
-        // Anybody who may read a file can lock it for a moment. Who wants to wait longer says so.
-        const std::chrono::seconds patience(card.retry.attempts == 0 ? 5 : 0);
+        // Who wants to wait longer says so.
+        const std::chrono::seconds patience = card.retry.attempts == 0 ? kPatienceWithWriters : std::chrono::seconds(0);
         File file;
+        std::error_code error;
+        std::optional<FileState> state;
         if (card.hasArrived) {
-            std::error_code error;
             file = OpenForeignFile(card.text, patience, error);
-            if (error) return error;
         } else if (info->isDevice) {
             File passed = NamelessFile();
             if (!passed) return passed.Error();
             return Use(File(path, FileMode::Read), bytes, std::move(passed));
         } else {
-            file = OpenWhenFree(path, FileMode::Read, FileLock::Shared, patience);
+            file = OpenBetweenAppends(path, patience, state, error);
         }
-        if (file) note(file);
-        return Use(std::move(file), bytes);
+        if (error) return error;
+        note(file);
+        // Those who add to a file do not wait for readers who may not write it.
+        const bool mayGrow = info->isReadOnly && state && state->size != 0;
+        bytes = std::make_unique<DiskFile>(std::move(file), File(), mayGrow ? state->size : UINT64_MAX);
+        return {};
     }
     if (card.hasArrived && IsLink(path)) return make_error_code(std::errc::permission_denied);
     if (info->isReadOnly) return make_error_code(std::errc::permission_denied);

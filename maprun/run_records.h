@@ -91,6 +91,7 @@ struct CardCourse {
     std::string losses;              ///< a line for each of the first values that are not whole
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
     std::optional<FileState> source;  ///< the plain file that was opened for an input
+    std::optional<FileState> dataOfRules;  ///< what a rule, or a map that it ran, wrote where an output's data go
     bool isUnread = false;            ///< data of a source that was to go were left
     bool hasInvalid = false;          ///< the run went on without what is not valid in it, which nobody has allowed
 };

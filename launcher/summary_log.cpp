@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/immortal.h"
+#include "host/lock_holders.h"
 #include "host/notices.h"
 #include "host/process.h"
 #include "host/product.h"
@@ -303,7 +304,7 @@ std::string DurationText(int64_t seconds) {
 SummaryLog::SummaryLog(const std::vector<std::string>& settings) {
     for (const std::string& setting : settings) Read(setting);
     if (!IsOn()) return;
-    begun_ = File(file_, FileMode::Create, FileLock::Exclusive);
+    begun_ = OpenPastReaders(file_, FileMode::Create, FileLock::Exclusive);
     Header();
 }
 

@@ -13,7 +13,9 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -25,6 +27,10 @@ namespace weft {
 /// `what` names the thing and what became of it, `why` the reason, which may be empty. Never with a secret.
 void TellLoss(std::string_view what, std::string_view why = {});
 void TellRemark(std::string_view what, std::string_view why = {});
+
+/// Waits before the next attempt at what failed for a passing reason. False, and soon, when there is to be none: `goesOn`
+/// is asked as well as the program and whoever hears the remarks.
+bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn = {});
 
 /// Any thread may call.
 class Remarks {
@@ -46,6 +52,13 @@ class Remarks {
 
     /// How many there are, values and others.
     uint64_t Losses() const;
+    /// Who runs the map hears of waits, and may end them.
+    struct Waits {
+        std::function<void(std::chrono::milliseconds time, std::string_view why)> begins;
+        std::function<bool()> goOn;
+    };
+    Waits waits;
+
     /// For people: losses first, and only the first different ones of each kind; then how many more there are.
     std::vector<std::string> Lines() const;
 

@@ -41,9 +41,11 @@ TriggeredRun::TriggeredRun(const RunServices& services, Watch& watch, std::uniqu
     const std::lock_guard guard(watch.lock);
     record_.numberInWatch = ++watch.runsBegun;
     adapterTrace_ = watch.adapterTrace;
+    hasInputs_ = waiting_->attempts != 0;
 }
 
 TriggeredRun::~TriggeredRun() {
+    if (!waiting_) return;  // the next attempt has them
     for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
         const WaitingInput& input = waiting_->inputs[i];
         services_.entries.RemovePending(input.entry);  // of a run that never began
@@ -51,10 +53,11 @@ TriggeredRun::~TriggeredRun() {
     }
 }
 
-void TriggeredRun::Run() {
+std::unique_ptr<WaitingRun> TriggeredRun::Run() {
     const WatchDefinition& definition = watch_.Definition();
     if (const int nice = NiceValue(definition.priority); nice != 0) SetNiceness(nice);
-    if (definition.startDelay != 0 && !services_.control.Wait(std::chrono::milliseconds(definition.startDelay))) return;
+    if (definition.startDelay != 0 && !services_.control.Wait(std::chrono::milliseconds(definition.startDelay)))
+        return nullptr;
     StartClock();
     TraceRun(record_.instance, LauncherEvent::RunBegins, definition.map);
     TraceRun(record_.instance, LauncherEvent::MapBegins, definition.map);
@@ -63,9 +66,29 @@ void TriggeredRun::Run() {
     faultReport_.reset();
     record_.elapsed = SteadyNanoseconds() - begin_;
     record_.endTick = Tick();
-    if (!isGivenUp_) Report(code);
+    const bool isTriedAgain = !isGivenUp_ && WaitForNextAttempt();
+    if (!isGivenUp_) Report(code, isTriedAgain);
     TraceRun(record_.instance, LauncherEvent::RunHasEnded, definition.map);
     TraceRun(record_.instance, LauncherEvent::MapHasEnded, definition.map);
+    return isTriedAgain ? std::move(waiting_) : nullptr;
+}
+
+void TriggeredRun::Waits(std::chrono::seconds time, const std::string& why) {
+    if (std::exchange(waitsFor_, why) != why) services_.summary.RunWaits(record_, time, why);
+}
+
+/// What arrived is still there, and the run has changed nothing.
+bool TriggeredRun::WaitForNextAttempt() {
+    if (waiting_->attempts >= record_.attempts) return false;
+    bool isLeft = true;
+    ForEachArrivedFile([&](size_t, const std::string& path) { isLeft &= FileExists(Exactly(path)); });
+    if (!isLeft) return false;
+    ++waiting_->attempts;
+    Waits(record_.pause, record_.trouble);
+    constexpr std::chrono::milliseconds kStep(100);
+    for (std::chrono::milliseconds left = record_.pause; left.count() > 0; left -= kStep)
+        if (!services_.control.GoesOn() || !services_.control.Wait(kStep)) return false;
+    return services_.control.GoesOn();
 }
 
 /// What arrives under their names from now on is for another run.
@@ -103,6 +126,9 @@ RunHost TriggeredRun::Host() {
     host.ends = [](void* user, const RunEnd* end) { Self(user).Ends(*end); };
     host.opens = [](void* user, uint16_t card, const FileState* file) { Self(user).Opens(card, *file); };
     host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn()}; };
+    host.waits = [](void* user, int32_t seconds, const char* why) {
+        Self(user).Waits(std::chrono::seconds(seconds), why);
+    };
     // The journal is of the outermost map: cards of those that it runs have the same numbers.
     host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
         if (Self(user).entered_.size() == 1) Self(user).journal_.Place(card, state);
@@ -271,6 +297,9 @@ void TriggeredRun::Ends(const RunEnd& end) {
     record_.succeeded = end.bSucceeded != 0;
     record_.trouble = TextView(end.lpszTrouble);
     record_.ends.assign(end.lpCards, end.lpCards + end.nCards);
+    for (RunEndCard& card : record_.ends) record_.databases.emplace_back(std::exchange(card.lpszDatabase, nullptr));
+    record_.attempts = static_cast<uint32_t>(end.nAttempts);
+    record_.pause = std::chrono::seconds(end.nInterval);
 }
 
 void TriggeredRun::TraceAt(int32_t depth, LauncherEvent ofRun, LauncherEvent ofCalledMap) const {
@@ -286,7 +315,7 @@ void TriggeredRun::TraceOutcome(const OutcomeLines& lines, const std::string& ma
     TraceRun(record_.instance, succeeded ? lines.warning : lines.failure, text);
 }
 
-void TriggeredRun::Report(uint16_t code) {
+void TriggeredRun::Report(uint16_t code, bool isTriedAgain) {
     if (!hasEnded_) {
         record_.code = static_cast<int16_t>(code);
         record_.succeeded = code == kMapCompleted;
@@ -296,6 +325,11 @@ void TriggeredRun::Report(uint16_t code) {
     services_.statistics.RunEnds(record_);
     TraceOutcome({LauncherEvent::MapFails, LauncherEvent::MapHasWarning, LauncherEvent::MapIsDone},
                  watch_.Definition().map, record_.code, record_.succeeded, record_.trouble);
+    if (isTriedAgain) return;
+    if (!record_.succeeded)
+        ForEachArrivedFile([this](size_t, const std::string& path) {
+            if (FileExists(Exactly(path))) record_.left.push_back(path);
+        });
     services_.summary.RunEnds(record_);
 }
 

@@ -91,10 +91,12 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
         if (!error) {
             TellPlacing(call, map, &card, true);
             card.shadow.clear();
+            map.hasStored |= card.appends;  // all others are replaced
             if (card.input) card.source = GetFileState(card.text);
             return true;
         }
-        if (attempt >= card.retry.attempts || !MayWait(call) || !WaitSeconds(&call, card.retry.interval)) {
+        const std::string why = card.text + ": " + error.message();
+        if (attempt >= card.retry.attempts || !WaitToRetry(std::chrono::seconds(card.retry.interval), why)) {
             const char* const holder = IsLockedByStrangers(card.text) ? ": somebody who may only read it locks it" : "";
             map.NoteTrouble(card.text, error.message() + holder + "; the new data are in " + card.shadow);
             return false;

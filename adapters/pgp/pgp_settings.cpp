@@ -166,7 +166,8 @@ class Reader {
         }
         // It may be a passphrase without its blank, or what follows one may be its rest, without quotes.
         const bool isSecret = hadPassphrase_ || EqualFolded(word.text.substr(0, kPassphrase.size()), kPassphrase);
-        return Refuse(kWrongCommand, "Unknown adapter command: %s has been detected", isSecret ? "***" : word.text);
+        return Refuse(kWrongCommand, "Unknown adapter command: %s has been detected",
+                      isSecret ? "*** (behind the password, which needs double quotes when it has a blank)" : word.text);
     }
 
     PgpCode ReadValue(const ValueOption& option) {

@@ -312,6 +312,17 @@ bool RuleTypes::AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) c
     return parent == c_.types[b.type].record.parent && c_.types[parent].Is(TypeClass::Partitioned);
 }
 
+void RuleTypes::CheckPieces(RuleReader call) const {
+    const RuleRecord function = call.Next().value_or(RuleRecord());
+    const TypeId type = Infer(call).type;
+    const bool isSteppedOver = std::ranges::any_of(c_.components, [type](const ComponentRecord& component) {
+        return component.type == type && component.flags.Has(ComponentFlag::Restart);
+    });
+    if (!isSteppedOver || type == kNoType || rule_.rule.find(u"ISERROR") != rule_.rule.npos) return;
+    const std::u16string text = OperandText(call.Next().value_or(RuleRecord()));
+    Warn(Message::TakesPieces, function, FormatTemplate(Text("TakesPieces"), text), text);
+}
+
 RuleTypes::Operands RuleTypes::CheckOperator(RuleReader& in, uint16_t code) {
     Operands operands;
     RuleReader ahead = in;
@@ -320,6 +331,7 @@ RuleTypes::Operands RuleTypes::CheckOperator(RuleReader& in, uint16_t code) {
         const std::u16string text = OperandText(first);
         Warn(Message::ComparedWithItself, second, FormatTemplate(Text("ComparedWithItself"), text, text), text);
     }
+    if (code == static_cast<uint16_t>(Opcode::BoolNotOp) && first.Is(Opcode::ContainsErrors)) CheckPieces(in);
     for (unsigned i = 0; i < OperandCount(code); ++i) CheckOperatorOperand(in, code, operands);
     return operands;
 }

@@ -2,7 +2,7 @@
 #
 #   weft_qt_library(NAME LINKS ...)       a static library: what nobody calls need not be there
 #   weft_qt_classes(TARGET)               makes what Qt needs for its classes; the others here call it
-#   weft_qt_test(NAME LINKS ...)          one GoogleTest program, run without a display, all its tests in one process
+#   weft_qt_test(NAME LINKS ...)          one GoogleTest program, run without a display, its tests in four processes
 #
 # Each source of a class with Q_OBJECT ends with #include "moc_NAME.cpp". Without it all classes of a library share one
 # object file, and one that is half written breaks every program.
@@ -44,8 +44,12 @@ function(weft_qt_test name)
     add_executable(${name} ${sources})
     target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} Qt6::Test GTest::gtest)
     weft_qt_classes(${name})
-    # One process for all: each would need half a second for Qt to begin.
-    add_test(NAME ${name} COMMAND ${name})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 900 ENVIRONMENT
-        "QT_QPA_PLATFORM=offscreen;ASAN_OPTIONS=detect_leaks=0:alloc_dealloc_mismatch=0")
+    # Each process needs a fifth of a second for Qt to begin. Java, which some tests start, uses faults for its own ends.
+    set(processes 4)
+    foreach(index RANGE 1 ${processes})
+        math(EXPR shard "${index} - 1")
+        add_test(NAME ${name}_${index} COMMAND ${name})
+        set_tests_properties(${name}_${index} PROPERTIES TIMEOUT 600 ENVIRONMENT
+            "GTEST_TOTAL_SHARDS=${processes};GTEST_SHARD_INDEX=${shard};QT_QPA_PLATFORM=offscreen;ASAN_OPTIONS=detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0")
+    endforeach()
 endfunction()

@@ -2,19 +2,27 @@
 // numbers, texts and operators.
 #pragma once
 
-#include <cstdint>
+#include "formats/opcodes.h"
 
 namespace weft {
 
-constexpr bool IsBreakable(uint16_t opcode) {
-    constexpr struct {
-        uint16_t first, last;
-    } kBreakable[] = {{260, 261}, {264, 264}, {288, 288}, {294, 296}, {298, 301}, {303, 307}, {309, 309}, {311, 317},
-                      {319, 325}, {327, 327}, {334, 334}, {337, 345}, {348, 349}, {352, 384}, {386, 432}, {436, 453}};
-    for (const auto& range : kBreakable) {
-        if (opcode >= range.first && opcode <= range.last) return true;
+constexpr bool IsBreakable(uint16_t number) {
+    const OpcodeInfo* info = FindOpcode(number);
+    if (!info) return false;
+    switch (info->code) {
+        case Opcode::TypeName:
+        case Opcode::Type:
+        case Opcode::MapName:
+        case Opcode::LiteralSeries:
+            return true;
+        case Opcode::CTextOp:  // these three are asked by number from outside, where they count as a part of their rule
+        case Opcode::CPackage:
+        case Opcode::CSeriesToText:
+            return false;
+        default:
+            return info->isKeyword && info->family != OpcodeFamily::Token && info->family != OpcodeFamily::Literal &&
+                   info->family != OpcodeFamily::Reference;
     }
-    return false;
 }
 
 }  // namespace weft

@@ -1,6 +1,6 @@
 #include "formats/resource_names.h"
 
-#include "host/files.h"
+#include "host/typed_text.h"
 
 namespace weft {
 namespace {
@@ -20,7 +20,7 @@ std::unique_ptr<ResourceNames> ResourceNames::Load(const PathArg& path) {
 }
 
 bool ResourceNames::Refresh(const PathArg& path) {
-    const std::optional<std::string> content = ReadTextFile(path);
+    const std::optional<std::string> content = ReadTypedText(path);
     if (!content) return false;
 
     auto table = std::make_shared<Table>();

@@ -44,7 +44,8 @@ class SystemFieldWriter : public FieldWriter {
     void operator()(size_t offset, const bool& flag) const { StoreLe32(record_ + offset, flag ? 1 : 0); }
     void operator()(size_t offset, size_t size, const std::string& text) const {
         const std::string stored = Utf16ToSystemText(ToUtf16(text));
-        if (stored.size() >= size) throw TextTooLong(text);
+        if (stored.size() >= size)
+            throw TextTooLong(FormatTemplate("%s (%d bytes; up to %d fit)", text, stored.size(), size - 1));
         std::memcpy(record_ + offset, stored.data(), stored.size());
     }
 

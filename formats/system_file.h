@@ -107,7 +107,7 @@ enum class SystemFileFault { None, NotASystemFile, WrongVersion, Damaged };
 /// Adds the file's systems; with a fault `systems` stays as it was.
 SystemFileFault ReadSystemFile(ByteView file, std::vector<WatchedSystem>& systems);
 
-/// Empty, with the text named, when one does not fit into its field.
+/// Empty, with the text and how long it may be, when one does not fit into its field.
 std::vector<uint8_t> WriteSystemFile(std::span<const WatchedSystem> systems, std::string* tooLong = nullptr);
 
 }  // namespace weft

@@ -593,7 +593,7 @@ std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to) {
 std::error_code CopyFile(const PathArg& from, const PathArg& to) {
     File source(from, FileMode::Read);
     if (!source) return source.Error();
-    if (IsSameFile(from, to)) return ErrorOf(EEXIST);
+    if (IsSameFile(from, Exactly(to))) return ErrorOf(EEXIST);
     FileReplacement replacement(to, from);
     CopyContent(source, replacement.Content());
     return source.Error() ? source.Error() : replacement.Commit();

@@ -2,7 +2,11 @@
 
 #include <dirent.h>
 #include <sys/stat.h>
+#include <unicode/uchar.h>
+#include <unicode/unorm2.h>
+#include <unicode/utf16.h>
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -24,7 +28,8 @@ bool HasDrive(std::basic_string_view<Char> path) {
 
 template <class Char>
 bool IsAbsolute(std::basic_string_view<Char> path) {
-    return (!path.empty() && IsSeparator(path[0])) || HasDrive(path);
+    const size_t root = HasDrive(path) ? 2 : 0;  // alone, or with a separator: "a:b.txt" is the name of a file
+    return path.size() > root ? IsSeparator(path[root]) : root != 0;
 }
 
 template <class Char>
@@ -98,14 +103,75 @@ bool Exists(const std::string& path) {
     return lstat(path.c_str(), &ignored) == 0;
 }
 
-/// Of several the first in order, so that the answer does not hang on the disk's order.
-std::optional<std::string> FindIgnoringCase(const std::string& folder, std::string_view name) {
+bool IsAscii(std::string_view text) {
+    return std::ranges::none_of(text, [](char c) { return static_cast<uint8_t>(c) >= 0x80; });
+}
+
+/// Parts of a path may come from elsewhere, in the system code page.
+std::string Utf8Of(std::string_view name) {
+    return IsUtf8(name) ? std::string(name) : ToUtf8(SystemTextToUtf16(name));
+}
+
+/// Letters and their marks as one character each.
+std::u16string Composed(std::string_view name) {
+    const std::u16string text = ToUtf16(Utf8Of(name));
+    UErrorCode error = U_ZERO_ERROR;
+    const UNormalizer2* const composer = unorm2_getNFCInstance(&error);
+    std::u16string composed(text.size() * 3, 0);  // no text grows by more
+    const int32_t length = unorm2_normalize(composer, text.data(), static_cast<int32_t>(text.size()), composed.data(),
+                                            static_cast<int32_t>(composed.size()), &error);
+    if (U_FAILURE(error)) return text;
+    composed.resize(length);
+    return composed;
+}
+
+/// Letter by letter: "ss" is no other spelling of a sharp s.
+std::u32string Folded(std::u16string_view text) {
+    std::u32string folded;
+    for (size_t at = 0; at < text.size();) {
+        UChar32 letter = 0;
+        U16_NEXT(text.data(), at, text.size(), letter);
+        folded += static_cast<char32_t>(u_foldCase(letter, U_FOLD_CASE_DEFAULT));
+    }
+    return folded;
+}
+
+/// What else a name may be called on the disk.
+class OtherSpelling {
+  public:
+    explicit OtherSpelling(std::string_view name)
+        : name_(name), isAscii_(IsAscii(name)), composed_(Composed(name)), folded_(Folded(composed_)) {}
+
+    enum class Likeness { None, ButForCase, Same };
+    Likeness Compare(std::string_view candidate) const {
+        const bool isAscii = IsAscii(candidate);
+        if (isAscii != isAscii_) return Likeness::None;
+        if (isAscii) return EqualFolded(candidate, name_) ? Likeness::ButForCase : Likeness::None;
+        const std::u16string composed = Composed(candidate);
+        if (composed == composed_) return Likeness::Same;
+        return Folded(composed) == folded_ ? Likeness::ButForCase : Likeness::None;
+    }
+
+  private:
+    std::string_view name_;
+    bool isAscii_;
+    std::u16string composed_;
+    std::u32string folded_;
+};
+
+/// Of several the most alike, then the first in order, so that the answer does not hang on the disk's order.
+std::optional<std::string> FindOtherSpelling(const std::string& folder, std::string_view name) {
     // Not the standard iterator: it ends the process when memory is short.
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.empty() ? "." : folder.c_str()), closedir);
+    const OtherSpelling wanted(name);
+    auto best = OtherSpelling::Likeness::None;
     std::optional<std::string> found;
     while (const dirent* entry = entries ? readdir(entries.get()) : nullptr) {
         const std::string_view candidate = entry->d_name;
-        if (EqualFolded(candidate, name) && (!found || candidate < *found)) found = candidate;
+        const OtherSpelling::Likeness likeness = wanted.Compare(candidate);
+        if (likeness == OtherSpelling::Likeness::None || likeness < best) continue;
+        if (likeness > best || candidate < *found) found = candidate;
+        best = likeness;
     }
     return found;
 }
@@ -170,18 +236,17 @@ std::string ResolvePath(const PathArg& path) {
     if (native.empty() || Exists(native)) return native;
     if (path.IsExact()) {
         const PathParts<std::string_view> parts = SplitPath(std::string_view(native));
-        return Join(std::string_view(ResolvePath(parts.folder)), parts.Name());
+        return Join(std::string_view(ResolvePath(parts.folder)), std::string_view(Utf8Of(parts.Name())));
     }
-    if (!IsUtf8(native)) native = ToUtf8(SystemTextToUtf16(native));
 
     std::string result = native.substr(0, RootLength(std::string_view(native)));
     bool missing = false;
     for (std::string_view step : Steps(std::string_view(native))) {
         std::string next = Join(std::string_view(result), step);
-        if (!missing && !Exists(next)) {
-            std::optional<std::string> found = FindIgnoringCase(result, step);
+        if (missing || !Exists(next)) {
+            const std::optional<std::string> found = missing ? std::nullopt : FindOtherSpelling(result, step);
             missing = !found;
-            if (found) next = Join(std::string_view(result), std::string_view(*found));
+            next = Join(std::string_view(result), std::string_view(found ? *found : Utf8Of(step)));
         }
         result = std::move(next);
     }

@@ -54,7 +54,7 @@ PathParts<std::u16string_view> SplitPath(std::u16string_view path);
 /// The path with another extension, which begins with its dot.
 std::string WithExtension(std::string_view path, std::string_view extension);
 
-/// Begins with a separator, or has a drive letter.
+/// Begins with a separator, or has a drive letter before one.
 bool IsAbsolutePath(std::string_view path);
 bool IsAbsolutePath(std::u16string_view path);
 
@@ -73,9 +73,9 @@ std::u16string AbsolutePath(std::u16string_view path, std::u16string_view folder
 /// "\" becomes "/", a drive letter goes.
 std::string NativePath(const PathArg& path);
 
-/// The native path of what exists under this name: exactly so, else ignoring the case of A to Z in each part (but in
-/// the last one of an exact path). What is missing keeps its name below the folders that were found. Empty when the
-/// path holds a zero byte.
+/// The native path of what exists under this name: exactly so, else by another spelling of each part (but of the last
+/// one of an exact path), which is other letter case, marks that are characters of their own, or the system code page.
+/// What is missing keeps its name, in UTF-8, below the folders that were found. Empty when the path holds a zero byte.
 std::string ResolvePath(const PathArg& path);
 
 }  // namespace weft

@@ -217,7 +217,7 @@ void AuditLog::WriteWorkArea() {
     bool isOpen = false;
     for (const RunCard& card : map_.cards) {
         const std::string name = WorkFileName(map_.workFiles, card);
-        const std::optional<FileInfo> file = GetFileInfo(name);
+        const std::optional<FileInfo> file = GetFileInfo(Exactly(name));
         if (!file) continue;
         if (!isOpen) Put("\r\n<WorkArea type=\"File\">");
         isOpen = true;

@@ -137,7 +137,10 @@ void CommandParser::ReadCardSetting(CardReading& reading) {
             card.retry = CardOption::Retry();
             if (isNegated) break;
             card.retry->attempts = static_cast<int32_t>(TakeNumber(6).value_or(0));
-            while (!AtBreak() && Peek() != ':') ++at_;
+            while (!AtBreak() && Peek() != ':') {
+                if (Peek() == '\'') bad();  // of a name before it
+                ++at_;
+            }
             if (Take(':')) card.retry->interval = static_cast<int32_t>(TakeNumber(6).value_or(0));
             break;
         case 'B':

@@ -9,6 +9,7 @@
 #include "host/paths.h"
 #include "host/system_codepage.h"
 #include "host/texts.h"
+#include "host/typed_text.h"
 #include "maprun/command_parser.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
@@ -31,7 +32,7 @@ std::string FileOfOptions(const char* text, bool inMapFolder, bool hasDefaultNam
 void ReadCommandFile(RunCall& call) {
     if (call.commandFile.empty()) return;
     std::error_code error;
-    std::optional<std::string> text = ReadTextFile(call.commandFile, &error);
+    std::optional<std::string> text = ReadTypedText(call.commandFile, &error);
     if (!text) {
         call.refused = kMapBadCmdLine;
         call.wrong = call.commandFile + ": " + error.message();

@@ -12,7 +12,6 @@
 namespace weft::maprun {
 namespace {
 
-constexpr size_t kLongestMapName = 32;
 constexpr size_t kShownOfName = 6;
 constexpr size_t kExtensionLength = 4;
 constexpr std::string_view kMapExtension = ".qmc";
@@ -157,7 +156,7 @@ void CommandParser::ReadMap() {
     const std::string_view typed = fileName();
     if (typed.substr(typed.size() - std::min(typed.size(), kExtensionLength)).find('.') == typed.npos)
         path += kMapExtension;
-    if (fileName().size() > kLongestMapName + kExtensionLength)
+    if (ToUtf16(fileName()).size() > MAP_NAME_LETTERS + kExtensionLength)
         Refuse(kMapInvalidMapName, std::string(CutText(fileName(), kShownOfName)) + "...");
     if (call_.caller == Caller::RunFunction && !call_.maps.empty()) Refuse(kMapBadCmdLine);
     if (!IsAbsolutePath(path)) {

@@ -37,6 +37,7 @@ struct MapContext;
 struct InstanceContext;
 
 #define MAP_PATH_SIZE 4096
+#define MAP_NAME_LETTERS 32 /* at the most, of a map on a command line */
 
 /* A compiled map that is kept between runs. */
 typedef struct MapSetEntry {

@@ -28,6 +28,7 @@ class LineCount {
     explicit LineCount(OpenFile& card) : card_(card), hasLines_(HasLines(card)) {}
     /// " line 28", or " byte 4711" in data without lines.
     std::string PlaceOf(uint64_t offset);
+    bool HasNone() const { return !hasLines_; }
 
   private:
     OpenFile& card_;
@@ -71,7 +72,10 @@ std::string ShortName(const OpenFile& file) {
 }
 
 std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines) {
-    return ShortName(card) + lines.PlaceOf(card.burstStart + object.dwOffset) + ": " + object.lpszText;
+    std::string text = object.lpszText;
+    // Without lines, the byte says the same as a column.
+    if (lines.HasNone() && text.ends_with(')')) text.erase(std::min(text.rfind(" (column "), text.size()));
+    return ShortName(card) + lines.PlaceOf(card.burstStart + object.dwOffset) + ": " + text;
 }
 
 }  // namespace

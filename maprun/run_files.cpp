@@ -218,14 +218,19 @@ int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, st
     return ENV_NO_HANDLE;
 }
 
-/// Whoever opened a source goes on with the file that it is, and with the name that was found.
+/// Whoever opens a card's file goes on with the name that was found.
+static void TakeFoundName(RunCard& card, const PathArg& path) {
+    if (std::string found = ResolvePath(path); found != NativePath(path)) card.text = std::move(found);
+}
+
+/// Whoever opened a source goes on with the file that it is.
 std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes) {
     const PathArg path = call_->TextsAreFinal() ? Exactly(card.text) : PathArg(card.text);
     const std::optional<FileInfo> info = GetFileInfo(path);
     card.source.reset();
     if (!info) return make_error_code(std::errc::no_such_file_or_directory);
     if (info->isFolder) return make_error_code(std::errc::is_a_directory);
-    if (std::string found = ResolvePath(path); found != NativePath(path)) card.text = std::move(found);
+    TakeFoundName(card, path);
     const auto note = [&](const File& file) {
         card.source = file.State();
         TellOpened(*call_, *map_, card);
@@ -265,6 +270,7 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
 }
 
 std::error_code RunFiles::OpenTarget(RunCard& card, std::unique_ptr<CardFile>& bytes) {
+    TakeFoundName(card, Exactly(card.text));
     const PathArg path = Exactly(card.text);
     const std::optional<FileInfo> info = GetFileInfo(path);
     if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
@@ -557,16 +563,16 @@ bool RunFiles::OpenAudit() {
     const std::string& name = map_->temporaryAudit.empty() ? map_->auditFile : map_->temporaryAudit;
     const bool appends = map_->options.bAppendLog && map_->temporaryAudit.empty();
     file.ownName = name;
-    if (!map_->temporaryAudit.empty()) File::CreateLike(name, map_->auditFile);
+    if (!map_->temporaryAudit.empty()) File::CreateLike(name, Exactly(map_->auditFile));
     std::error_code error;
     const auto tryOpen = [&] {
         if (IsSource(name)) return error = make_error_code(std::errc::file_exists);
-        if (!appends) return error = Use(File(name, FileMode::Create, FileLock::Exclusive), file.bytes);
+        if (!appends) return error = Use(File(Exactly(name), FileMode::Create, FileLock::Exclusive), file.bytes);
         // Runs that add to one log take turns.
         constexpr std::chrono::milliseconds kStep(100), kPatience(60'000);
         File log;
         for (auto waited = kStep; waited <= kPatience; waited += kStep) {
-            log = OpenWhenFree(name, FileMode::ReadWrite, FileLock::Exclusive, kStep);
+            log = OpenWhenFree(Exactly(name), FileMode::ReadWrite, FileLock::Exclusive, kStep);
             if (log.Error() != std::errc::resource_unavailable_try_again || !MayWait(*call_)) break;
         }
         return error = Use(std::move(log), file.bytes);

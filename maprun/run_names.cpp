@@ -36,7 +36,10 @@ std::string Absolute(const RunCall& call, const std::string& setting, const MapR
 /// A setting that names a folder means a file of the usual name in it.
 std::string FileOfSetting(const RunCall& call, const std::string& setting, const MapRun& map, const std::string& name) {
     const std::string path = Absolute(call, setting, map);
-    const bool isFolder = path.ends_with('/') || path.ends_with('\\') || FolderExists(path) || IsRootPath(path);
+    // A new file's name must not cost a look at all others of its folder.
+    const bool isSpelledSo = !SplitPath(std::string_view(path)).extension.empty();
+    const bool isFolder = path.ends_with('/') || path.ends_with('\\') || IsRootPath(path) ||
+                          FolderExists(isSpelledSo ? Exactly(path) : PathArg(path));
     return isFolder ? JoinPath(path, name) : path;
 }
 

@@ -184,7 +184,7 @@ void WriteBackup(const RunCall& call, MapRun& map, RunCard& card) {
     if (card.code == kMapOpenOutputFailed) return;  // there are none
     const std::string& source = !card.shadow.empty() && !card.input ? card.shadow : card.text;
     const std::optional<FileInfo> info = GetFileInfo(source);
-    if (!info || info->isDevice || IsSameFile(source, card.backupFile)) return;
+    if (!info || info->isDevice || IsSameFile(source, Exactly(card.backupFile))) return;
     // That a card had no data is worth a backup, too: else the one before would pass for it.
     if (info->size == 0 && (card.appendsBackup || !card.isDone)) return;
     const std::string_view folder = SplitPath(std::string_view(card.backupFile)).folder;

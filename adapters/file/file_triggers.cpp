@@ -6,6 +6,7 @@
 
 #include "formats/triggers.h"
 #include "host/clock.h"
+#include "host/notices.h"
 #include "host/paths.h"
 #include "host/read_files.h"
 #include "host/texts.h"
@@ -32,6 +33,11 @@ bool IsUnfinished(std::string_view name) {
 bool IsFit(std::string_view name) {
     constexpr unsigned char kFirstPrintable = 0x20, kDelete = 0x7F;
     return std::ranges::none_of(name, [](unsigned char c) { return c == '\\' || c < kFirstPrintable || c == kDelete; });
+}
+
+std::string Shown(std::string path) {
+    std::ranges::replace_if(path, [](unsigned char c) { return c < ' '; }, '?');
+    return path;
 }
 
 /// Between the making of a file and its opening nobody seems to write it.
@@ -237,15 +243,18 @@ void FileTriggers::BeginPass(Folder& folder) {
     std::erase_if(unsure_, [](const auto& file) { return !GetFileInfoExactly(file.first); });
     std::erase_if(unfit_, [](const std::string& path) { return !GetFileInfoExactly(path); });
     const std::lock_guard guard(lock_);
-    for (Watch& watch : watches_)
-        if (watch.folder == folder.path) watch.known.ForgetIf(isGone);
+    for (Watch& watch : watches_) {
+        if (watch.folder != folder.path) continue;
+        watch.known.ForgetIf(isGone);
+        watch.outputs.ForgetIf(isGone);
+    }
 }
 
 void FileTriggers::LookAt(const std::string& folder, const std::string& name, bool isClosed) {
     if (IsUnfinished(name) || (name.starts_with('.') && !settings_.watchesHidden)) return;
     const std::string path = folder + name;
     if (!IsFit(name)) {
-        if (unfit_.insert(path).second) trace_.Print("A file whose name cannot be used is passed over in %s", folder);
+        if (unfit_.insert(path).second) Notify("launcherapp", "A file stays, as its name cannot be used: " + Shown(path));
         return;
     }
     std::optional<FileState> file = GetFileState(path);
@@ -295,6 +304,7 @@ bool FileTriggers::IsWhole(const std::string& folder, const std::string& name, c
 void FileTriggers::Deliver(const std::string& folder, const std::string& name, const FileState& file) {
     const std::string path = folder + name;
     std::vector<TriggerEvent> events;
+    std::vector<std::string> wildcards;
     Callback callback = nullptr;
     {
         const std::lock_guard guard(lock_);
@@ -305,17 +315,14 @@ void FileTriggers::Deliver(const std::string& folder, const std::string& name, c
             if (!wildcard || !watch.known.IsNew(name, file, settings_.settle)) continue;
             watch.known.Tell(name, file);
             trace_.Print("MADE IT : %u : %s", static_cast<uint32_t>(file.modified), path);
-            events.push_back(
-                {path.c_str(), wildcard->data(), static_cast<uint32_t>(wildcard->size()), watch.number, watch.card});
+            wildcards.push_back(watch.outputs.For(name, *wildcard));
+            const auto length = static_cast<uint32_t>(wildcards.back().size());
+            events.push_back({path.c_str(), nullptr, length, watch.number, watch.card});
         }
     }
     WaitWhilePaused();
     if (events.empty() || stops_ || !callback) return;
 
-    // The wildcard's text is a part of the name; who gets it may want an end.
-    std::vector<std::string> wildcards;
-    for (const TriggerEvent& event : events)
-        wildcards.emplace_back(event.lpWildcard ? event.lpWildcard : "", event.dwWildcardLength);
     for (size_t i = 0; i < events.size(); ++i) events[i].lpWildcard = wildcards[i].c_str();
     EXITPARAM batch{.dwSize = EXITPARAM_SIZE, .dwToLen = static_cast<uint32_t>(events.size()), .lpv = events.data()};
     callback(&batch);

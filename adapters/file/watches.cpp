@@ -6,6 +6,21 @@
 
 namespace weft::fileadapter {
 
+std::string OutputNames::For(const std::string& name, std::string_view wildcard) {
+    if (wildcard.empty()) return {};
+    const auto now = std::chrono::steady_clock::now();
+    Owner& owner = owners_.try_emplace(std::string(wildcard), Owner{name, now}).first->second;
+    if (owner.name != name) return name;
+    owner.told = now;
+    return std::string(wildcard);
+}
+
+void OutputNames::ForgetIf(const std::function<bool(const std::string& name)>& isGone) {
+    constexpr std::chrono::seconds kOneDelivery(10);
+    const auto before = std::chrono::steady_clock::now() - kOneDelivery;
+    std::erase_if(owners_, [&](const auto& each) { return each.second.told < before && isGone(each.second.name); });
+}
+
 Watch::Watch(const TriggerEntry& entry)
     : number(entry.wWatch), card(entry.wCard), low(entry.dwLow), high(entry.dwHigh) {
     const PathParts parts = SplitPath(TextView(entry.lpszPattern));

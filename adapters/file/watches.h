@@ -1,16 +1,34 @@
 // Patterns of files that are watched, by their folders.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
-#include <optional>
+#include <functional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "adapters/file/known_files.h"
 #include "formats/triggers.h"
 
 namespace weft::fileadapter {
+
+/// What stands for the wildcards of a watch in the names of a file's outputs. Two names may differ in the case of other
+/// letters only, as "a.txt" and "a.TXT" for "*.txt": then the whole name of the later one stands for them.
+class OutputNames {
+  public:
+    std::string For(const std::string& name, std::string_view wildcard);
+    /// Forgets names that were told some time ago.
+    void ForgetIf(const std::function<bool(const std::string& name)>& isGone);
+
+  private:
+    struct Owner {
+        std::string name;
+        std::chrono::steady_clock::time_point told;
+    };
+    std::unordered_map<std::string, Owner> owners_;  ///< by what their wildcards took
+};
 
 struct Watch {
     explicit Watch(const TriggerEntry& entry);
@@ -19,6 +37,7 @@ struct Watch {
     uint16_t number, card;
     uint32_t low, high;
     KnownFiles known;
+    OutputNames outputs;
 };
 
 /// Two watches of one folder that may take the same file must have the same marks: one of them would hold the file back

@@ -14,6 +14,7 @@
 #include "adapters/links/url_parts.h"
 #include "host/files.h"
 #include "host/notices.h"
+#include "host/utf8_locale.h"
 #include "platform/results.h"
 
 namespace weft::http {
@@ -203,6 +204,7 @@ bool HttpLink::Transfer::Perform() {
     SetRequest();
     char reason[CURL_ERROR_SIZE] = "";
     Set(CURLOPT_ERRORBUFFER, reason);
+    const Utf8Locale utf8;  // of the server's name
     CURLcode code = curl_easy_perform(link_.curl_.get());
     const bool isWritten = Try(false, [this] {
         WriteBody();

@@ -9,6 +9,7 @@
 #include "adapters/links/url_parts.h"
 #include "host/notices.h"
 #include "host/texts.h"
+#include "host/utf8_locale.h"
 
 namespace weft::links {
 namespace {
@@ -53,6 +54,7 @@ Socket Connect(const std::string& url, const DialTarget& target, std::string& fa
     set(
         CURLOPT_XFERINFOFUNCTION,
         +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return static_cast<int>(!Pump()); });
+    const Utf8Locale utf8;  // of the server's name
     const CURLcode code = curl_easy_perform(curl.get());
     if (code == CURLE_OK) curl_easy_getinfo(curl.get(), CURLINFO_ACTIVESOCKET, &kept.handle);
     if (kept.handle != CURL_SOCKET_BAD) return Socket::Adopt(kept.handle);

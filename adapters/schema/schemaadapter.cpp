@@ -43,7 +43,10 @@ Function* Find(const std::string& name, const char* method) {
 void Initiate(CQpiAdapter& adapter, const std::string& direction, const char* method) {
     EXITPARAM& parameters = ParametersOf(adapter, method);
     void* handler = const_cast<void*>(adapter.GetExtDataHandler());
-    if (!handler) Fail(QPI_INVALID_ARGUMENT, method);
+    if (!handler) {
+        qpiObjectSetError(&adapter, QPI_INVALID_ARGUMENT, "a program has to run the map and handle the card's data");
+        Fail(QPI_INVALID_ARGUMENT, method);
+    }
     // Objects of Java come with the environment in which they were attached.
     const bool isJava = adapter.Property(QPI_ADAPT_HANDLER_CONTEXT).GetPtr() != nullptr;
     int32_t result = 0;

@@ -241,9 +241,20 @@ class ItemProgramCompiler {
             const bool isLast = i + 1 == parent.children.size();
             const bool isNumbered = node.occurrence != 0;
             const bool isBehindAll = node.occurrence == ObjectNode::kBehindAll;
-            int64_t written = isBehindAll ? component.minimum : 0;
-            if (!isFirst && parent.children[i - 1]->component == node.component) {
-                written = std::max<int64_t>(written, parent.children[i - 1]->occurrence);
+            const auto isOfSame = [&](size_t child) { return parent.children[child]->component == node.component; };
+            Occurrences place{group, component.minimum, component.maximum};
+            int64_t written = !isFirst && isOfSame(i - 1) ? parent.children[i - 1]->occurrence : 0;
+            // [LAST] has the last place where places count. Else it comes right behind the others, and is the one that
+            // must be there when they are not.
+            const bool hasPlace = (IsExplicit(group) || IsFixed(group)) && component.maximum != 0;
+            if (isBehindAll) {
+                const int64_t numbered = i > 1 && isOfSame(i - 2) ? parent.children[i - 2]->occurrence : 0;
+                const bool isNeeded = IsNone(*parent.children[i - 1]) && numbered < component.minimum;
+                written = hasPlace ? component.maximum - 1 : component.minimum - isNeeded;
+            } else if (!isLast && isOfSame(i + 1) && parent.children[i + 1]->occurrence == ObjectNode::kBehindAll) {
+                if (place.maximum != 0) --place.maximum;
+                place.minimum =
+                    hasPlace ? std::min(place.minimum, place.maximum) : std::max<int64_t>(place.minimum - 1, 0);
             }
             if (isFirst && !isNumbered) {
                 if (const auto start = InfixStart(group, component.maximum)) {
@@ -251,7 +262,6 @@ class ItemProgramCompiler {
                     hasStart = true;
                 }
             }
-            Occurrences place{group, component.minimum, component.maximum};
             place.hasDelimiterBefore =
                 Has(group, DelimiterPlace::Prefix) || (Has(group, DelimiterPlace::Infix) && (!isFirst || hasStart));
             place.sharesDelimiter =

@@ -490,7 +490,8 @@ bool MapAnalysis::IsSeries(const ObjectNode& object) const {
     const ptrdiff_t maximum = MaximumOf(object);
     if (maximum <= 1) return maximum == 0;
     const ptrdiff_t numbered = std::ranges::count_if(object.parent->children, [&](const auto& other) {
-        return other->component == object.component && other->occurrence != 0 && other->occurrence <= maximum;
+        return other->component == object.component && other->occurrence != 0 &&
+               (other->occurrence <= maximum || other->occurrence == ObjectNode::kBehindAll);
     });
     return maximum - numbered != 1;
 }

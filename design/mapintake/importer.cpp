@@ -7,8 +7,8 @@
 #include <optional>
 
 #include "design/mapintake/mapintake.h"
-#include "host/files.h"
 #include "host/texts.h"
+#include "host/typed_text.h"
 
 namespace weft::mapintake {
 
@@ -145,6 +145,8 @@ std::string EncodingOf(std::string_view document) {
 }
 
 std::string InUtf8(std::string document) {
+    if (document.starts_with("\xFF\xFE") || document.starts_with("\xFE\xFF"))
+        throw Refused{"the document is in UTF-16; save it in UTF-8"};
     const std::string encoding = EncodingOf(document);
     if (EqualFolded(encoding, "UTF-8")) return document;
     UErrorCode error = U_ZERO_ERROR;
@@ -160,7 +162,7 @@ std::string InUtf8(std::string document) {
 
 MapSourceHandle Import(const char* path) {
     constexpr size_t kMaxSize = INT32_MAX;
-    std::optional<std::string> file = ReadTextFile(TextView(path));
+    std::optional<std::string> file = ReadTypedText(TextView(path));
     if (!file || file->size() > kMaxSize) throw Refused{"the document cannot be read"};
     const std::string document = InUtf8(std::move(*file));
     Importer importer(document);

@@ -3,28 +3,13 @@
 #include <algorithm>
 #include <charconv>
 
+#include "formats/entities.h"
+
 namespace weft::mapintake {
 
 namespace {
 
 constexpr std::string_view kSpace = " \t\r\n";
-
-/// Only the five entities that exports have; any other "&" is plain text.
-std::string Decoded(std::string_view text) {
-    constexpr struct {
-        std::string_view entity;
-        char character;
-    } kEntities[] = {{"&amp;", '&'}, {"&apos;", '\''}, {"&quot;", '"'}, {"&gt;", '>'}, {"&lt;", '<'}};
-    std::string decoded;
-    while (!text.empty()) {
-        const auto* found = std::find_if(std::begin(kEntities), std::end(kEntities),
-                                         [text](const auto& row) { return text.starts_with(row.entity); });
-        const bool isPlain = found == std::end(kEntities);
-        decoded += isPlain ? text.front() : found->character;
-        text.remove_prefix(isPlain ? 1 : found->entity.size());
-    }
-    return decoded;
-}
 
 std::string_view TakeUpTo(std::string_view& text, size_t end) {
     if (end == text.npos) throw Refused{"what begins here has no end"};
@@ -58,8 +43,6 @@ size_t TagReader::Line() const {
 }
 
 void TagReader::SkipProlog() {
-    if (constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF"; left_.starts_with(kUtf8Mark))
-        left_.remove_prefix(kUtf8Mark.size());
     const Refused noProlog{R"(the document must begin with <?xml version="1.0"?> and <!DOCTYPE QMS>)"};
     if (!left_.starts_with("<?xml")) throw noProlog;
     left_.remove_prefix(1);
@@ -101,14 +84,14 @@ Tag TagReader::Next() {
         left_.remove_prefix(1);
         const std::string_view value = TakeUpTo(left_, left_.find('"'));
         left_.remove_prefix(1);
-        tag.attributes.push_back({attributeName, Decoded(value)});
+        tag.attributes.push_back({attributeName, DecodeEntities(value)});
     }
     left_.remove_prefix(1);
     return tag;
 }
 
 std::string TagReader::Text(const Tag& tag) {
-    return tag.isEmpty ? std::string() : Decoded(TakeUpTo(left_, left_.find("</")));
+    return tag.isEmpty ? std::string() : DecodeEntities(TakeUpTo(left_, left_.find("</")));
 }
 
 std::string TagReader::RuleText(const Tag& tag) {
@@ -124,7 +107,7 @@ std::string TagReader::RuleText(const Tag& tag) {
     const std::string_view text = TakeUpTo(left_, end);
     if (text.find("<![CDATA[") != text.npos)
         throw Refused{"rules hold < and & as they are: leave <![CDATA[ and ]]> out"};
-    if (left_.substr(kEnd.size()).starts_with(tag.name)) return Decoded(text);
+    if (left_.substr(kEnd.size()).starts_with(tag.name)) return DecodeEntities(text);
     throw Refused{"</" + std::string(tag.name) + "> is missing"};
 }
 

@@ -5,6 +5,7 @@
 #include "design/sourcestore/entry.h"
 #include "design/sourcestore/open_sources.h"
 #include "formats/resource_names.h"
+#include "host/files.h"
 #include "host/immortal.h"
 #include "host/paths.h"
 
@@ -36,7 +37,11 @@ std::string ExpandAliases(std::string_view path) {
 }
 
 std::string FullPath(std::string_view sourcePath, std::string_view filePath) {
-    if (filePath.find('%') != filePath.npos) return ExpandAliases(filePath);
+    if (filePath.find('%') != filePath.npos) {
+        std::string expanded = ExpandAliases(filePath);
+        const std::string beside = JoinPath(SplitPath(sourcePath).folder, filePath);
+        return expanded == filePath && !IsAbsolutePath(filePath) && FileExists(Exactly(beside)) ? beside : expanded;
+    }
     // A single "\" is no root here: what follows lies below the map source's folder.
     const bool isBelow = !IsAbsolutePath(filePath) || (filePath[0] == '\\' && !filePath.starts_with("\\\\"));
     if (!isBelow) return std::string(filePath);

@@ -44,8 +44,8 @@ void Take(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
         !ConfirmLoss(parent, question.arg(source.Name()), Commands::tr("Lose them")))
         return;
     if (!Tell(parent, TakeStep(source, kStep))) return;
-    const QString other = Commands::tr("The latest version of %1 is another one than you have changed. Read it, and lose "
-                                       "your edits?");
+    const QString other = Commands::tr(
+        "The latest version of %1 is another one than you have changed. Read it, and lose your edits?");
     if (kStep == ControlStep::CheckOut && source.IsChanged() && source.IsFileNewer() &&
         ConfirmLoss(parent, other.arg(source.Name()), Commands::tr("Lose them")) && !Tell(parent, source.Reload()))
         return;

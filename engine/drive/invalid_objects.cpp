@@ -258,16 +258,22 @@ std::string LackingPart(const Run& run, const Card& card, const InputType& type,
     return part ? std::string(run.map.file.TypeName(part->number)) : "a part";
 }
 
-std::string OpenQuote(Run& run, Card& card, const Object& item) {
+ptrdiff_t LinesIn(Run& run, Card& card, uint32_t start, uint32_t end) {
     constexpr uint32_t kBlock = 64 * 1024;
     ptrdiff_t lines = 0;
-    uint32_t firstLine = 0;  // bytes of it; only its beginning is shown
-    for (uint32_t at = 0; at < item.length; at += kBlock) {
+    for (; start < end; start += std::min(end - start, kBlock)) {
         const Arena::Scope scope(run.arena);
-        const std::string_view text = card.data.Peek(item.start + at, std::min(item.length - at, kBlock), run.arena);
-        if (at == 0) firstLine = static_cast<uint32_t>(std::min(text.find('\n'), text.size()));
-        lines += std::ranges::count(text, '\n');
+        lines += std::ranges::count(card.data.Peek(start, std::min(end - start, kBlock), run.arena), '\n');
     }
+    return lines;
+}
+
+std::string OpenQuote(Run& run, Card& card, const Object& item) {
+    constexpr uint32_t kMostShown = 1024;
+    const ptrdiff_t lines = LinesIn(run, card, item.start, static_cast<uint32_t>(item.End()));
+    const Arena::Scope scope(run.arena);
+    const std::string_view text = card.data.Peek(item.start, std::min(item.length, kMostShown), run.arena);
+    const auto firstLine = static_cast<uint32_t>(std::min(text.find('\n'), text.size()));
     const InputType& type = run.map.input->Type(item.type);
     const std::string sentence = "the " + std::string(type.initiator->literal.ExactText()) + " before " +
                                  Quoted(run, card, item.start, firstLine, item.type);
@@ -353,10 +359,15 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
     std::string reason = isDamaged ? ", as it is no UTF-8" : "";
     const Misfit& misfit = card.misfit;
     const std::string name(misfit.type == kNoType ? "" : run.map.file.TypeName(misfit.type));
-    if (!isDamaged && misfit.isMissing && misfit.start > at) {
+    const auto isBecauseOf = [&](Misfit::Kind kind) {
+        return !isDamaged && misfit.type != kNoType && misfit.kind == kind;
+    };
+    const bool isInLine = misfit.start >= line.start && misfit.start <= line.End();
+    if (isBecauseOf(Misfit::Kind::Missing) && misfit.start > at) {
         reason = ", as " + name + " is missing " + BeforeWhat(run, card, misfit.start);
-    } else if (!isDamaged && misfit.type != kNoType && !misfit.isMissing && misfit.start >= line.start &&
-               misfit.start <= line.End()) {
+    } else if (isBecauseOf(Misfit::Kind::RuledOut) && misfit.start == at) {
+        reason = ", as its rule says that there is no " + name;
+    } else if (isBecauseOf(Misfit::Kind::WrongSize) && isInLine) {
         reason =
             ", as " + name + " " + Quoted(run, card, misfit.start, misfit.length, misfit.type) + " has the wrong size";
     }
@@ -404,6 +415,15 @@ void TellInvalidObjects(Run& run, Card& card) {
         places.push_back(BeginOfRest(run, card));
         texts.push_back(LeftOver(run, card, places.back()));
         ++count;
+        const Misfit& misfit = card.misfit;
+        const bool isFurther = misfit.kind == Misfit::Kind::Missing && misfit.start > places.back() &&
+                               LinesIn(run, card, places.back(), misfit.start) != 0;
+        if (isFurther) {
+            places.push_back(misfit.start);
+            texts.push_back(std::string(run.map.file.TypeName(misfit.type)) + " is missing " +
+                            BeforeWhat(run, card, misfit.start));
+            ++count;
+        }
     }
     if (count == 0) return;
     std::vector<NotedObject> shown;

@@ -36,8 +36,7 @@ size_t EndOfTag(std::string_view text) {
 
 }  // namespace
 
-std::optional<std::string> ElementMarkup(CardData& data, uint32_t start, uint32_t end, bool beginsAtTag,
-                                         Arena& arena) {
+std::optional<std::string> ElementMarkup(CardData& data, uint32_t start, uint32_t end, bool beginsAtTag, Arena& arena) {
     const std::optional<uint32_t> begin = beginsAtTag ? start : FindTagBefore(data, start);
     if (!begin) return std::nullopt;
     std::string copy;

@@ -1,4 +1,5 @@
-// An element of an XML card as it stands in the document, with its tags: the objects of elements lie between or at them.
+// An element of an XML card as it stands in the document, with its tags: the objects of elements lie between or at
+// them.
 
 #pragma once
 

@@ -5,6 +5,7 @@
 
 #include "engine/functions/families.h"
 #include "engine/functions/state.h"
+#include "engine/rules/plan.h"
 #include "engine/values/plain_text.h"
 #include "engine/values/text_convert.h"
 #include "host/remarks.h"
@@ -127,7 +128,9 @@ Value ToNumber(Call& call) {
     const PlainText text(call.run.texts, call.Set(value), call.Text(value));
     NumberScan scan = ScanNumber(look->style, text.View());
     if (scan.valid && HasRightDigits(look->style, look->limits, scan)) return MakeNumber(std::move(scan.value));
-    TellLoss(ShownValue(call.run, value.type, value) + " gives no number", "it does not fit the pattern of TONUMBER");
+    if (!call.Node().mayBeNone)
+        TellLoss(ShownValue(call.run, value.type, value) + " gives no number",
+                 "it does not fit the pattern of TONUMBER");
     return {};
 }
 

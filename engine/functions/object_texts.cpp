@@ -136,6 +136,7 @@ Value Package(Call& call) {
     if (value.object) text = Packaged(call.run, value, text, call.Set(value));
     Value result = isBytes ? call.KeepBytes(text) : call.KeepText(text, CharsetOf(call.run, value));
     result.keepsSet = KeepsSet(call.run, value);
+    result.isGroup = value.isGroup;
     return call.Code() == Opcode::CPackage ? InNamedSet(call, result, value.isGroup, 1) : result;
 }
 

@@ -224,7 +224,7 @@ class GroupReader {
         if (!now_.exists) {
             now_.isAbandoned = true;
             if (component.type && cursor_.At() > r_.card.misfit.start)
-                r_.card.misfit = {.start = cursor_.At(), .type = component.type->number, .isMissing = true};
+                r_.card.misfit = {cursor_.At(), 0, component.type->number, Misfit::Kind::Missing};
             return;
         }
         RecordForeign(component, cursor_.At(), 0);
@@ -295,6 +295,13 @@ class GroupReader {
         const bool isOptional = IsOptional(index, occurrences);
         if (IsEmptyPlace(component)) return ReadEmptyPlace(component, isOptional);
         if (r_.Decided(&component, cursor_.At()) == kGaveWay) return Outcome::Missing;
+        const bool isAskedFor = component.rule != 0 && isOptional && !group_.ByPlace() &&
+                                TellsPresence(r_.run, component.rule, type.number);
+        if (isAskedFor && !HoldsRule(component, occurrences, {})) {
+            if (cursor_.At() > r_.card.misfit.start)
+                r_.card.misfit = {cursor_.At(), 0, type.number, Misfit::Kind::RuledOut};
+            return Outcome::Missing;
+        }
 
         const CardReader::Mark mark = r_.SetMark();
         const Found found = r_.Read(type, cursor_.At(),
@@ -311,7 +318,7 @@ class GroupReader {
             const bool isEmpty = group_.isExplicit && !cursor_.IsSized() && r_.IsStop(cursor_.At());
             return isEmpty ? ReadEmptyPlace(component, isOptional) : Outcome::Missing;
         }
-        return Accept(index, occurrences, wanted, mark, found);
+        return Accept(index, occurrences, wanted, mark, found, component.rule != 0 && !isAskedFor);
     }
 
     Outcome GiveUp(const CardReader::Mark& mark) {
@@ -319,14 +326,15 @@ class GroupReader {
         return Outcome::Missing;
     }
 
-    Outcome Accept(size_t index, uint32_t occurrences, Wanted wanted, const CardReader::Mark& mark, Found found) {
+    Outcome Accept(size_t index, uint32_t occurrences, Wanted wanted, const CardReader::Mark& mark, Found found,
+                   bool hasRule) {
         const InputComponent& component = group_.components[index];
         if (isOneTooMany_) {
             found.fault = Fault::TooManyOccurrences;
             found.isWarning = false;
         }
-        const ObjectRef object = r_.Record(found, group_.tracksPlaces || component.rule != 0);
-        const bool breaksRule = component.rule != 0 && !found.IsInvalid() && !HoldsRule(component, occurrences, object);
+        const ObjectRef object = r_.Record(found, group_.tracksPlaces || hasRule);
+        const bool breaksRule = hasRule && !found.IsInvalid() && !HoldsRule(component, occurrences, object);
         if (breaksRule) {
             r_.Trace(TraceEvent::RuleFailed, *component.type, found.start, found.length);
             found.fault = Fault::RuleFailed;
@@ -342,7 +350,7 @@ class GroupReader {
             const bool nameIsEnough = wanted == Wanted::RightOrNamed || (wanted == Wanted::Right && r_.isRestarting);
             const bool isCertain = found.identity >= (nameIsEnough ? Identity::Named : Identity::Proven);
             if (!isCertain && wanted != Wanted::AnyFault) return GiveUp(mark);
-            if (!isCertain && isOptional && GivesWay(index, found)) {
+            if ((!isCertain || breaksRule) && isOptional && GivesWay(index, found)) {
                 r_.Undo(mark);
                 r_.Decide(&component, cursor_.At(), kGaveWay);
                 return Outcome::Missing;

@@ -106,6 +106,38 @@ uint32_t ItemReader::ScanTo(const StopSet& ends, const InputType& type, uint32_t
     return length;
 }
 
+/// What a release character makes data at `at`, where `data` begin: a literal in force, or a mark that parts nothing
+/// here. Whoever writes the data need not know which it is.
+StopSet::Released ItemReader::ReleasedAt(const StopSet& stops, uint32_t at, std::string_view data) {
+    const StopSet::Released released = stops.ReleasedAt(r_.run.texts, data);
+    if (released.release != 0) return released;
+    constexpr size_t kLongestMark = 1024;
+    const size_t release = r_.run.texts.doubleByte ? 0 : stops.ReleaseAt(r_.run.texts, data);
+    const size_t mark = release != 0 ? MarkAt(r_.Ahead(at, release + kLongestMark).substr(release)) : 0;
+    return mark != 0 ? StopSet::Released{release, mark} : StopSet::Released{};
+}
+
+size_t ItemReader::MarkAt(std::string_view data) {
+    if (marks_.empty()) {
+        const InputPlan& plan = r_.literals.Plan();
+        ById<TypeId, bool> known(plan.TypeCount());
+        ForEachInside(plan.Type(r_.card.record.type), known, [this](const InputType& type) {
+            if (type.terminator) marks_.push_back(&*type.terminator);
+            if (type.group && type.group->delimiter) marks_.push_back(&*type.group->delimiter);
+        });
+    }
+    size_t longest = 0;
+    const auto match = [&](const SyntaxLiteral& literal) {
+        longest = std::max(longest, literal.Match(r_.run.texts, data).value_or(0));
+    };
+    for (const InputSyntax* mark : marks_) {
+        std::ranges::for_each(mark->choices, match);
+        const SyntaxLiteral* const literal = mark->choices.empty() ? r_.literals.LiteralOf(*mark) : nullptr;
+        if (literal) match(*literal);
+    }
+    return longest;
+}
+
 void ItemReader::KeepReleased(uint32_t from, uint32_t to, std::string_view data) {
     const std::string escaped(data);  // moving the window back may take it away
     while (IsLarge(to - from)) {
@@ -153,7 +185,8 @@ uint32_t ItemReader::ScanBytes(const StopSet& stops, uint32_t at) {
         if (found == data.size()) continue;
         if (stops.KeysDecide()) break;
         data = r_.Ahead(end, stops.Reach());
-        if (const StopSet::Released released = stops.ReleasedAt(r_.run.texts, data); released.release != 0) {
+        if (const StopSet::Released released = ReleasedAt(stops, end, data); released.release != 0) {
+            data = r_.Ahead(end, released.release + released.data);
             KeepReleased(kept, end, data.substr(released.release, released.data));
             end += static_cast<uint32_t>(released.release + released.data);
             kept = end;
@@ -199,8 +232,9 @@ uint32_t ItemReader::ScanCharacters(const StopSet& stops, const Charset& set, ui
         data.remove_prefix(found);
         const StopSet& here = set.form == CharForm::Shifted && doubleByte ? stops.WithinShifts() : stops;
         r_.run.texts.doubleByte = doubleByte;
-        if (const StopSet::Released released = here.ReleasedAt(r_.run.texts, data); released.release != 0) {
-            const auto place = static_cast<uint32_t>(at + end);
+        const auto place = static_cast<uint32_t>(at + end);
+        if (const StopSet::Released released = ReleasedAt(here, place, data); released.release != 0) {
+            data = r_.Ahead(place, released.release + released.data);
             KeepReleased(static_cast<uint32_t>(at + kept), place, data.substr(released.release, released.data));
             end += released.release + released.data;
             kept = end;

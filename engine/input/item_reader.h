@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/input/item_check.h"
 #include "engine/types/stops.h"
@@ -39,6 +40,8 @@ class ItemReader {
     uint32_t ScanBytes(const StopSet& stops, uint32_t at);
     uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
     uint32_t ScanSubstituted(const StopSet& stops, const CharacterClass& characters, const Charset& set, uint32_t at);
+    StopSet::Released ReleasedAt(const StopSet& stops, uint32_t at, std::string_view data);
+    size_t MarkAt(std::string_view data);
     void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
     bool ReadInPieces(const InputType& type, Found& found);
     void KeepShifts(bool doubleByte, Found& found);
@@ -59,6 +62,7 @@ class ItemReader {
 
     CardReader& r_;
     ItemCheck& check_;
+    std::vector<const InputSyntax*> marks_;  // delimiters and terminators of all that the card can hold
     Scan lastScan_;  // where data ended that had no release characters
     std::string value_;
     bool isMovedOut_ = false;  // it is large: what was in value_ is in the card's stored values

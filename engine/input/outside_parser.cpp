@@ -17,6 +17,20 @@ namespace {
 
 constexpr size_t kSpareRoom = 256;  // behind the schema, which exits may change
 
+/// Schemas have years before the first and behind 9999. Such a day is a text here: it can be copied, but not reckoned
+/// with.
+bool IsFarDate(const TypeRecord& type, std::string_view value) {
+    if (!type.IsOfSchema() || !type.item.format.Has(ItemFormat::DateTime)) return false;
+    constexpr size_t kUsualYear = 4;
+    const bool isBefore = value.starts_with('-');
+    if (isBefore) value.remove_prefix(1);
+    const size_t year = std::min(value.find_first_not_of("0123456789"), value.size());
+    constexpr std::string_view kForm = "-00-00";
+    const std::string_view day = value.substr(year, kForm.size());
+    const auto fits = [](char c, char form) { return form == '-' ? c == '-' : c >= '0' && c <= '9'; };
+    return (isBefore ? year >= kUsualYear : year > kUsualYear) && std::ranges::equal(day, kForm, fits);
+}
+
 /// Takes the objects that the exit reports: first the root, then what lies in it, each closed before the one around it.
 class OutsideObjects final : public ObjectReceiver {
   public:
@@ -126,7 +140,7 @@ class OutsideObjects final : public ObjectReceiver {
         Fault fault = Fault::None;
         bool hasValue = false;
         bool mayLackParts = false;
-        std::string value;             // as the exit gave it
+        std::string value;  // as the exit gave it
         std::string note;
         std::vector<uint32_t> counts;  // of its components
         size_t lastComponent = 0;      // where the next object is looked for first
@@ -194,7 +208,8 @@ class OutsideObjects final : public ObjectReceiver {
         if (object.type->item) {
             const Fault fault =
                 value.empty() || found.fault != Fault::None ? Fault::None : r_.FaultOf(*object.type, value);
-            if (fault != Fault::None) r_.SetItemFault(found, fault);
+            if (fault != Fault::None && !IsFarDate(r_.run.map.file.Types()[object.type->number], value))
+                r_.SetItemFault(found, fault);
             if (isOwn) r_.SetOwnValue(found, value);
         } else if (found.fault == Fault::None && !object.counts.empty() && !object.mayLackParts) {
             found.fault = CountFault(object, length);

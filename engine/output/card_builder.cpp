@@ -70,45 +70,61 @@ void Skip(const OutputPart& part, Course& course) {
 
 void CardBuilder::BuildParts(const OutputPart& whole, OpenGroup& group, Course* courses) {
     const bool isChoice = group.Input().order == InputGroup::Order::Choice;
+    uint16_t chosen = 0;  // the first component of a choice that its rules give something for is the only one
     for (size_t i = 0; i < whole.parts.size(); ++i) {
+        const OutputPart& part = whole.parts[i];
         Course own;
         Course& course = courses ? courses[i] : own;
         if (!isChoice) {
-            BuildPart(whole.parts[i], group, course);
-        } else if (text_.Placed() == group.placed) {
-            BuildAlternative(whole.parts[i], group, course);
+            BuildPart(part, group, course);
+        } else if (text_.Placed() == group.placed || (chosen != 0 && part.component == chosen)) {
+            BuildAlternative(part, group, course);
+            if (text_.Placed() != group.placed) chosen = part.component;
         } else {
-            Skip(whole.parts[i], course);
+            Skip(part, course);
         }
     }
 }
 
-/// One of a choice group's components; the first that its rules give something for is the group's only one.
 void CardBuilder::BuildAlternative(const OutputPart& part, OpenGroup& group, Course& course) {
     if (!part.movesOn) course.Restart();
-    objects_.FillPlace(group, {.type = part.type}, [&] { return BuildObject(part, &group, course, 1, true); });
+    const bool isOnce = part.OccursOnce();
+    const uint64_t most = uint64_t{part.required} + part.optional;
+    ComponentPlace place{.type = part.type, .component = part.component};
+    uint32_t occurrence = part.firstOccurrence != 0 ? part.firstOccurrence : group.nextOccurrence;
+    const auto build = [&] { return BuildObject(part, &group, course, occurrence, isOnce); };
+    for (uint64_t i = 0; i < most && (objects_.FillPlace(group, place, build) || place.isRequired); ++i, ++occurrence)
+        place.isRequired = i + 1 < part.required;
+    group.nextOccurrence = occurrence;
 }
 
 void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& course) {
     const bool staysEmpty = part.keepsPlaces && (!part.isLast || group.sharesDelimiter);
-    if (part.kind == OutputPart::Kind::Nothing && part.required == 0 && !staysEmpty) return;
+    const bool isNeeded = part.required == 0 && part.optional != 0 && group.nextOccurrence <= part.minimum;
+    const uint32_t required = isNeeded ? 1 : part.required, optional = isNeeded ? part.optional - 1 : part.optional;
+    if (part.kind == OutputPart::Kind::Nothing && required == 0 && !staysEmpty) {
+        group.nextOccurrence = part.firstOccurrence;
+        return;
+    }
     // A rule that knows only one value gives it to every occurrence of the group.
     if (!part.movesOn) course.Restart();
     const bool isOnce = part.OccursOnce();
     uint32_t occurrence = part.firstOccurrence != 0 ? part.firstOccurrence : group.nextOccurrence;
-    const auto build = [&] { return BuildObject(part, &group, course, occurrence, isOnce); };
-
     ComponentPlace place{.type = part.type, .component = part.component, .isRequired = true};
-    for (uint32_t i = 0; i < part.required; ++i, ++occurrence) objects_.FillPlace(group, place, build);
+    const auto build = [&] {
+        const bool isBuilt = BuildObject(part, &group, course, occurrence, isOnce);
+        place.staysEmpty = staysEmpty || std::exchange(course.isPlace, false);
+        return isBuilt;
+    };
+    for (uint32_t i = 0; i < required; ++i, ++occurrence) objects_.FillPlace(group, place, build);
 
     place.isRequired = false;
-    place.staysEmpty = staysEmpty;
     place.sharedDelimiters = part.sharedDelimiters;
-    for (uint32_t i = 0; i < part.optional; ++i, ++occurrence) {
+    for (uint32_t i = 0; i < optional; ++i, ++occurrence) {
         const bool isBuilt = objects_.FillPlace(group, place, build);
         if (!isBuilt && !place.staysEmpty) break;
         if (!isBuilt || part.kind != OutputPart::Kind::Rule) continue;
-        const uint32_t more = BuildMore(part, group, course, part.optional - i - 1);
+        const uint32_t more = BuildMore(part, group, course, optional - i - 1);
         i += more;
         occurrence += more;
     }
@@ -193,23 +209,26 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
             course.hasEnded = true;
             break;
         }
-        walk.SetOccurrence(occurrence);
+        walk.SetOccurrence(occurrence, !isOnce);
         const size_t asides = state_.AsideCount();
-        const bool isBuilt = BuildResult(part, around, walk);
+        const bool isBuilt = BuildResult(part, around, walk, course.isPlace);
         state_.ReleaseAsides(asides);
         walk.Rest();
         if (isBuilt) return true;
         objects_.Trace(TraceEvent::RuleGaveNone, part.type, text_.Position());
-        if (isOnce) break;
+        if (isOnce || course.isPlace) break;
     }
     return false;
 }
 
-bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk) {
+/// `isPlace`: nothing was built, but the place for it stays.
+bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk, bool& isPlace) {
     DebuggedRule rule(run_, *scope_, card_, part.type, part.number, part.rule);
     const OutputText::Mark mark = text_.SetMark();
     const uint32_t start = text_.Position();
     RuleResult result = walk.Evaluate();
+    EmptyMember member = result.member;
+    const bool isCalled = result.call;
     while (result.call) {
         if (BuildCall(part.type, around, *result.call)) {
             rule.HasBuilt(card_, start);
@@ -217,9 +236,16 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
         }
         text_.Restore(mark);
         result = walk.EvaluateOther();
+        if (result.member.object) member = result.member;
     }
     rule.Gives(result.value);
     if (result.value.IsNone()) {
+        // A table has no use for rows without anything in them.
+        if (member.object && card_.source.adapter != CARD_ADAPTER_DATABASE) {
+            if (values_.PlaceEmpty(part.type, around, *member.card, member.object, !isCalled)) return true;
+            isPlace = values_.HasPlace(around, *member.card, member.object);
+            if (isPlace) return false;
+        }
         values_.Leave(part.type, result.value);
         return false;
     }

@@ -25,6 +25,7 @@ struct Course {
     std::optional<RuleWalk> walk;
     bool isAhead = false;  ///< the walk stands on a combination that was not used yet
     bool hasEnded = false;
+    bool isPlace = false;  ///< what was built last is a place without data
     std::unique_ptr<Course[]> parts;
 
     void Restart() {
@@ -62,7 +63,7 @@ class CardBuilder {
     bool BuildGroup(const OutputPart& part, const OpenGroup* around, Course* courses, uint32_t occurrence);
     bool BuildRepeated(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence);
     bool BuildByRule(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence, bool isOnce);
-    bool BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk);
+    bool BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk, bool& isPlace);
     bool BuildCall(TypeId type, const OpenGroup* around, Scope& called);
     bool Advance(const OutputPart& whole, Course& course);
 

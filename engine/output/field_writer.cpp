@@ -295,23 +295,27 @@ std::string_view FieldWriter::Release(const InputType& input, const InputType* a
 std::string_view FieldWriter::EndWithin(const InputType& input, const InputType* around, std::string_view data) {
     const InputItem& item = *input.item;
     const bool isQuoted = input.initiator && input.terminator;
-    const bool isCounted = item.HasOneSize() && around && around->group->Is(InputGroup::Format::Delimited);
-    if (item.binary || isQuoted || isCounted) return {};
+    if (item.binary || isQuoted) return {};
+    // Data of one size may hold the delimiter between them, but nothing that ends their record.
+    const bool isCounted = item.HasOneSize() && around && around->group->Is(InputGroup::Format::Delimited) &&
+                           around->group->place != DelimiterPlace::Postfix;
+    const SyntaxLiteral* const harmless = isCounted ? literals_.LiteralOf(*around->group->delimiter) : nullptr;
     const StopSet& stops = StopsOf(input, around);
+    const auto endAt = [&](std::string_view rest) {
+        const size_t length = stops.LongestAt(run_.texts, rest);
+        return harmless && harmless->Match(run_.texts, rest) == length ? std::string_view() : rest.substr(0, length);
+    };
     const CharacterClass* const characters = item.restriction.characters;
-    if (characters && characters->IsExclusion() && !stops.HasReleases()) {
-        const std::string_view rest =
-            data.substr(EndOfSubstituted(run_.texts, *characters, *input.set, stops, data));
-        return rest.substr(0, stops.LongestAt(run_.texts, rest));
-    }
+    if (characters && characters->IsExclusion() && !stops.HasReleases())
+        return endAt(data.substr(EndOfSubstituted(run_.texts, *characters, *input.set, stops, data)));
     bool doubleByte = false;
     for (size_t at = 0;;) {
         at = FindCharacter(*input.set, data, at, stops.Keys(), doubleByte);
         if (at >= data.size()) return {};
         const std::string_view rest = data.substr(at);
         const StopSet::Released released = stops.ReleasedAt(run_.texts, rest);
-        const size_t length = released.release == 0 ? stops.LongestAt(run_.texts, rest) : 0;
-        if (length != 0) return rest.substr(0, length);
+        const std::string_view end = released.release == 0 ? endAt(rest) : std::string_view();
+        if (!end.empty()) return end;
         at += std::max(released.release + released.data,
                        std::max<size_t>(FirstCharacter(*input.set, rest, doubleByte), 1));
     }

@@ -39,6 +39,7 @@ struct OutputPart {
     uint32_t required = 0;          ///< occurrences that must be there
     uint32_t optional = 0;          ///< those that may follow
     uint32_t firstOccurrence = 1;   ///< 0: the one behind those that the part before has built
+    uint32_t minimum = 0;           ///< it must be there, too, while there are fewer of the component
     uint32_t sharedDelimiters = 0;  ///< that stand for it when it is missing: it has the same delimiter as the group
     std::vector<OutputPart> parts;
 

@@ -160,19 +160,35 @@ class ProgramReader {
             OutputPart& part = parts[i];
             // Occurrences that a rule names by their number are parts of their own.
             const OutputPart* before = i > 0 ? &parts[i - 1] : nullptr;
-            if (before && before->type == part.type && part.type != kNoType)
-                part.firstOccurrence = before->optional == OutputPart::kUnlimited
-                                           ? 0
-                                           : before->firstOccurrence + before->required + before->optional;
+            if (before && before->type == part.type && part.type != kNoType) {
+                const bool mayLack = before->optional > 1 && before->kind != OutputPart::Kind::Nothing;
+                const bool isOpen = before->optional == OutputPart::kUnlimited || (mayLack && !group.isExplicit);
+                part.firstOccurrence = isOpen ? 0 : before->firstOccurrence + before->required + before->optional;
+            }
             component = FindComponent(group, part, before ? component + (part.type == kNoType) : 0);
             part.keepsPlaces = group.isExplicit && part.optional != OutputPart::kUnlimited;
             if (component >= group.components.size()) continue;
             part.component = static_cast<uint16_t>(component + 1);
             part.sharedDelimiters = group.components[component].sharedDelimiters;
         }
+        if (group.order == InputGroup::Order::Sequence) NeedLast(group, parts);
         for (size_t i = parts.size(); i-- > 0;) {
             parts[i].isLast = true;
             if (parts[i].kind != OutputPart::Kind::Nothing || parts[i].required != 0) break;
+        }
+    }
+
+    /// What [LAST] names is left out of the required ones: it must be there only when too few others are.
+    static void NeedLast(const InputGroup& group, std::vector<OutputPart>& parts) {
+        uint32_t required = 0;
+        for (size_t i = 0; i < parts.size(); ++i) {
+            OutputPart& part = parts[i];
+            const bool isSame = i > 0 && parts[i - 1].type == part.type && part.type != kNoType;
+            required = (isSame ? required : 0) + part.required;
+            const bool isLast = i + 1 == parts.size() || parts[i + 1].type != part.type;
+            if (!isSame || !isLast || part.component == 0) continue;
+            const uint32_t minimum = group.components[part.component - 1u].minimum;
+            if (required < minimum) part.minimum = minimum;
         }
     }
 

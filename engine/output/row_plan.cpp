@@ -172,8 +172,8 @@ class RowMapFinder {
 
     bool AddItem(MapId number, const OutputType& group, const OutputPart& part, const Rule* rule, RowMap& map) const {
         const bool isThere = part.kind == OutputPart::Kind::Rule;
-        if (part.type == kNoType || !part.OccursOnce() || (!isThere && part.kind != OutputPart::Kind::Nothing))
-            return false;
+        const bool isOnce = part.OccursOnce() && part.minimum == 0;
+        if (part.type == kNoType || !isOnce || (!isThere && part.kind != OutputPart::Kind::Nothing)) return false;
         RowItem item;
         item.type = &output_.Type(part.type);
         item.isRequired = part.required != 0;

@@ -37,6 +37,27 @@ bool ValueWriter::Place(TypeId number, const OpenGroup* around, const Value& val
     return objects_.PlaceGroupText(type, TextOf(run_, value, run_.map.rules->FormOf(type.input->number).charset));
 }
 
+bool ValueWriter::PlaceEmpty(TypeId number, const OpenGroup* around, Card& from, ObjectRef original, bool isCopied) {
+    const TypeId partition = PartitionOf(number, from, original);
+    const OutputType& type = plan_.Type(partition != kNoType ? partition : number);
+    const bool isDelimited = around && around->type.delimited != OutputType::Delimited::No &&
+                             (around->type.isExplicit || !type.input->needsContent);
+    if (!StandsEmpty(from, original) || !(HasSyntax(type) || isDelimited) || !type.input->partitions.empty())
+        return false;
+    if (type.item) {
+        if (isCopied) objects_.Copy(type, from, original);
+        return objects_.PlaceWithoutValue(type, around);
+    }
+    if (isCopied && !plan_.Type(from.objects.Get(original).type).item) return CopyGroup(type, around, from, original);
+    OpenGroup group = objects_.Open(type, around);
+    text_.Append({});
+    return objects_.Close(group);
+}
+
+bool ValueWriter::HasPlace(const OpenGroup* around, Card& from, ObjectRef original) {
+    return around && around->type.isExplicit && from.objects.Get(original).IsOnlyPlace();
+}
+
 // ------------------------------------------------------------------------------------------------------------- copies
 
 bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original) {

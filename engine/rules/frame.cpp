@@ -51,6 +51,13 @@ Result ApplyRow(const RuleNode& last, const Apply& apply) {
     return result;
 }
 
+/// Whether it is an object without a value.
+bool IsEmpty(const Place& place) {
+    if (place.field != kNoType || place.card->emptyIsPresent) return false;
+    const Object object = place.card->objects.Get(place.object);
+    return object.length == 0 && !object.flags.Has(ObjectFlag::OwnValue);
+}
+
 }  // namespace
 
 void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuestionScope* question) {
@@ -58,6 +65,7 @@ void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuest
     scope_ = scope;
     component = question;
     occurrence = 1;
+    fillsSeries = false;
     begun_ = readsOpenCard_ = false;
     objectOnly_ = nullptr;
     places_.assign(rule.steps.size(), Place());
@@ -405,19 +413,39 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
             RuleResult first = Tail(node.operands[0]);
             if (first.call) return first;
             alternatives_.resize(before);
-            return first.value.IsNone() ? TailBehind(node) : std::move(first);
+            if (!first.value.IsNone()) return first;
+            RuleResult second = TailBehind(node);
+            if (!second.call && second.value.IsNone() && !second.member.object) second.member = first.member;
+            return second;
         }
-        case NodeKind::MapCall:
-            return BindCall(node, *this) ? RuleResult{{}, &called_} : RuleResult{};
+        case NodeKind::MapCall: {
+            RuleResult result;
+            if (BindCall(node, *this, fillsSeries ? &result.member : nullptr)) result.call = &called_;
+            return result;
+        }
         case NodeKind::Reference:
             if (const Place& place = At(node); place.object && place.field == kNoType && !run.debugger) {
                 const ProfiledCall timed(run.profiler, static_cast<uint16_t>(node.code), type);
-                return {FindObject(run, *place.card, place.object), nullptr};
+                return Copy(node, FindObject(run, *place.card, place.object));
             }
             [[fallthrough]];
         default:
-            return {Evaluate(node), nullptr};
+            return Copy(node, Evaluate(node));
     }
+}
+
+RuleResult RuleFrame::Copy(const RuleNode& node, Value value) {
+    RuleResult result{std::move(value), nullptr, {}};
+    if (fillsSeries && result.value.IsNone() && result.value.object && IsOfSeries(node))
+        result.member = {result.value.card, result.value.object};
+    return result;
+}
+
+/// Whether the node stands for one object after the other of a component that may occur again, or for a selection.
+bool RuleFrame::IsOfSeries(const RuleNode& node) const {
+    const RuleNode* object = &node;
+    while (object->selection != 0 && object->operandCount != 0) object = object->operands;
+    return object->kind == NodeKind::Reference && StepOf(*object).Ranges();
 }
 
 /// The first operand of an EITHER gave nothing.
@@ -428,8 +456,9 @@ RuleResult RuleFrame::TailBehind(const RuleNode& either) {
 
 // ---------------------------------------------------------------------------------------------------------- map calls
 
-/// The other frame keeps what the map is called with. False when that is nothing.
-bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper) {
+/// The other frame keeps what the map is called with. False when that is nothing. `member`: objects of a series are
+/// arguments without a value, too, and it becomes such a one when all of them are like that.
+bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* member) {
     const MapRecord& map = run.map.file.Maps()[node.number];
     Scope& called = keeper.called_;
     called.map = MapId{node.number};
@@ -439,32 +468,42 @@ bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper) {
     called.outputs.assign(map.outputCount, {});
     if (keeper.computed_.size() < map.inputCount) keeper.computed_.resize(map.inputCount);
 
-    bool any = false;
+    bool any = false, hasFullMember = false;
     const size_t count = std::min<size_t>(node.operandCount, map.inputCount);
     for (size_t i = 0; i < count; ++i) {
         const RuleNode& argument = node.operands[i];
-        const bool isBound = BindArgument(argument, called.inputs[i], keeper.computed_[i]);
+        CardBinding& binding = called.inputs[i];
+        const bool isBound = BindArgument(argument, binding, keeper.computed_[i], member);
         // What a function selects ends with NONE; the map is not called without it.
         if (!isBound && argument.selection != 0) return false;
         any |= isBound;
+        if (!member || !IsOfSeries(argument)) continue;
+        const Place place = argument.kind == NodeKind::Reference ? At(argument) : Place{binding.card, binding.object};
+        if (!place.object) continue;
+        if (IsEmpty(place)) {
+            *member = {place.card, place.object};
+        } else {
+            hasFullMember = true;
+        }
     }
+    if (hasFullMember) *member = {};
     return any || node.operandCount == 0;
 }
 
-/// What stands for an object is bound as that object, everything else as a value. False for NONE.
-bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed) {
+/// What stands for an object is bound as that object, everything else as a value. False for NONE. `takesEmpty`: an
+/// object of a series needs no value.
+bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed, bool takesEmpty) {
     if (argument.kind == NodeKind::If)
-        return BindArgument(argument.operands[Holds(argument.operands[0]) ? 1 : 2], binding, computed);
+        return BindArgument(argument.operands[Holds(argument.operands[0]) ? 1 : 2], binding, computed, takesEmpty);
     if (argument.kind == NodeKind::Either)
-        return BindArgument(argument.operands[0], binding, computed) ||
-               BindArgument(argument.operands[1], binding, computed);
+        return BindArgument(argument.operands[0], binding, computed, false) ||
+               BindArgument(argument.operands[1], binding, computed, takesEmpty);
 
     if (argument.kind == NodeKind::Reference) {
         const Place& place = At(argument);
         if (place.object && place.field == kNoType) {
-            const Object object = place.card->objects.Get(place.object);
-            const bool isEmpty = object.length == 0 && !object.flags.Has(ObjectFlag::OwnValue);
-            if (isEmpty && !place.card->emptyIsPresent) return false;
+            const bool isMember = takesEmpty && StepOf(argument).Ranges();
+            if (IsEmpty(place) && !(isMember && place.card->objects.Get(place.object).flags.bits == 0)) return false;
             binding.card = place.card;
             binding.object = place.object;
             binding.index = place.index;

@@ -33,6 +33,7 @@ class RuleFrame {
     RuleState& state;
     TypeId type{};  ///< of the object that the rule fills
     uint32_t occurrence = 1;
+    bool fillsSeries = false;  ///< the object is one of several
     const ComponentQuestionScope* component = nullptr;
 
     /// Of a map rule with its scope, or of a component rule with its question.
@@ -120,9 +121,11 @@ class RuleFrame {
     bool HasSelected(const RuleSeries& series) const;
 
     RuleResult Tail(const RuleNode& node);
+    RuleResult Copy(const RuleNode& node, Value value);
     RuleResult TailBehind(const RuleNode& either);
-    bool BindCall(const RuleNode& node, RuleFrame& keeper);
-    bool BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed);
+    bool BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* member = nullptr);
+    bool BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed, bool takesEmpty);
+    bool IsOfSeries(const RuleNode& node) const;
     Value BuildAside(const RuleNode& node);
 
     const Rule* rule_ = nullptr;

@@ -116,6 +116,7 @@ struct RuleNode {
     uint16_t series = 0;              ///< of functions that go through one: theirs
     uint16_t selection = 0;           ///< 1 + the place where the frame keeps what it selected; 0 when it gives one
     bool isList = false;              ///< a function that selects, and all of its members are wanted
+    bool mayBeNone = false;           ///< the rule has something else when this gives nothing, or asks whether it does
     uint16_t number = 0;              ///< a map, a type, a database entry, or a ComponentQuestion
     uint32_t site = 0;
     uint16_t place = 0;                  ///< of its record in the rule's code

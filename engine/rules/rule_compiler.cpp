@@ -59,20 +59,29 @@ bool IsCondition(uint16_t code) {
     return info && info->family == OpcodeFamily::Condition;
 }
 
+bool IsOperator(Opcode code) {
+    const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(code));
+    return info && info->family == OpcodeFamily::Operator;
+}
+
 /// Whether `first` may be evaluated before the operation that it is the first operand of: a + b - c, x | y & z.
 bool AreInRow(Opcode first, Opcode operation) {
     static constexpr Opcode kJoints[] = {Opcode::BoolOrOp, Opcode::BoolAndOp, Opcode::BoolXorOp};
     const auto isJoint = [](Opcode code) { return std::ranges::find(kJoints, code) != std::end(kJoints); };
-    const auto isOperator = [](Opcode code) {
-        const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(code));
-        return info && info->family == OpcodeFamily::Operator;
-    };
-    return isJoint(operation) ? isJoint(first) : isOperator(operation) && isOperator(first);
+    return isJoint(operation) ? isJoint(first) : IsOperator(operation) && IsOperator(first);
 }
 
 /// Whether the condition is about its operand as a whole: it may hold because nothing was selected.
 bool AsksIfAny(Opcode code) {
     return code == Opcode::Present || code == Opcode::Absent;
+}
+
+/// Whether the rule has an answer when the operand gives nothing. `isAnswered`: it has one for the function. Operators
+/// take what is missing for 0 or an empty text, so nobody notices it there.
+bool MayBeNone(Opcode code, int operand, bool isAnswered) {
+    if (code == Opcode::Either) return operand == 0 || isAnswered;
+    if (code == Opcode::If) return operand != 0 && isAnswered;
+    return AsksIfAny(code) || (operand == 0 && isAnswered && !IsOperator(code));
 }
 
 bool AsksAboutErrors(Opcode code) {
@@ -199,6 +208,7 @@ void RuleCompiler::Build(RuleReader& reader, RuleNode& node, Context context) {
 void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
     const auto code = static_cast<uint16_t>(node.code);
     node.function = functions_.Find(code);
+    node.mayBeNone = context.mayBeNone;
     node.kind = node.code == Opcode::If       ? NodeKind::If
                 : node.code == Opcode::Either ? NodeKind::Either
                 : node.function               ? NodeKind::Function
@@ -227,6 +237,7 @@ void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
                              .isSource = call && call->list == i,
                              .givesEach = isFolded || (context.givesEach && !inSeries && (!isCondition || isAsked)),
                              .mayMiss = !isFolded && (context.mayMiss || (node.code == Opcode::Either && i == 0)),
+                             .mayBeNone = !inSeries && MayBeNone(node.code, i, context.mayBeNone),
                              .isAsked = isFolded ? call->list < 0 : isAsked && !inSeries,
                              .aboutErrors = AsksAboutErrors(node.code),
                              .depth = context.depth + 1,

@@ -27,6 +27,7 @@ class RuleCompiler {
         bool isSource = false;    ///< a function goes through all that this one selects, if it selects
         bool givesEach = false;   ///< what this selects is handed out one by one (RuleSeries::selected)
         bool mayMiss = false;     ///< EITHER has something else when there is none
+        bool mayBeNone = false;   ///< see RuleNode
         bool isAsked = false;     ///< a condition that ALL or OR ask of every member
         bool isArgument = false;  ///< of a map or an external function
         bool aboutErrors = false;

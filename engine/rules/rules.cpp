@@ -39,8 +39,9 @@ RuleWalk::~RuleWalk() {
     RulesOf(run_).GiveBack(std::move(frame_));
 }
 
-void RuleWalk::SetOccurrence(uint32_t occurrence) {
+void RuleWalk::SetOccurrence(uint32_t occurrence, bool isOfSeries) {
     frame_->occurrence = occurrence;
+    frame_->fillsSeries = isOfSeries;
 }
 
 bool RuleWalk::Next() {
@@ -58,6 +59,17 @@ RuleResult RuleWalk::EvaluateOther() {
 }
 
 // --------------------------------------------------------------------------------------------------- component rules
+
+bool TellsPresence(const Run& run, uint16_t rule, TypeId component) {
+    const Rule* const found = run.map.rules->Find(rule);
+    return found && found->nodes[0].code != Opcode::None &&
+           std::ranges::none_of(found->steps, [=](const RuleStep& step) { return step.type == component; }) &&
+           std::ranges::none_of(found->nodes, [](const RuleNode& node) {
+               const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
+               const bool asksOthers = info && info->reach == Reach::Run;  // who would be asked more often then
+               return asksOthers || node.code == Opcode::OnError || node.code == Opcode::DollarName;
+           });
+}
 
 bool ComponentRuleHolds(Run& run, uint16_t rule, const ComponentQuestionScope& scope) {
     const Rule* found = run.map.rules->Find(rule);

@@ -68,11 +68,20 @@ struct Scope {
 /// All own cards of the compiled map, once they are open. Made anew for each burst.
 Scope OwnScope(Run& run);
 
+/// An object of a series that is there without a value, such as a blank line. No object: there is none.
+struct EmptyMember {
+    Card* card = nullptr;
+    ObjectRef object;
+};
+
 struct RuleResult {
     Value value;
     /// The rule's value is what this map builds: its first output card's program runs in place of a value. Owned by the
     /// walk, valid until its next step.
     Scope* call = nullptr;
+    /// What the rule copies or calls the map with, when the object that it fills is one of a series, too: it stays there
+    /// if nothing else comes of it.
+    EmptyMember member;
 };
 
 class RuleWalk {
@@ -83,8 +92,9 @@ class RuleWalk {
     RuleWalk(const RuleWalk&) = delete;
     RuleWalk& operator=(const RuleWalk&) = delete;
 
-    /// Which occurrence of the output object is to be filled, from 1: what INDEX($) tells.
-    void SetOccurrence(uint32_t occurrence);
+    /// Which occurrence of the output object is to be filled, from 1: what INDEX($) tells. `isOfSeries`: it may have
+    /// several.
+    void SetOccurrence(uint32_t occurrence, bool isOfSeries = false);
 
     /// The next combination; false when there is none left.
     bool Next();
@@ -118,6 +128,8 @@ struct ComponentQuestionScope {
     uint32_t occurrence = 0;  ///< from 1
     uint8_t level = 0;        ///< of the group's components
 };
+/// Whether the rule looks at other parts of the group only: where it does not hold, the component is not there at all.
+bool TellsPresence(const Run& run, uint16_t rule, TypeId component);
 bool ComponentRuleHolds(Run& run, uint16_t rule, const ComponentQuestionScope& scope);
 
 /// What the failed rule of an invalid object says about it (ONERROR); empty when nothing.

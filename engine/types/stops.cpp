@@ -80,6 +80,14 @@ StopSet::Released StopSet::ReleasedAt(TextState& state, std::string_view text) c
     return released;
 }
 
+size_t StopSet::ReleaseAt(TextState& state, std::string_view text) const {
+    if (releases_.empty() || LongestAt(state, text) != 0) return 0;
+    size_t longest = 0;
+    for (const Stop& stop : stops_)
+        if (stop.release) longest = std::max(longest, stop.release->Match(state, text).value_or(0));
+    return longest;
+}
+
 StopSet::Escape StopSet::EscapeAt(TextState& state, std::string_view text) const {
     Escape escape;
     for (const Stop& stop : stops_) {

@@ -58,6 +58,10 @@ class StopSet {
     };
     Released ReleasedAt(TextState& state, std::string_view text) const;
 
+    /// Length of a release character alone that the text begins with, whatever comes behind it; 0 when it is none, or is
+    /// one of the literals, too.
+    size_t ReleaseAt(TextState& state, std::string_view text) const;
+
     bool HasReleases() const { return !releases_.empty(); }
     /// The other way round, for data that are written: what at the beginning of `text` needs a release character.
     struct Escape {

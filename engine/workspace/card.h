@@ -40,12 +40,16 @@ class LackingParts {
     std::vector<Part> first_;
 };
 
-/// Why the data are no record after all, for people: a part that is missing, or the wrong size of one in a record of
-/// fixed format. The farthest of a card.
+/// Why the data are no record after all, for people. The farthest of a card.
 struct Misfit {
+    enum class Kind : uint8_t {
+        WrongSize,  ///< of a part of a record of fixed format
+        Missing,
+        RuledOut,  ///< the rule of the part says that it is not there
+    };
     uint32_t start = 0, length = 0;
     TypeId type{};
-    bool isMissing = false;
+    Kind kind = Kind::WrongSize;
 };
 
 /// What an outside parser has found wrong with the data, in plain words. In an output card: what is wrong with the

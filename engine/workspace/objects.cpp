@@ -279,8 +279,8 @@ bool CardObjects::LiesInside(ObjectRef part, ObjectRef whole, const Object& whol
     const Object object = Get(part);
     if (object.start < wholeObject.start) return false;
     if (object.start > wholeObject.start || object.length != 0) return true;
-    // An empty object at the very beginning may be of the one before: then that one stands between the two. One with the
-    // place and level of the whole is its partition, unless it has the same type.
+    // An empty object at the very beginning may be of the one before: then that one stands between the two. One with
+    // the place and level of the whole is its partition, unless it has the same type.
     for (ObjectRef at = Before(whole); at > part; at = Before(at)) {
         const Object between = Get(at);
         if (between.level < wholeObject.level) return false;

@@ -24,6 +24,7 @@
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
+#include "maprun/maprun.h"
 
 namespace {
 
@@ -227,6 +228,8 @@ bool Compile(const Order& order, const std::string& source, const std::string& m
     if (end != kBuilt && end != kBuiltWithWarnings) return TellOldOne(order, map);
     const std::string made = IsExported(source, map) ? std::string(SplitPath(source).folder) + map + ".xml" : compiled;
     std::printf("made %s\n", made.c_str());
+    if (ToUtf16(map).size() > MAP_NAME_LETTERS)
+        std::fprintf(stderr, "warning: lumo runs no map whose name has more than %d letters\n", MAP_NAME_LETTERS);
     return true;
 }
 

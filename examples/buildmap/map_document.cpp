@@ -2,20 +2,12 @@
 
 #include <algorithm>
 
+#include "formats/entities.h"
 #include "host/texts.h"
 
 namespace {
 
 using namespace weft;
-
-std::string Decoded(std::string text) {
-    for (const auto& [entity, character] :
-         {std::pair{"&lt;", '<'}, {"&gt;", '>'}, {"&quot;", '"'}, {"&apos;", '\''}, {"&amp;", '&'}}) {
-        for (size_t at = 0; (at = text.find(entity, at)) != text.npos; ++at)
-            text.replace(at, std::string_view(entity).size(), 1, character);
-    }
-    return text;
-}
 
 std::string Key(const std::string& map, const std::string& object, const std::string& rule) {
     return map + '\0' + object + '\0' + rule;
@@ -31,12 +23,12 @@ MapDocument::MapDocument(std::string_view text) {
         const size_t close = std::min(text.find('>', open), text.size() - 1);
         const size_t next = text.find('<', close);
         const std::string tag(text.substr(open, close - open));
-        const std::string content = Decoded(std::string(text.substr(close + 1, next - close - 1)));
+        const std::string content = DecodeEntities(text.substr(close + 1, next - close - 1));
         const auto valueOf = [&tag](std::string_view attribute) {
             const size_t at = tag.find(attribute);
             if (at == tag.npos) return std::string();
             const size_t value = at + attribute.size();
-            return Decoded(tag.substr(value, tag.find('"', value) - value));
+            return DecodeEntities(tag.substr(value, tag.find('"', value) - value));
         };
         if (tag.starts_with("<Map ")) lines_.emplace(Key(map = valueOf(" name=\""), "", ""), line);
         if (const std::string card = valueOf(" cardname=\""); !card.empty()) lines_.emplace(Key(map, card, ""), line);

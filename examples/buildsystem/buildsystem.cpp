@@ -18,6 +18,7 @@
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
+#include "host/typed_text.h"
 #include "maprun/maprun.h"
 
 namespace {
@@ -320,7 +321,7 @@ int Fail(const std::string& text) {
 
 int Build(const std::string& source, const std::string& target) {
     std::error_code error;
-    const std::optional<std::string> text = ReadTextFile(source, &error);
+    const std::optional<std::string> text = ReadTypedText(source, &error);
     if (!text) return Fail(source + ": " + error.message());
     Reader reader{std::string(SplitPath(std::string_view(source)).folder)};
     std::string_view rest = *text;

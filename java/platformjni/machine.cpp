@@ -16,6 +16,7 @@
 #include "host/product.h"
 #include "host/texts.h"
 #include "host/threads.h"
+#include "host/utf8_locale.h"
 #include "java/platformjni/class_loaders.h"
 #include "java/platformjni/errors.h"
 #include "java/platformjni/platformjni.h"
@@ -147,6 +148,7 @@ JavaVM* QjpiCreateJavaVM(const Settings& settings, std::string_view classPath) {
 
     JavaVMInitArgs arguments{kVersion, jint(options.size()), options.data(), JNI_FALSE};
     void* env = nullptr;
+    const Utf8Locale utf8;  // of the names of files, for as long as the machine lives
     const jint result = runtime.create(&found, &env, &arguments);
     if (result < 0) {
         Trace().Printf("*ERR: Failed to create JVM (rc=%d)", static_cast<int>(result));

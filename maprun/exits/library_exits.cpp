@@ -8,6 +8,7 @@
 #include "host/paths.h"
 #include "host/process.h"
 #include "java/calls/java_machine.h"
+#include "maprun/adapters/adapter_api.h"
 #include "maprun/exits/outside_call.h"
 
 namespace weft::maprun {
@@ -60,6 +61,10 @@ bool CallLibraryFunction(OutsideCall& call) {
 
 /// The thread stays known to Java until it ends; to enter and leave with every call would cost some 80 µs each.
 bool CallJavaExit(OutsideCall& call) {
+    // They say where its classes are.
+    const std::string& settings = call.run.resourceSettings;
+    const AdapterApi* const api = settings.empty() ? nullptr : FindAdapterApi();
+    if (api) api->qpiSetVRXINI(settings.c_str());
     EnterJava();
     return CallEntry(call, FindEntry("platformjni", "JExit"));
 }

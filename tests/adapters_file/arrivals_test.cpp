@@ -124,6 +124,15 @@ TEST_F(FileArrivals, EachFittingFileIsToldWithItsWildcard) {
     EXPECT_EQ(Arrivals::The().Until("last.txt"), expected);
 }
 
+TEST_F(FileArrivals, NamesThatDifferInCaseDoNotShareTheirOutputs) {
+    Drop("Monday.TXT");
+    Drop("Monday.txt");
+    ASSERT_EQ(Watch({{"*.txt", 1, 0}}), 0);
+    Arrivals::The().UntilCount(2);
+    EXPECT_EQ(Arrivals::The().Until("Monday.txt"),
+              (std::vector<std::string>{"Monday.TXT [Monday] 1/0", "Monday.txt [Monday.txt] 1/0"}));
+}
+
 TEST_F(FileArrivals, AFolderMayBeWrittenInAnotherWay) {
     std::filesystem::create_directory(folder_ / "In");
     ASSERT_EQ(Watch({{"in\\*.dat", 1, 0}}), 0);

@@ -152,7 +152,7 @@ TEST_P(Databases, BlanksAreNoPartOfDates) {
 TEST_P(Databases, NamesMayHoldAnything) {
     Rows({"Id", "Name", "Note"});
     Catalog("<TABLE name='my \"orders; --'><KEYS>the id</KEYS></TABLE>");
-    Sql(R"(create table "my ""orders; --" ("the id" integer, "select" varchar(9), "aNote" text);)"
+    Sql(R"(create table "my ""orders; --" ("the id" integer, "select" varchar(9), "Note#" text);)"
         R"(insert into "my ""orders; --" values (1, 'old', 'old'))");
     Write("Given.txt", "1|new|new\n2|more|more\n");
     EXPECT_EQ(Copy(File("Given"), Table("my \"orders; --", "-UPDATE")), "");

@@ -1,6 +1,7 @@
 // What a person does to cards: rules, audits and links follow, and one Undo takes all back.
 #include "designer/model/source/cards.h"
 
+#include "design/mapintake/mapintake.h"
 #include "designer/model/settings/card_rows.h"
 #include "designer/model/settings/name_spaces.h"
 #include "designer/model/source/rules.h"
@@ -9,6 +10,7 @@
 #include "formats/adapters.h"
 #include "host/files.h"
 #include "tests/designer/orders.h"
+#include "tests/designer/setting_changes.h"
 
 namespace weft::designer {
 namespace {
@@ -105,6 +107,36 @@ TEST_F(Cards, LinksStayWithTheirCardsInAnyOrder) {
     ASSERT_TRUE(DeleteCards(*source_, map_, Side::Input, {"OrderIn_2"}));
     EXPECT_EQ(Card(Side::Output, "InvoiceOut").access.adapter.onSuccess, 1);
     EXPECT_EQ(LinkedCard(*source_, map_, Side::Output, "InvoiceOut_1"), "OrderIn");
+}
+
+TEST_F(Cards, EachSettingComesBackFromTheSourceAndFromItsXml) {
+    const MapNumber map = Map("MakeInvoices");
+    const QString document = folder_.filePath("cards.xml"), copy = folder_.filePath("copy.qms");
+    for (const Side side : {Side::Input, Side::Output}) {
+        CCard card = source_->Source().Card(map, side, source_->Source().CardNames(map, side).front()).value();
+        CardSurroundings around{.folder = folder_.path()};
+        if (side == Side::Output) around.inputCards = source_->Source().Cards(map, Side::Input);
+        const auto rowsOf = [&](CCard& record) { return CardRows(record, side, around); };
+        const int count = ForEachChange(card, rowsOf, [&](CCard changed, const QString& change) {
+            ASSERT_TRUE(ChangeCard(*source_, map, side, card.name, changed)) << change.toStdString();
+            const QList<SettingRow> rows = rowsOf(changed);
+            CCard stored = source_->Source().Card(map, side, changed.name).value();
+            EXPECT_EQ(Differences(rows, rowsOf(stored)), "") << change.toStdString();
+
+            ASSERT_TRUE(source_->Source().WriteXml(document));
+            const MapSourceHandle read = ImportMap(document.toUtf8().constData());
+            ASSERT_TRUE(read) << change.toStdString() << ": " << GetLastImportError();
+            SaveMapFile(read, copy.toUtf8().constData(), kSourceInPlace);
+            CloseMapFile(read);
+            QString why;
+            const auto source = StoredSource::Open(copy, &why);
+            ASSERT_TRUE(source) << why.toStdString();
+            stored = source->Card(source->Find("MakeInvoices"), side, changed.name).value();
+            EXPECT_EQ(Differences(rows, rowsOf(stored)), "") << change.toStdString();
+            source_->Undo();
+        });
+        EXPECT_GT(count, 10);
+    }
 }
 
 TEST_F(Cards, RowsStandInTheExportWordForWord) {

@@ -199,12 +199,12 @@ TEST_F(SystemWindow, MakesTheLauncherWriteAReportWhenAFileArrives) {
     EXPECT_EQ(Row(View("systems"), "MakeReport").siblingAtColumn(2).data().toString(), "when Orders arrives");
 
     Return();
-    const QString file = folder_.filePath("sales.qsl");
+    const QString file = folder_.filePath("sales v1.2.qsl");
     QTimer::singleShot(0, [&] {
         auto* const ask = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
         ASSERT_TRUE(ask);
         EXPECT_EQ(ask->directory(), QDir(folder_.path())) << "beside the map source";
-        ask->findChild<QLineEdit*>()->setText("sales.qsl");
+        ask->findChild<QLineEdit*>()->setText("sales v1.2");
         QMetaObject::invokeMethod(ask, "accept");
     });
     // Nobody can write into the folder of the Launcher's systems.

@@ -1,10 +1,15 @@
 // The settings of a map: each row writes what the map source's XML calls so, and one Undo takes all back.
 #include <gtest/gtest.h>
 
+#include "design/mapintake/mapintake.h"
 #include "designer/model/settings/setting_paths.h"
+#include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
+#include "host/blocks.h"
+#include "maprun/maprun.h"
 #include "tests/designer/orders.h"
+#include "tests/designer/setting_changes.h"
 
 namespace weft::designer {
 namespace {
@@ -60,6 +65,33 @@ TEST_F(MapSettings, StandInTheExportWordForWord) {
     source_->Undo();
     EXPECT_EQ(ExportOf(*source_), before);
     EXPECT_EQ(source_->UndoLabel(), "");
+}
+
+TEST_F(MapSettings, EachComesBackFromTheSourceFromItsXmlAndFromTheCompiledMap) {
+    UnwatchedWork work;
+    const QString document = folder_.filePath("settings.xml"), compiled = folder_.filePath("settings.qmc");
+    const auto rowsOf = [](CDGExecOptions& options) { return MapSettingRows(options); };
+    const int count = ForEachChange(CDGExecOptions::OfNewMaps(), rowsOf, [&](CDGExecOptions options, const QString& change) {
+        const QList<SettingRow> rows = MapSettingRows(options);
+        options_ = options;
+        ASSERT_TRUE(Store()) << change.toStdString();
+        EXPECT_EQ(Differences(rows, MapSettingRows(source_->Source().Settings(map_))), "") << change.toStdString();
+
+        ASSERT_TRUE(source_->Source().WriteXml(document));
+        const MapSourceHandle read = ImportMap(document.toUtf8().constData());
+        EXEOPTS numbers{};
+        EXPECT_TRUE(GetExecOptions(read, GetMapNumber(read, "MakeInvoices"), &numbers)) << GetLastImportError();
+        CloseMapFile(read);
+        EXPECT_EQ(Differences(rows, MapSettingRows(CDGExecOptions::From(numbers))), "") << change.toStdString();
+
+        BuildMaps(*source_, {map_}, kNativePlatform, compiled, work);
+        CARDINFO* cards = nullptr;
+        EXEOPTS built{};
+        GetCardIOs(compiled.toUtf8().constData(), &cards, nullptr, &built, nullptr);
+        BlockFree(cards);
+        EXPECT_EQ(Differences(rows, MapSettingRows(CDGExecOptions::From(built))), "") << change.toStdString();
+    });
+    EXPECT_GT(count, 50);
 }
 
 TEST_F(MapSettings, ShowWhatBelongsToAChoiceAndSayWhatIsMissing) {

@@ -23,6 +23,15 @@
 namespace weft::designer {
 namespace {
 
+TEST(MainWindow, HasEachCommandInAMenu) {
+    MainWindow window;
+    const auto isMenu = [](const QObject* object) { return qobject_cast<const QMenu*>(object) != nullptr; };
+    for (const QAction* const action : window.actions()) {
+        if (!std::ranges::any_of(action->associatedObjects(), isMenu))
+            ADD_FAILURE() << action->objectName().toStdString() << " " << action->text().toStdString();
+    }
+}
+
 TEST(MainWindow, StandsWhereItWasLeft) {
     QString places;
     {

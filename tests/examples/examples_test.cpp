@@ -84,6 +84,7 @@ TEST(Examples, ReadyFormatsReadAndWriteTheirSamples) {
         {"csv", "CopyCsv", "customers.csv", "copy.csv"},
         {"host", "CopyHost", "customers.dat", "copy.dat"},
         {"invoic", "CopyInvoices", "invoices.edi", "copy.edi"},
+        {"hl7", "CopyResults", "results.hl7", "copy.hl7"},
     };
     const Example example("formats");
     for (const auto& row : kFormats) {
@@ -118,6 +119,50 @@ TEST(Examples, ReadyFormatsReadAndWriteTheirSamples) {
         EXPECT_EQ(example.Run({WEFT_LUMO, "CopyCsv", "-R0"}), Outcome());
         EXPECT_EQ(example.Read("copy.csv"), form.copy);
     }
+}
+
+TEST(Examples, MessagesNameTheirMarksAndGoToXmlAndBack) {
+    constexpr struct {
+        const char *format, *toXml, *fromXml, *sample, *document, *made, *value;
+    } kFormats[] = {
+        {"invoic", "InvoicesToXml", "InvoicesFromXml", "invoices.edi", "invoices.xml", "made.edi",
+         "<buyer>Smith + Sons</buyer>"},
+        {"hl7", "ResultsToXml", "ResultsFromXml", "results.hl7", "results.xml", "made.hl7",
+         "<value>fasting &amp; rested</value>"},
+    };
+    const Example example("formats");
+    const auto replaceSample = [&](const std::string& name, const std::string& text) {
+        ASSERT_FALSE(WriteFileSafely(example.Path(name), text));
+    };
+    for (const auto& row : kFormats) {
+        const std::string name = row.format;
+        for (const char* map : {row.toXml, row.fromXml}) {
+            EXPECT_EQ(example.Run({WEFT_BUILDMAP, name + ".qts", name + ".xml", map, "."}).status, 0);
+            EXPECT_EQ(example.Run({WEFT_LUMO, map, "-R0"}), Outcome());
+        }
+        const std::string document = example.Read(row.document);
+        EXPECT_NE(document.find(row.value), document.npos) << document;
+        replaceSample(row.sample, example.Read(row.made));
+        EXPECT_EQ(example.Run({WEFT_LUMO, row.toXml, "-R0"}), Outcome());
+        EXPECT_EQ(example.Read(row.document), document);
+    }
+
+    const std::string message = example.Read("invoices.edi"), document = example.Read("invoices.xml");
+    std::string other = message;
+    constexpr std::string_view kMarks = ":+.?'", kOthers = ";*,!~";
+    for (char& c : other)
+        if (const size_t mark = kMarks.find(c); mark != kMarks.npos) c = kOthers[mark];
+    other.replace(other.find("!*"), 2, "+");  // no mark any more
+    replaceSample("invoices.edi", "UNA;*,! ~\r\n" + other + "\n");
+    EXPECT_EQ(example.Run({WEFT_LUMO, "InvoicesToXml", "-R0"}), Outcome());
+    EXPECT_EQ(example.Read("invoices.xml"), document);
+
+    // An unknown segment refuses its own message.
+    const size_t begin = message.find("UNH"), end = message.find("UNZ"), line = message.find("LIN");
+    replaceSample("invoices.edi", message.substr(0, line) + "FTX+new'" + message.substr(line, end - line) +
+                                      message.substr(begin));
+    EXPECT_EQ(example.Run({WEFT_LUMO, "InvoicesToXml", "-R0"}).status, 28);
+    EXPECT_EQ(example.Read("invoices.xml"), document);
 }
 
 TEST(Examples, GermanSpreadsheetsNeedOneLineForEachDifference) {

@@ -167,7 +167,7 @@ TEST(SystemFile, TextsThatDoNotFitAreNotCut) {
     system.watches[0].map = std::string(262, 'm');
     std::string tooLong;
     EXPECT_TRUE(WriteSystemFile({&system, 1}, &tooLong).empty());
-    EXPECT_EQ(tooLong, system.watches[0].map);
+    EXPECT_EQ(tooLong, system.watches[0].map + " (262 bytes; up to 261 fit)");
     system.watches[0].map.pop_back();
     EXPECT_FALSE(WriteSystemFile({&system, 1}, &tooLong).empty());
 }

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <fstream>
 #include <thread>
 
 #include "host/append_file.h"
@@ -139,6 +140,29 @@ TEST_F(Files, NamesAreFoundIgnoringCaseWhenNoneFitsExactly) {
     EXPECT_EQ(ReadTextFile("C:" + folder.Path() + "\\data\\IN\\orders.txt"), "1");
     EXPECT_EQ(ResolvePath(folder / "data/IN/New.txt"), folder / "Data/In/New.txt");
     EXPECT_FALSE(FileExists(Exactly(folder / "data/in/orders.txt")));
+}
+
+TEST_F(Files, NamesAreFoundInOtherSpellings) {
+    constexpr const char *kComposed = "\xC3\x96l", *kMarked = "O\xCC\x88l", *kWestern = "\xD6l";
+    CreateFolder(folder / "Büro");
+    const struct {
+        const char *stored, *asked;
+        bool isFound;
+    } kCases[] = {
+        {kMarked, kComposed, true},  {kComposed, kMarked, true}, {kComposed, kWestern, true},
+        {kWestern, kComposed, true}, {"ÖL", kMarked, true},      {"Maß", "Mass", false},
+    };
+    for (const auto& c : kCases) {
+        const std::string stored = folder / "Büro/" + c.stored;
+        std::ofstream(stored) << c.stored;
+        EXPECT_EQ(ResolvePath(folder / "BÜRO/" + c.asked) == stored, c.isFound) << c.asked;
+        std::filesystem::remove(stored);
+    }
+    WriteFileSafely(folder / "Büro/öl", "");
+    WriteFileSafely(folder / "Büro/" + kMarked, "");
+    EXPECT_EQ(ResolvePath(folder / "Büro/" + kComposed), folder / "Büro/" + kMarked) << "the most alike";
+    EXPECT_FALSE(WriteFileSafely(folder / "Büro/" + kWestern, "new"));
+    EXPECT_EQ(ReadTextFile(folder / "Büro/" + kComposed), "new") << "what is written has a name in UTF-8";
 }
 
 TEST_F(Files, WhatIsWrittenGetsExactlyItsName) {

@@ -151,6 +151,7 @@ TEST(Paths, KnowRootsAndNativeForms) {
     EXPECT_EQ(NativePath("C:x"), "/x");
     EXPECT_FALSE(IsAbsolutePath("a:"s.substr(0, 1)));
     EXPECT_TRUE(IsAbsolutePath(u"a:"));
+    EXPECT_FALSE(IsAbsolutePath("a:b.txt")) << "a file's own name";
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ try() {
     [ -s "$1/lib/weftmaker/xvallog.xsl" ]  # logs name it
     # What the guide names is there, as seen from the project's folder or from the guide's own.
     cd "$1/share/doc/weftmaker"
-    grep -rhoE '\b(adapters|formats|java|platform|tests)/[a-z_]+[a-z_/.*]*[a-z]' examples --include=*.md | sort -u |
+    grep -rhoE '\b(adapters|formats|java|platform|tests)/[a-z_]+[a-z0-9_/.*]*[a-z]' examples --include=*.md | sort -u |
         while read -r named; do compgen -G "$named" >/dev/null || compgen -G "examples/$named" >/dev/null || { echo "$named is not installed"; exit 1; }; done
     # The Launcher starts with the settings that are installed, and finds nothing to run.
     ! env -i "$1/bin/launcherapp" -S0,0,0 2>"$work/said"

@@ -144,6 +144,9 @@ TEST(MapImport, ReadsRulesAsPeopleWriteThem) {
              {"<!-- <Why> not --><Unresolved><UnresolvedName>A</UnresolvedName><UnresolvedRule>1</UnresolvedRule>"
               "</Unresolved>",
               "A =1"},
+             {"<MapRule><objectset>A</objectset><objectrule>=\"Gr&#246;&#xDF;e &#0; &x; &amp;#246;\"</objectrule>"
+              "</MapRule>",
+              "A =\"Größe &#0; &x; &#246;\""},
          }) {
         const OpenSource source = Import(WithMap(content));
         ASSERT_NE(source, 0u) << content;
@@ -217,6 +220,7 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
              {"", kBadStart},
              {"<QMS path=\"x\"></QMS>", kBadStart},
              {"<?xml version=\"1.0\"?><QMS path=\"x\"></QMS>", kBadStart},
+             {"\xFF\xFE<", "the document is in UTF-16; save it in UTF-8"},
              {"<?xml encoding=\"none-such\"?>", "the encoding 'none-such' is unknown"},
              {std::string(kProlog) + "<QMS>", "line 1: <QMS> needs a path, as in path=\"trade.qms\""},
              {std::string(kProlog) + "<QMS path=\"x\">\n<Map name=\"M\">", "line 2: what begins here has no end"},

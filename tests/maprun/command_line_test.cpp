@@ -179,6 +179,7 @@ TEST_F(CommandLine, NamesMaps) {
         {"d.old/ab", "d.old/ab.qmc"},
         {"'it''s here'", "it's here.qmc"},
         {name32, name32 + ".qmc"},
+        {"注文書の一覧表と請求書の一覧", "注文書の一覧表と請求書の一覧.qmc"},
         {name32 + ".qmc", name32 + ".qmc"},
     };
     for (const auto& [given, path] : names) {

@@ -30,7 +30,8 @@ struct Telling {
     decltype(DocCharacters)* docCharacters = library.Find<decltype(DocCharacters)>("DocCharacters");
 };
 
-/// Tells "<root @id=7 <customer=Ann > >", where x:name is a name of "urn:x", and writes down in the same form what it hears.
+/// Tells "<root @id=7 <customer=Ann > >", where x:name is a name of "urn:x", and writes down in the same form what it
+/// hears.
 struct Program {
     std::string document, heard, answers;
     Telling telling;
@@ -55,7 +56,8 @@ struct Program {
             const std::string name(word.substr(1, equals - 1));
             const size_t colon = name.find(':');
             const std::string prefix = name.substr(0, colon == name.npos ? 0 : colon);
-            const std::string nameSpace = prefix == "xsi" ? "http://www.w3.org/2001/XMLSchema-instance" : "urn:" + prefix;
+            const std::string nameSpace =
+                prefix == "xsi" ? "http://www.w3.org/2001/XMLSchema-instance" : "urn:" + prefix;
             ItemInformationRecord about{.isComplex = equals == word.npos,
                                         .isAttribute = word[0] == '@',
                                         .dataType = ITEM_TEXT,
@@ -179,7 +181,8 @@ TEST_F(DataHandlers, TellWhatFilesHold) {
         "<xs:element name='c' minOccurs='0' maxOccurs='9'><xs:complexType><xs:simpleContent>"
         "<xs:extension base='xs:string'><xs:attribute name='k'/></xs:extension></xs:simpleContent></xs:complexType>"
         "</xs:element><xs:element name='day' type='xs:date' minOccurs='0'/>"
-        "<xs:element name='n' type='xs:int' nillable='true' minOccurs='0'/><xs:element name='a' type='A' minOccurs='0'/>"
+        "<xs:element name='n' type='xs:int' nillable='true' minOccurs='0'/><xs:element name='a' type='A' "
+        "minOccurs='0'/>"
         "<xs:any namespace='##other' processContents='lax' minOccurs='0' maxOccurs='9'/></xs:sequence>"
         "<xs:anyAttribute processContents='lax'/></xs:complexType></xs:element><xs:complexType name='A'/>"
         "<xs:complexType name='B'><xs:complexContent><xs:extension base='A'><xs:attribute name='b'/></xs:extension>"
@@ -187,7 +190,7 @@ TEST_F(DataHandlers, TellWhatFilesHold) {
     constexpr std::pair<const char*, const char*> kDocuments[] = {
         {"<root <c=\xC3\xAB <day=2024-01-02 >", "<root><c>\xC3\xAB</c><day>2024-01-02</day></root>"},
         {"<root <c @k= > <c > <c @k=1 > <c > >", "<root><c k=''/><c/><c k='1'/><c/></root>"},
-        {"<root <c > >", "<root><c/></root>"},
+        {"<prolog @version=1.0 > <root <c > >", "<?xml version='1.0'?><root><c/></root>"},
         {"<root <c=a <n @xsi:nil=true > >",
          "<root xmlns:xsi='http://www.w3.org/2001/XMLSchema-instance'><c>a</c><n xsi:nil='true'/></root>"},
         {"<root <a @b=1 @xsi:type=B > >",
@@ -210,7 +213,8 @@ TEST_F(DataHandlers, TellWhatFilesHold) {
 /// Its own type may be told, or its parts at once.
 TEST_F(DataHandlers, TellCardsWithoutASchema) {
     const std::string orders = WEFT_EXAMPLES "/orders/";
-    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, orders + "trade.qts", orders + "trade.xml", "MakeInvoices", place.Path("")}), 0);
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, orders + "trade.qts", orders + "trade.xml", "MakeInvoices", place.Path("")}),
+              0);
     const std::string order = "<Order <OrderId=A2 <Customer=miller <OrderDate=20240301 <Quantity=12 <Price=9.99 >";
     for (const std::string& document : {order, "<OrderFile " + order + " >"}) {
         Program program{.document = document};

@@ -263,6 +263,8 @@ TEST(MapSource, FullPaths) {
     EXPECT_EQ(Take(GetFullPath("/maps/a.qms", "%trees%/t.qtt")), "/data/trees/t.qtt");
     EXPECT_EQ(ExitResourceAliases(), 1);
     EXPECT_EQ(Take(GetFullPath("/maps/a.qms", "%trees%/t.qtt")), "%trees%/t.qtt");
+    ASSERT_FALSE(WriteFileSafely(folder / "100%.qtt", ""));
+    EXPECT_EQ(Take(GetFullPath((folder / "a.qms").c_str(), "100%.qtt")), folder / "100%.qtt") << "a file's own name";
 }
 
 TEST(MapSource, DynamicMap) {

@@ -233,8 +233,10 @@ TEST(DocumentSchemas, MayTakeInOthersAndRepeatWhatTheyLike) {
         "</xs:complexType>"
         "<xs:complexType name='Less'><xs:simpleContent><xs:restriction base='Any'/></xs:simpleContent>"
         "</xs:complexType>");
+    add("größere Teile.xsd", "<xs:element name='e' type='xs:int'/>");
     add("own.xsd",
         "<xs:include schemaLocation='http://web.example.org:81/all/a.xsd'/>"
+        "<xs:include schemaLocation='gr%C3%B6%C3%9Fere%20Teile.xsd'/>"
         "<xs:element name='a'><xs:complexType><xs:choice minOccurs='2' maxOccurs='99999'><xs:element ref='b'/>"
         "<xs:element name='c' maxOccurs='99999'/></xs:choice></xs:complexType></xs:element>"
         "<xs:element name='d'><xs:complexType><xs:sequence><xs:element ref='b' maxOccurs='2'/><xs:element name='c'/>"
@@ -242,6 +244,7 @@ TEST(DocumentSchemas, MayTakeInOthersAndRepeatWhatTheyLike) {
     DocumentReader reader({.location = "own.xsd", .mapPath = folder.Path("map.qmc")});
     EXPECT_EQ(Read(reader, "<a><b>1</b><c/></a>"), "<a><b>1</b><c></></a> 0-19");
     EXPECT_EQ(Read(reader, "<a><b>1</b></a>"), "-1");
+    EXPECT_EQ(Read(reader, "<e>1</e>"), "<e>1</e> 0-8");
     EXPECT_EQ(Read(reader, "<d><b>1</b><c/><b>1</b><b>1</b><b>1</b></d>"),
               "<d><b>1</b><c></><b>1</b><b>1</b><b>1</b></d> 0-43");
 }

@@ -78,8 +78,7 @@ void ObjectReader::Close(uint32_t end) {
     if (node.fault == 0 && node.node->isGroup && !isNil_ && Matcher::MissesLayer(node))
         node.fault = SERVICE_FAULT_PARTS;
     if (node.fault != 0 || isNil_) services_.markObject(&services_, node.fault);
-    if (!node.note.empty())
-        services_.noteObject(&services_, node.note.data(), static_cast<uint32_t>(node.note.size()));
+    if (!node.note.empty()) services_.noteObject(&services_, node.note.data(), static_cast<uint32_t>(node.note.size()));
     services_.endObject(&services_, node.node->type, extent.Length(), 1);
     if (watcher_) {
         const size_t size = Open().size();
@@ -117,7 +116,8 @@ void ObjectReader::AddMarkup(OpenNode& item, Extent extent) {
     const std::string_view bytes = stream_.View(extent);
     const bool isRebuilt = !rebuilt_.empty();
     const bool hasEntities = !isRebuilt && prefixes && prefixes->HasEntities();
-    if (outerPrefixes_.empty() && !hasEntities && !isRebuilt && encodings_.Of(item.node->charset).IsSameAs(documentEncoding_))
+    if (outerPrefixes_.empty() && !hasEntities && !isRebuilt &&
+        encodings_.Of(item.node->charset).IsSameAs(documentEncoding_))
         return HandOver(item, bytes, extent, true);
     decoded_ = std::exchange(rebuilt_, {});
     if (!isRebuilt) documentEncoding_.Decode(bytes, decoded_);
@@ -434,6 +434,13 @@ bool ObjectReader::Takes(const Name& element) {
     return awaited_ != nullptr;
 }
 
+bool ObjectReader::TakesDeclaration(std::u16string_view name) {
+    const Match& match = matcher_.Find({kDeclarationName, {}});
+    if (!match || matcher_.PartOf(match).node->localName != name) return false;
+    awaited_ = matcher_.PartOf(match).node;
+    return true;
+}
+
 bool ObjectReader::HasAttribute(const TypeNode& element, const Name& name) {
     const NameId withPrefix = IdWithPrefix(name), local = model_.Find(name.local);
     return (withPrefix != kUnknownName && matcher_.MayHold(element, {withPrefix | kAttributeBit, {}, false})) ||
@@ -450,7 +457,7 @@ bool ObjectReader::TakesAttribute(const Name& attribute, bool namesType) {
         if (HasAttribute(type, attribute) || matcher_.MayHold(type, {kAnyAttribute, {}, false})) return true;
         for (const TypePart& part : type.parts) {
             const bool isOfTag = part.node && (type.partsAreTypes || part.node->isChosenByType ||
-                                                (part.node->IsLayer() && part.node->role != Role::Element));
+                                               (part.node->IsLayer() && part.node->role != Role::Element));
             if (isOfTag && std::ranges::find(types, part.node) == types.end()) types.push_back(part.node);
         }
     }

@@ -46,6 +46,8 @@ class ObjectReader : public DocumentEvents {
     // For documents that are told piece by piece.
     /// Whether an element has a type here.
     bool Takes(const Name& element);
+    /// Whether the declaration of the document is called so here, and may come now.
+    bool TakesDeclaration(std::u16string_view name);
     /// The same for an attribute of the element that was asked for last and is yet to begin. `namesType`: so does an
     /// xsi:type of it.
     bool TakesAttribute(const Name& attribute, bool namesType);

@@ -156,11 +156,10 @@ void TypeModel::FindEmptiness() {
     }
 }
 
-/// Layers that no document shows may be missing although nothing in them may.
+/// A layer without required elements may still have required attributes.
 void TypeModel::FindNeeds() {
     const auto needs = [](const TypePart& part) {
-        return part.node && part.minimum != 0 &&
-               (part.node->needsAttributes || part.node->role == Role::Attribute);
+        return part.node && part.minimum != 0 && (part.node->needsAttributes || part.node->role == Role::Attribute);
     };
     for (bool isNew = true; isNew;) {
         isNew = false;

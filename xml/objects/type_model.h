@@ -41,7 +41,7 @@ enum class WithoutValue : uint8_t { Empty, Nil, Impossible };
 struct TypeFacts {
     Role role = Role::None;
     PartOrder order = PartOrder::Sequence;
-    std::string name;  ///< empty: an element or attribute of any name, taken with its markup
+    std::string name;       ///< empty: an element or attribute of any name, taken with its markup
     std::string nameSpace;  ///< of an element of any name: those that it may be in, as XmlTypeInfo tells them
     bool isMixed = false;
     bool standsForParts = false;  ///< an abstract element: those below it may stand in its place
@@ -81,7 +81,7 @@ struct TypeNode {
     bool isPartitioned = false;  ///< what the engine gets is the partition alone
     bool isChosenByType = false;
     bool partsAreTypes = false;
-    bool mayBeEmpty = false;  ///< nothing has to stand in the document for it
+    bool mayBeEmpty = false;       ///< nothing has to stand in the document for it
     bool needsAttributes = false;  ///< one of them has to stand there
     bool takesAttributes = false;
     bool trimsBlanks = false;

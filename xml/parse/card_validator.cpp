@@ -247,8 +247,9 @@ bool IsCountedWrong(ContentSpecNode* parts) {
         const xercesc::QName& name = *node.getElement();
         const ContentSpecNode& first = *elements.try_emplace({name.getURI(), name.getLocalPart()}, &node).first->second;
         const bool isCounted = PlacesOf(&first) > 1 || PlacesOf(&node) > 1;
-        hasOtherLimits = hasOtherLimits || (isCounted && (first.getMinOccurs() != node.getMinOccurs() ||
-                                                          first.getMaxOccurs() != node.getMaxOccurs()));
+        hasOtherLimits =
+            hasOtherLimits ||
+            (isCounted && (first.getMinOccurs() != node.getMinOccurs() || first.getMaxOccurs() != node.getMaxOccurs()));
     });
     return repeatsGroups ? PlacesOf(parts) > kMostPlaces : hasOtherLimits;
 }

@@ -23,11 +23,8 @@ bool HasScheme(std::string_view path) {
     return colon != path.npos && colon > 1 && path.find_first_of("/\\") > colon;
 }
 
-/// The parser expands names to URLs of its own when it can.
-std::string PathOf(std::string_view name) {
-    if (!name.starts_with(kFileScheme)) return std::string(name);
-    name.remove_prefix(kFileScheme.size());
-    if (name.starts_with("//")) name.remove_prefix(std::min(name.find('/', 2), name.size()));
+/// URLs have blanks and other letters than those of ASCII as "%20".
+std::string Decoded(std::string_view name) {
     std::string path;
     for (size_t i = 0; i < name.size(); ++i) {
         const auto digit = [&](size_t at) {
@@ -42,6 +39,20 @@ std::string PathOf(std::string_view name) {
         }
     }
     return path;
+}
+
+/// The parser expands names to URLs of its own when it can.
+std::string PathOf(std::string_view name) {
+    if (!name.starts_with(kFileScheme)) return std::string(name);
+    name.remove_prefix(kFileScheme.size());
+    if (name.starts_with("//")) name.remove_prefix(std::min(name.find('/', 2), name.size()));
+    return Decoded(name);
+}
+
+/// The file may really be called so, or the name is a URL, as that of a schema's part should be.
+std::string PathOfPart(const std::string& name, const std::string& folder) {
+    const std::string path = AbsolutePath(name, folder);
+    return FileExists(path) ? path : AbsolutePath(Decoded(name), folder);
 }
 
 /// What a schema takes in from the network was kept beside it when its types were read: java/classes/typesdb.
@@ -246,7 +257,7 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     const std::string name = PathOf(named);
     const std::string folder = base.empty() ? mapFolder_ : FolderOf(PathOf(base));
     const bool isRemote = HasScheme(name) || (HasScheme(folder) && !IsAbsolutePath(name));
-    const std::string path = isRemote ? name : AbsolutePath(name, folder);
+    const std::string path = isRemote ? name : PathOfPart(name, folder);
     const bool isOfDocument = isEntity && ObeysDocument();
     const bool isOwn = !isOfDocument && std::ranges::find(own_, path, &SchemaLocation::file) != own_.end();
     const auto isBesideRemote = [&](const SchemaLocation& own) {

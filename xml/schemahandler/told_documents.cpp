@@ -22,8 +22,11 @@ bool HoldsText(const ItemInformationRecord& about) {
     return (about.dataType >= 2 && about.dataType <= 5) || (about.dataType >= 8 && about.dataType <= 11);
 }
 
+/// Months and days have them in the places of what they leave out: "--05-01". A year before the first has a sign.
 void DropDashes(std::u16string& text) {
-    text.erase(0, std::min(text.find_first_not_of(u'-'), text.size()));
+    constexpr size_t kSignAndYear = 5;
+    if (text.find_first_not_of(u"0123456789", 1) < kSignAndYear)
+        text.erase(0, std::min(text.find_first_not_of(u'-'), text.size()));
     text.erase(text.find_last_not_of(u'-') + 1);
 }
 
@@ -130,27 +133,30 @@ bool ToldDocument::StartElement(const ItemInformationRecord& about) {
     constexpr int32_t kDeclaration = 2;
     if (state_ != State::Open || isAttribute_) return false;
     OwnName name = NameOf(about);
-    const bool isAttribute = about.isAttribute == kElementOrAttribute ? hasTag_ && objects_.IsRatherAttribute(name.View())
-                                                                      : about.isAttribute != 0;
+    const bool isAttribute = about.isAttribute == kElementOrAttribute
+                                 ? hasTag_ && objects_.IsRatherAttribute(name.View())
+                                 : about.isAttribute != 0;
     if (isAttribute) {
         const bool isDeclaration = about.isAttribute == kDeclaration;
-        const bool namesType = std::ranges::any_of(attributes_, [](const ToldAttribute& one) {
-            return Attribute{.name = one.name.View()}.IsType();
-        });
-        if (open_.empty() || (hasTag_ && !isDeclaration && !objects_.TakesAttribute(name.View(), namesType)))
-            return false;
+        const bool namesType = std::ranges::any_of(
+            attributes_, [](const ToldAttribute& one) { return Attribute{.name = one.name.View()}.IsType(); });
+        if (open_.empty() || !bytes_.empty() || !text_.empty()) return false;  // behind a text of its element
+        if (hasTag_ && !isDeclaration && !objects_.TakesAttribute(name.View(), namesType)) return false;
         if (!hasTag_) attributes_.clear();
         attributes_.push_back({std::move(name), {}, isDeclaration});
         isAttribute_ = true;
         return true;
     }
     TellTag();
-    if (!objects_.Takes(name.View())) return false;
+    if (open_.empty() ? hasRoot_ : open_.back().isDeclaration) return false;
+    const bool isDeclaration = hasMarkup_ && size_ == 0 && objects_.TakesDeclaration(name.local);
+    if (!isDeclaration && !objects_.Takes(name.View())) return false;
     before_ = TakeText();
     tag_ = std::move(name);
     attributes_.clear();
     hasTag_ = true;
-    open_.push_back({{}, prefixes_.declarations.size()});
+    hasRoot_ = hasMarkup_ && !isDeclaration;
+    open_.push_back({isDeclaration, {}, prefixes_.declarations.size()});
     return true;
 }
 
@@ -205,7 +211,8 @@ void ToldDocument::TellTag() {
         const size_t outer = open_.back().declarations;
         for (const ToldAttribute& one : attributes_)
             if (one.isDeclaration) declarations.push_back({one.name.local, one.value, true});
-        const std::string name = Qualified(PrefixFor(tag_, false, outer), tag_.local);
+        const bool isDeclaration = open_.back().isDeclaration;
+        const std::string name = isDeclaration ? "?xml" : Qualified(PrefixFor(tag_, false, outer), tag_.local);
         std::vector<std::string> names;
         for (const ToldAttribute& one : attributes_)
             names.push_back(one.isDeclaration ? "" : Qualified(PrefixFor(one.name, true, outer), one.name.local));
@@ -229,6 +236,7 @@ void ToldDocument::TellTag() {
         }
         for (size_t i = 0; i < attributes_.size(); ++i)
             if (!attributes_[i].isDeclaration) add(attributes_[i].name.View(), names[i], attributes_[i].value);
+        if (isDeclaration) return objects_.Declaration(attributes, Lay(markup + "?>"));
         open_.back().endTag = "</" + name + ">";
         tag.tag = Lay(markup + ">");
         tag.attributes = attributes;
@@ -240,6 +248,7 @@ void ToldDocument::TellTag() {
 }
 
 void ToldDocument::CloseElement() {
+    if (open_.back().isDeclaration) return open_.pop_back();
     const TextRun text = TakeText();
     objects_.EndElement(Lay(open_.back().endTag), text);
     prefixes_.declarations.resize(open_.back().declarations);
@@ -247,7 +256,6 @@ void ToldDocument::CloseElement() {
     data_.KeepFrom(size_);
 }
 
-/// Months and days of a schema have dashes in the places of what they leave out: "--05-01".
 bool ToldDocument::IsDate(uint16_t type) const {
     const TypeRecord& record = map_.Types()[type];
     return record.IsOfSchema() && record.IsItem() && record.item.format.Has(ItemFormat::DateTime);
@@ -256,6 +264,7 @@ bool ToldDocument::IsDate(uint16_t type) const {
 bool ToldDocument::AddText(const ItemInformationRecord& about, std::string_view bytes) {
     if (state_ != State::Open || open_.empty()) return false;
     if (!isAttribute_) TellTag();
+    if (!isAttribute_ && open_.back().isDeclaration) return false;
     if (bytes.empty()) return true;
     const bool hasCharset = HoldsText(about) && about.codePage > 0 && about.codePage <= UINT8_MAX;
     const auto charset = static_cast<CharsetCode>(hasCharset ? about.codePage : 0);

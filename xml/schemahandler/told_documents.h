@@ -1,6 +1,6 @@
 // Documents that a data handler tells piece by piece (formats/calls/data_handler.h): each piece becomes an object of
-// the engine at once. The data of the card, which are the output stream of its adapter, are the document as a file would
-// have it, so that maps find the same in both; those of a plain tree are its texts, one behind the other.
+// the engine at once. The data of the card, which are the output stream of its adapter, are the document as a file
+// would have it, so that maps find the same in both; those of a plain tree are its texts, one behind the other.
 #pragma once
 
 #include <map>
@@ -64,6 +64,7 @@ class ToldDocument {
         bool isDeclaration = false;
     };
     struct OpenElement {
+        bool isDeclaration = false;  ///< <?xml ... ?>
         std::string endTag;
         size_t declarations = 0;  ///< around it
     };
@@ -91,6 +92,7 @@ class ToldDocument {
     State state_ = State::New;
     uint32_t size_ = 0;
     std::vector<OpenElement> open_;
+    bool hasRoot_ = false;  ///< a document has one; a plain tree may be told in several parts
 
     // The element that began last waits for its attributes, with the text before it.
     bool hasTag_ = false;

@@ -10,8 +10,8 @@ namespace {
 bool IsPlain(std::string_view part) {
     const auto isLetter = [](char c) { return UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z'; };
     if (part.empty() || !(isLetter(part[0]) || part[0] == '_')) return false;
-    return std::ranges::all_of(
-        part, [&](char c) { return isLetter(c) || (c >= '0' && c <= '9') || c == '_' || c == '$' || c == '#'; });
+    return std::ranges::all_of(part,
+                               [&](char c) { return isLetter(c) || (c >= '0' && c <= '9') || c == '_' || c == '$'; });
 }
 
 /// Words that databases take for their own, so that a column of this name needs quotes.

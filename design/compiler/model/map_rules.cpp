@@ -45,8 +45,12 @@ void Expand(const Compilation& c, ObjectNode& node) {
     }
 }
 
-/// The node for one occurrence of a component. Those with a number stand in their order before the one for all others.
-ObjectNode& FindOccurrence(ObjectNode& node, uint16_t component, uint16_t occurrence) {
+/// The node for one occurrence of a component, which has at most `most` of them; 0: no limit. Those with a number stand
+/// in their order before the one for all others.
+ObjectNode& FindOccurrence(ObjectNode& node, uint16_t component, uint16_t occurrence, uint32_t most) {
+    const auto placeOf = [most](uint16_t number) {
+        return number == ObjectNode::kBehindAll && most != 0 ? most : uint32_t{number};
+    };
     const auto rank = [](uint16_t number) {
         constexpr int kOthers = ObjectNode::kBehindAll, kLast = kOthers + 1;
         return number == 0 ? kOthers : number == ObjectNode::kBehindAll ? kLast : int{number};
@@ -56,13 +60,13 @@ ObjectNode& FindOccurrence(ObjectNode& node, uint16_t component, uint16_t occurr
     const TypeId type = node.children[at]->type;
     for (; at < node.children.size() && node.children[at]->component == component; ++at) {
         ObjectNode& child = *node.children[at];
-        if (child.occurrence == occurrence) return child;
+        if (placeOf(child.occurrence) == placeOf(occurrence)) return child;
         if (rank(child.occurrence) > rank(occurrence)) break;
     }
     return node.Insert(at, type, component, occurrence);
 }
 
-/// [n] of an output object; [LAST] is the greatest that there can be. Null for [0].
+/// [n] of an output object. Null for [0].
 std::optional<uint16_t> OccurrenceOf(const ObjectStep& step, const ComponentRecord& component) {
     switch (step.pick) {
         case Pick::Every:
@@ -70,8 +74,7 @@ std::optional<uint16_t> OccurrenceOf(const ObjectStep& step, const ComponentReco
         case Pick::First:
             return 1;
         case Pick::Last:
-            if (component.maximum == 0 || component.maximum > UINT16_MAX) return ObjectNode::kBehindAll;
-            return static_cast<uint16_t>(component.maximum);
+            return component.maximum == 1 ? uint16_t{1} : ObjectNode::kBehindAll;
         default:
             return step.occurrence == 0 ? std::nullopt : std::optional(step.occurrence);
     }
@@ -92,7 +95,8 @@ ObjectNode* FindChild(const Compilation& c, ObjectNode& node, const PathPart& pa
     if (!position) return nullptr;
     const ComponentRecord& component = c.components[c.types[node.type].record.group.firstComponent + *position];
     const std::optional<uint16_t> occurrence = OccurrenceOf(indexed->step, component);
-    return occurrence ? &FindOccurrence(node, static_cast<uint16_t>(*position + 1), *occurrence) : nullptr;
+    if (!occurrence) return nullptr;
+    return &FindOccurrence(node, static_cast<uint16_t>(*position + 1), *occurrence, component.maximum);
 }
 
 }  // namespace

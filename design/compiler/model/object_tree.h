@@ -20,7 +20,7 @@ struct ObjectNode {
     ObjectNode* parent = nullptr;
     std::vector<std::unique_ptr<ObjectNode>> children;
 
-    /// [LAST] of a component without a maximum: one more behind those of the other nodes.
+    /// [LAST]: one more behind those of the other nodes.
     static constexpr uint16_t kBehindAll = UINT16_MAX;
 
     bool HasComponents() const { return !children.empty() && children.front()->component != 0; }

@@ -4,9 +4,9 @@
 #include <optional>
 
 #include "design/treesmith/maker/maker.h"
-#include "host/files.h"
 #include "host/process.h"
 #include "host/texts.h"
+#include "host/typed_text.h"
 
 using namespace weft;
 using namespace weft::treesmith;
@@ -53,17 +53,16 @@ CommandLine ReadCommandLine(std::string_view line) {
 }
 
 std::optional<std::string> ReadScript(const std::string& path, MessageLog& log) {
-    constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF", kStart = "<PI>";
+    constexpr std::string_view kStart = "<PI>";
     if (path.empty()) {
         log.ReportUnread(MessageText("NoScript"));
         return std::nullopt;
     }
-    std::optional<std::string> text = ReadTextFile(path);
+    std::optional<std::string> text = ReadTypedText(path);
     if (!text) {
         log.ReportUnread(FormatTemplate(MessageText("CouldNotRead"), path));
         return text;
     }
-    if (text->starts_with(kUtf8Mark)) text->erase(0, kUtf8Mark.size());
     if (text->starts_with(kStart)) return text;
     // The XML form of a script, which nothing here can read.
     log.ReportForeignScript();

@@ -6,6 +6,7 @@
 #include "design/treesmith/maker/maker.h"
 #include "design/treesmith/maker/script.h"
 #include "host/notices.h"
+#include "host/paths.h"
 #include "host/texts.h"
 
 namespace weft::treesmith {
@@ -130,7 +131,7 @@ void Maker::NewTree(Fields& in) {
         path = treeName_;
         keepsPrevious_ = false;
     }
-    if (path.find_first_of("*?") != path.npos) return log_.Report(kWildcards);
+    if (SplitPath(std::string_view(path)).Name().find_first_of("*?") != path.npos) return log_.Report(kWildcards);
     if (path.empty() || isTooLong) return log_.Report(kTreeNotCreated);
 
     const auto readRoot = [&] {

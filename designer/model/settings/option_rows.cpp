@@ -171,9 +171,9 @@ constexpr Row kGeneral[] = {
                             T("The file as it was before stays beside the new one, with the ending .bak.")),
     Option<&O::minutesBetweenSaves>({.path = "general/autosave",
                                      .label = T("Automatic save"),
-                                     .help = T("Minutes between two copies of edits that are not saved. The next start offers them when "
-                                               "the designer ended without asking. The file itself is written by "
-                                               "Save alone."),
+                                     .help = T("Minutes between two copies of edits that are not saved. The next start "
+                                               "offers them when the designer ended without asking. The file itself is "
+                                               "written by Save alone."),
                                      .editor = SettingEditor::Number,
                                      .most = 99,
                                      .zeroText = T("Never")}),

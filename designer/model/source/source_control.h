@@ -18,8 +18,8 @@ bool DropsEdits(ControlStep);
 QStringList ControlledFiles(const CMapEditDoc&, ControlStep);
 
 /// The source is read again after it, as its content or its access is another one; the undo list is gone. Only a check
-/// out leaves edits that are not saved as they are. Then IsFileNewer tells whether the file is another revision than the
-/// one that they belong to.
+/// out leaves edits that are not saved as they are. Then IsFileNewer tells whether the file is another revision than
+/// the one that they belong to.
 Outcome TakeStep(CMapEditDoc&, ControlStep);
 
 /// Empty when the source has a history to look at.

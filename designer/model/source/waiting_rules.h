@@ -1,5 +1,5 @@
-// Rules that a person has begun and that are none yet. Each waits at its object beside the rule that is stored there, in
-// nobody's way, until it is finished or dropped. They go with their objects.
+// Rules that a person has begun and that are none yet. Each waits at its object beside the rule that is stored there,
+// in nobody's way, until it is finished or dropped. They go with their objects.
 #pragma once
 
 #include "designer/model/source/map_edit_doc.h"

@@ -3,11 +3,10 @@
 #include <algorithm>
 
 #include "design/ruleparse/ruleparse.h"
+#include "formats/opcodes.h"
 
 namespace weft::designer {
 namespace {
-
-constexpr int kFirstToken = 257, kLastToken = 453;  ///< of the parser's functions
 
 QString TextOf(const char16_t* text) {
     return text ? QString::fromUtf16(text) : QString();
@@ -15,9 +14,9 @@ QString TextOf(const char16_t* text) {
 
 QList<RuleFunction> ReadFunctions() {
     QList<RuleFunction> functions;
-    for (int token = kFirstToken; token <= kLastToken; ++token) {
+    for (const OpcodeInfo& opcode : kOpcodes) {
         FunctionSignature signature{};
-        if (!GetFTypeNA(token, &signature) || signature.name[0] == 0) continue;
+        if (!GetFTypeNA(static_cast<int32_t>(opcode.code), &signature) || signature.name[0] == 0) continue;
         RuleFunction function{.name = TextOf(signature.name), .result = TextOf(signature.returnText), .parameters = {}};
         const int known = std::min<int>(signature.parameterCount, FunctionSignature::kMaxParameters);
         for (int i = 0; i < known; ++i) function.parameters.append(TextOf(signature.parameterTexts[i]));

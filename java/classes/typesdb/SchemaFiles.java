@@ -48,10 +48,18 @@ final class SchemaFiles {
         loader.setErrorHandler(errors);
         loader.setEntityResolver(new SchemaFiles(path)::resolve);
         loader.setProperty(LIMITS, new SecurityManager());
-        XSModel model = loader.loadURI(new File(path).toURI().toASCIIString());
+        XSModel model = loader.loadURI(addressOf(new File(path).toURI()));
         if (errors.first != null) throw new SchemaException(errors.first + errors.unread);
         if (model == null) throw new SchemaException("This is no XML schema");
         return model;
+    }
+
+    /** Its own toASCIIString composes letters and marks, which then name another file. */
+    private static String addressOf(URI uri) {
+        StringBuilder address = new StringBuilder();
+        for (byte b : uri.toString().getBytes(StandardCharsets.UTF_8))
+            address.append(b < 0 ? String.format("%%%02X", b & 0xFF) : String.valueOf((char) b));
+        return address.toString();
     }
 
     /** Schemas come from where they say. What a document type declaration names is left out. */
@@ -77,7 +85,7 @@ final class SchemaFiles {
         if (wanted.getLiteralSystemId() == null || wanted.getBaseSystemId() == null) return null;
         try {
             String name = wanted.getLiteralSystemId().trim().replace('\\', '/').replace(" ", "%20");
-            String address = URI.create(wanted.getBaseSystemId()).resolve(name).toASCIIString();
+            String address = addressOf(URI.create(wanted.getBaseSystemId()).resolve(name));
             if (XML.equals(wanted.getNamespace()) && !address.startsWith("file:"))
                 return new XMLInputSource(null, address, null, new StringReader(XML_ATTRIBUTES), null);
             if (!address.matches("(?i)https?:.*")) return new XMLInputSource(null, address, null);

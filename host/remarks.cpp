@@ -27,6 +27,10 @@ void TellRemark(std::string_view what, std::string_view why) {
     Tell(Remarks::Kind::Remark, what, why);
 }
 
+void TellParts(std::vector<SourcePart> parts) {
+    if (current) current->parts = std::move(parts);
+}
+
 bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn) {
     constexpr std::chrono::milliseconds kStep(100);
     const Remarks::Waits none, &waits = current ? current->waits : none;

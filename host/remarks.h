@@ -32,6 +32,14 @@ void TellRemark(std::string_view what, std::string_view why = {});
 /// is asked as well as the program and whoever hears the remarks.
 bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn = {});
 
+/// A file of several that an adapter gives as one source.
+struct SourcePart {
+    std::string name;
+    uint64_t size = 0;
+};
+/// So that people learn in which of them something is wrong.
+void TellParts(std::vector<SourcePart> parts);
+
 /// Any thread may call.
 class Remarks {
   public:
@@ -58,6 +66,7 @@ class Remarks {
         std::function<bool()> goOn;
     };
     Waits waits;
+    std::vector<SourcePart> parts;  ///< of the source that was fetched last
 
     /// For people: losses first, and only the first different ones of each kind; then how many more there are.
     std::vector<std::string> Lines() const;

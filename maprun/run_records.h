@@ -90,6 +90,7 @@ struct CardCourse {
     bool isBackedUp = false;         ///< at least the data of one burst
     std::string losses;              ///< a line for each of the first values that are not whole
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
+    std::vector<SourcePart> parts;    ///< of a source that an adapter has put together; empty for one piece
     std::optional<FileState> source;  ///< the plain file that was opened for an input
     bool isUnread = false;            ///< data of a source that was to go were left
     bool hasInvalid = false;          ///< the run went on without what is not valid in it, which nobody has allowed

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
@@ -90,7 +91,9 @@ bool AdapterCard::Transfer() {
         parameters.wCardNum = static_cast<uint16_t>(card_.number - 1);
         use_->TellEngine(parameters);
     }
+    files_.Map()->remarks.parts.clear();
     const int32_t result = use_->Transfer(card_.inBursts && !sendsAtEnd_);
+    card_.parts = std::exchange(files_.Map()->remarks.parts, {});
     if (use_->HasLostConnection()) files_.Map()->NoteLostConnection(card_.adapter);
     TellTrace(call, kTraceAdapterEnds, FormatTemplate("%s: adpt=%d crd=%d rc=%d", what, card_.adapter, number, result));
     // Only the outermost map knows what becomes of a transaction that lasts as long as the maps around this one.

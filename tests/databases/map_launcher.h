@@ -32,7 +32,7 @@ class MapLauncher {
         watch.options.wPageSizeInK = 64;
         watch.options.wPageCount = 8;
         watch.cards = {{.isInput = true, .adapter = CARD_ADAPTER_DATABASE, .text = source(0), .triggers = true},
-                       {.adapter = CARD_ADAPTER_DATABASE, .text = source(1)}};
+                       {.adapter = CARD_ADAPTER_DATABASE, .text = source(1), .retryCount = 5}};
         const WatchedSystem system{"Orders", {watch}};
         ASSERT_FALSE(WriteFileSafely(folder_ + "orders.qsl", WriteSystemFile({&system, 1})));
         const std::string settings = "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + folder_ +

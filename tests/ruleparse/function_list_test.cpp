@@ -20,7 +20,8 @@ std::string FunctionList() {
         "# Functions of rules\n\n"
         "What stands in `[ ]` may be left out. `tests/cases/functions_*.case` show most of them with their results. "
         "`COUNT` counts what is there, if only without text; `COUNTABS` also empty places and texts that stand for no "
-        "value.\n\n"
+        "value. `SERIESTOTEXT` puts nothing between the texts; the second text of `CTEXT`, `CPACKAGE` and "
+        "`CSERIESTOTEXT` names a character set.\n\n"
         "| function | gives |\n| --- | --- |\n";
     std::vector<std::string> rows;
     for (const OpcodeInfo& info : kOpcodes) {

@@ -436,9 +436,11 @@ void SummaryLog::RunEnds(const RunRecord& run) {
 
 void SummaryLog::RunWaits(const RunRecord& run, std::chrono::seconds time, std::string_view why) {
     if (IsOn() && !Has(kWarnings) && !Has(kErrors)) return;
+    std::string reason(why);
+    std::ranges::replace_if(reason, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
     const std::string now = Time(SecondsSince1970());
     const std::string text = FormatTemplate(Text("LnchLogMapWaits"), now, run.watch->Definition().map, time.count(),
-                                            InOneLine(std::string(why)));
+                                            InOneLine(reason));
     if (IsOn()) return Write(text + std::string(kEnd));
     Notify("launcherapp", text.substr(now.size() + 1));
 }

@@ -253,6 +253,7 @@ void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReade
     const auto isFirstOneOf = [&first](const auto& codes) {
         return std::ranges::any_of(codes, [&first](Opcode code) { return first.Is(code); });
     };
+    if (function.Is(Opcode::Not) && first.Is(Opcode::ContainsErrors)) return CheckPieces(arguments.front());
     if (isOneOf(kOfObjects) && !isFirstOneOf(kGiveObjects))
         return Warn(Message::GivesNothing, function, FormatTemplate(Text("NeedsObjects"), name), name);
     if (function.Is(Opcode::Index) && !first.Is(Opcode::Type))
@@ -312,7 +313,7 @@ bool RuleTypes::AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) c
     return parent == c_.types[b.type].record.parent && c_.types[parent].Is(TypeClass::Partitioned);
 }
 
-void RuleTypes::CheckPieces(RuleReader call) const {
+void RuleTypes::CheckPieces(RuleReader call) {
     const RuleRecord function = call.Next().value_or(RuleRecord());
     const TypeId type = Infer(call).type;
     const bool isSteppedOver = std::ranges::any_of(c_.components, [type](const ComponentRecord& component) {
@@ -331,7 +332,6 @@ RuleTypes::Operands RuleTypes::CheckOperator(RuleReader& in, uint16_t code) {
         const std::u16string text = OperandText(first);
         Warn(Message::ComparedWithItself, second, FormatTemplate(Text("ComparedWithItself"), text, text), text);
     }
-    if (code == static_cast<uint16_t>(Opcode::BoolNotOp) && first.Is(Opcode::ContainsErrors)) CheckPieces(in);
     for (unsigned i = 0; i < OperandCount(code); ++i) CheckOperatorOperand(in, code, operands);
     return operands;
 }

@@ -575,6 +575,7 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
                 partitioned = TypeReached(c_, steps);
             }
             CheckOwnReference(rule, path, steps);
+            CheckInside(rule, path);
         } catch (const CompileError& error) {
             if (wanted != Wanted::Object) wanted = Wanted::Object, in.SkipExpression();
             const compiler::UnknownName unknown = error.unknown.value_or(compiler::UnknownName{path.front().name});
@@ -594,6 +595,29 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
         }
     }
     return true;
+}
+
+/// IN finds the objects of one type, though several may have the name.
+void MapAnalysis::CheckInside(const CheckedRule& rule, const std::vector<PathPart>& path) {
+    for (size_t i = 1; i < path.size(); ++i) {
+        if (path[i].relation != Opcode::InOp) continue;
+        const std::vector<PathPart> outer(path.begin(), path.begin() + static_cast<ptrdiff_t>(i));
+        const TypeId whole = TypeReached(c_, compiler::ResolveReference(c_, rule.target, outer));
+        const compiler::SourceTree& tree = *c_.types[whole].tree;
+        const std::u16string name = path[i].name.substr(0, path[i].name.find(u'['));
+        const std::vector<uint16_t> types = tree.Inside(c_.types[whole].source, name);
+        if (types.size() < 2) continue;
+        std::vector<std::string> names;
+        for (const uint16_t type : types) names.push_back(FullNameOf(tree, type));
+        const std::vector<std::string> others(names.begin() + 1, names.end());
+        const std::u16string text = ReferenceText(path);
+        rule.report({.message = Message::SeveralInside,
+                     .text = FormatTemplate(Text(Message::SeveralInside), rule.map, rule.object, text),
+                     .name = text,
+                     .passage = rule.text.Find(name),
+                     .reason = FormatTemplate(Text("SeveralInside"), text, names.front(), List(others, ""),
+                                              others.front())});
+    }
 }
 
 /// Outputs are built card by card, and each from its first object to its last.
@@ -644,7 +668,10 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
                          .reason = FormatTemplate(Text("NoRule"), name),
                          .follows = isLost});
         };
-        if (card.objects.rule == 0 && card.objects.children.empty()) report(card.objects);
+        const TypeRecord& type = c_.types[card.record.type].record;
+        const bool hasParts =
+            !type.IsGroup() || type.classes.Has(TypeClass::Partitioned) || type.group.componentCount != 0;
+        if (hasParts && card.objects.rule == 0 && card.objects.children.empty()) report(card.objects);
         std::vector<const ObjectNode*> left = {&card.objects};
         while (!left.empty()) {
             const ObjectNode& around = *left.back();

@@ -87,6 +87,7 @@ class MapAnalysis {
     std::u16string WhyNotPlaced(const compiler::ObjectNode& node) const;
     /// False for a rule that names a card which is not sound.
     bool CheckReferences(const CheckedRule& rule);
+    void CheckInside(const CheckedRule& rule, const std::vector<compiler::PathPart>& path);
     void CheckOwnReference(const CheckedRule& rule, const std::vector<compiler::PathPart>& path,
                            const std::vector<ObjectStep>& steps);
     void CheckMissingRules(uint16_t map);

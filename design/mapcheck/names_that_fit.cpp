@@ -115,6 +115,27 @@ std::string List(const std::vector<std::string>& names, std::string_view name) {
     return isLong ? list + " and others" : list;
 }
 
+std::string FullNameOf(const compiler::SourceTree& tree, uint16_t type) {
+    const std::string full = ToUtf8(tree.FullName(type));
+    return full.substr(0, full.rfind(' '));
+}
+
+namespace {
+
+/// The group's components of that name; their types have others around them.
+std::vector<std::string> FullNamesOf(const Compilation& c, TypeId within, const std::string& name) {
+    std::vector<std::string> names;
+    const GroupFields& group = c.types[within].record.group;
+    for (size_t i = 0; c.types[within].Is(TypeClass::Group) && i < group.componentCount; ++i) {
+        const TypeId number = c.components[group.firstComponent + i].type;
+        const compiler::CompiledType& type = c.types[number];
+        if (number != kNoType && type.name == name) names.push_back(FullNameOf(*type.tree, type.source));
+    }
+    return names;
+}
+
+}  // namespace
+
 std::u16string WhyUnknownPart(const Compilation& c, TypeId within, std::u16string_view outer,
                               std::u16string_view wide) {
     if (wide.find(kNoBreakSpace) != wide.npos) return Text("NoBreakSpace");
@@ -125,6 +146,8 @@ std::u16string WhyUnknownPart(const Compilation& c, TypeId within, std::u16strin
     const auto indexed = compiler::SplitIndex(wide);
     const bool isNoIndex = !indexed || (indexed->step.pick == Pick::Numbered && indexed->step.occurrence == 0);
     if (isNoIndex && std::ranges::find(parts, name) != parts.end()) return Text("WrongIndex");
+    if (const std::vector<std::string> several = FullNamesOf(c, within, name); !isPartitioned && several.size() > 1)
+        return FormatTemplate(Text("SeveralParts"), around, List(several, ""));
     if (std::ranges::find(parts, name) != parts.end())
         return FormatTemplate(Text(isPartitioned ? "IsPartition" : "IsComponent"), name, around);
     if (const std::string way = WayTo(c, within, name); !way.empty())

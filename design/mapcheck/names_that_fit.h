@@ -15,6 +15,9 @@ inline constexpr char16_t kNoBreakSpace = 0xA0;
 /// The parts that a type has: components, or the partitions of a partitioned type.
 std::vector<std::string> PartsOf(const compiler::Compilation& compilation, TypeId type);
 
+/// The type's name with those of the types around it, but for the tree's root: "Name Buyer".
+std::string FullNameOf(const compiler::SourceTree& tree, uint16_t type);
+
 /// Where an object of this name lies inside the type, as a rule would write it: "Price:Line:Order" without the type's
 /// own name. Empty when it is nowhere.
 std::string WayTo(const compiler::Compilation& compilation, TypeId type, std::string_view name);

@@ -118,6 +118,14 @@ bool BeginsWithYear(const Compilation& c, TypeId date) {
     return pattern.starts_with("CCYYMMDD");
 }
 
+/// Whole numbers whose texts have the order of their values, as the keys of a host: all are of one length.
+bool HasOneLength(const ItemFields& number, bool isInFixedGroup) {
+    const bool isFilled =
+        isInFixedGroup && number.padFlags.Has(PadFlag::Padded) && number.padFlags.Has(PadFlag::OnTheLeft);
+    const bool isFixed = number.minDigits != 0 && number.minDigits == number.maxDigits;
+    return number.maxFracDigits == 0 && (isFilled || isFixed);
+}
+
 }  // namespace
 
 std::u16string ReferenceText(const std::vector<PathPart>& path) {
@@ -277,14 +285,18 @@ void RuleTypes::CheckOrder(const RuleRecord& function, const ObjectDescriptor& s
     if (!sorted.IsGroup() || sorted.type == kNoType) return;
     constexpr int kDeepest = 16;  // a group may begin with one of its own kind
     TypeId first = sorted.type;
+    bool isInFixedGroup = false;
     for (int depth = 0; depth < kDeepest && c_.types[first].Is(TypeClass::Group); ++depth) {
         const GroupFields& group = c_.types[first].record.group;
         if (group.componentCount == 0 || c_.types[first].Is(TypeClass::Partitioned)) return;
+        isInFixedGroup = c_.types[first].Is(TypeClass::FixedGroup);
         first = c_.components[group.firstComponent].type;
         if (first == kNoType) return;
     }
     const ObjectDescriptor item = DescribeType(c_, first);
-    if (!item.IsItem() || item.Kind() == kItemText || (item.Kind() == kItemDateTime && BeginsWithYear(c_, first))) return;
+    if (!item.IsItem() || item.Kind() == kItemText) return;
+    if (item.Kind() == kItemDateTime && BeginsWithYear(c_, first)) return;
+    if (item.Kind() == kItemNumber && HasOneLength(c_.types[first].record.item, isInFixedGroup)) return;
     const std::u16string name = OperandText(function);
     Warn(Message::SortedAsTexts, function,
          FormatTemplate(Text("SortedAsTexts"), name, c_.types[sorted.type].name, Tell(c_, item), c_.types[first].name,
@@ -526,7 +538,16 @@ void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
                             : expected.isPartitioned ? Message::NoPartition
                                                      : Message::OutputItem;
     const RuleRecord first = value.Peek().value_or(RuleRecord());
-    std::u16string reason = FormatTemplate(Text("WrongValue"), rule_.object, Tell(c_, expected), Tell(c_, actual));
+    std::u16string wanted = Tell(c_, expected), given = Tell(c_, actual);
+    const bool areGroups = expected.IsGroup() && actual.IsGroup() && expected.type != kNoType && actual.type != kNoType;
+    if (areGroups && wanted == given) {
+        const auto tellWhole = [this](TypeId type) {
+            return FormatTemplate(Text("Group"), FullNameOf(*c_.types[type].tree, c_.types[type].source));
+        };
+        wanted = tellWhole(expected.type);
+        given = tellWhole(actual.type);
+    }
+    std::u16string reason = FormatTemplate(Text("WrongValue"), rule_.object, wanted, given);
     if (message == Message::NoPartition) {
         const std::vector<std::string> partitions = PartsOf(c_, expected.type);
         const std::string& example = partitions.empty() ? c_.types[expected.type].name : partitions.front();

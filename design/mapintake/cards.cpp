@@ -1,5 +1,7 @@
 // The input and output cards of a map.
 
+#include <algorithm>
+
 #include "design/mapintake/importer.h"
 #include "formats/adapters.h"
 
@@ -49,6 +51,26 @@ void Importer::TakeAdapter(const Tag& tag) {
     cardNumbers_.byIOType = static_cast<uint8_t>(id);
 }
 
+/// Of those around others, as FetchAs and DB_Source.QDQ, nothing is taken.
+void Importer::CheckCardElement(const Tag& tag) {
+    const size_t end = tag.name.rfind('_');
+    const std::string_view side = tag.name.substr(std::min(end, tag.name.size()));
+    const bool isAdapter =
+        (side == "_Source" || side == "_Target") && GetAdptFromString(tag.name.substr(0, end)) <= UINT8_MAX;
+    const bool isKnown = isAdapter ? tag.variant == "Transaction" || tag.variant == "QDQ" : tag.name == "FetchAs";
+    if (isKnown) return;
+    const std::string variant = tag.variant.empty() ? "" : "." + std::string(tag.variant);
+    Remark("<" + std::string(tag.name) + variant + "> means nothing here");
+}
+
+void Importer::CheckWord(const Tag& tag, std::string_view attribute, std::span<const std::string_view> words) {
+    const std::string& word = tag[attribute];
+    if (word.empty() || std::ranges::find(words, word) != words.end()) return;
+    std::string known;
+    for (const std::string_view each : words) known.append(known.empty() ? "" : ", ").append(each);
+    Remark(std::string(attribute) + " is \"" + word + "\", and not one of " + known);
+}
+
 void Importer::TakeFilePath(const Tag& tag) {
     const std::string path = reader_.Text(tag);
     if (!isInBackup_) {
@@ -80,6 +102,15 @@ void Importer::TakeTable(const Tag& tag) {
 
 /// Adapters have only those of the attributes that mean something to them.
 void Importer::TakeTransaction(const Tag& tag) {
+    static constexpr std::string_view kAttributes[] = {"OnSuccess", "OnFailure", "Scope", "Warnings"};
+    for (const Tag::Attribute& attribute : tag.attributes)
+        if (std::ranges::find(kAttributes, attribute.name) == std::end(kAttributes))
+            Remark(std::string(attribute.name) + " means nothing here");
+    static constexpr std::string_view kOnFailure[] = {"Rollback", "Commit"}, kWarnings[] = {"Ignore", "Fail"};
+    CheckWord(tag, "OnSuccess", isInput_ ? std::span<const std::string_view>(kSourceActionWords) : kTargetActionWords);
+    CheckWord(tag, "OnFailure", kOnFailure);
+    CheckWord(tag, "Scope", kScopeWords);
+    CheckWord(tag, "Warnings", kWarnings);
     if (tag.Has("OnSuccess")) {
         const uint16_t ofSource = BitOfWord(kSourceActionWords, tag["OnSuccess"]);
         cardNumbers_.wMapSuccessAction = ofSource ? ofSource : BitOfWord(kTargetActionWords, tag["OnSuccess"]);

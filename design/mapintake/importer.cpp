@@ -119,6 +119,7 @@ void Importer::TakeElement(const Tag& tag) {
         const Element* element = Find(tag.name);
         if (isInCardRule_ && tag.variant == "Transaction") return TakeTransaction(tag);
         if (!element && !isInCardRule_) throw Refused{"<" + std::string(tag.name) + "> is not known here"};
+        if (!element) CheckCardElement(tag);
         if (element && element->begin) (this->*element->begin)(tag);
         if (!tag.isEmpty) return;
     }
@@ -160,6 +161,16 @@ std::string InUtf8(std::string document) {
     return text;
 }
 
+/// Why the thread's last import failed.
+std::string& LastError() {
+    thread_local std::string error;
+    return error;
+}
+std::string& LastRemarks() {
+    thread_local std::string remarks;
+    return remarks;
+}
+
 MapSourceHandle Import(const char* path) {
     constexpr size_t kMaxSize = INT32_MAX;
     std::optional<std::string> file = ReadTypedText(TextView(path));
@@ -167,16 +178,12 @@ MapSourceHandle Import(const char* path) {
     const std::string document = InUtf8(std::move(*file));
     Importer importer(document);
     try {
-        return importer.Run();
+        const MapSourceHandle source = importer.Run();
+        LastRemarks() = importer.Remarks();
+        return source;
     } catch (const Refused& refused) {
         throw Refused{"line " + std::to_string(importer.Line()) + ": " + refused.reason};
     }
-}
-
-/// Why the thread's last import failed.
-std::string& LastError() {
-    thread_local std::string error;
-    return error;
 }
 
 }  // namespace
@@ -191,6 +198,7 @@ extern "C" {
 MapSourceHandle ImportMap(const char* path) {
     try {
         LastError().clear();
+        LastRemarks().clear();
         return Import(path);
     } catch (const Refused& refused) {
         LastError() = refused.reason;
@@ -202,6 +210,10 @@ MapSourceHandle ImportMap(const char* path) {
 
 const char* GetLastImportError() {
     return LastError().c_str();
+}
+
+const char* GetLastImportRemarks() {
+    return LastRemarks().c_str();
 }
 
 }  // extern "C"

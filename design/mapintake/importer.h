@@ -26,6 +26,8 @@ class Importer {
     MapSourceHandle Run();
     /// Where it has come to, from 1.
     size_t Line() const { return reader_.Line(); }
+    /// What was passed over, a line each: documents may hold more than is known here.
+    const std::string& Remarks() const { return remarks_; }
 
   private:
     struct Element {
@@ -40,6 +42,10 @@ class Importer {
     void Open(const Tag&);
     void Close(std::string_view name);
     const Element* Find(std::string_view name) const;
+    void Remark(const std::string& text) { remarks_ += "line " + std::to_string(Line()) + ": " + text + "\n"; }
+    void CheckCardElement(const Tag&);
+    /// Remarks a value that is none of the words, which may be empty.
+    void CheckWord(const Tag&, std::string_view attribute, std::span<const std::string_view> words);
 
     // ---- Maps (maps.cpp)
     void BeginSource(const Tag&);
@@ -116,13 +122,14 @@ class Importer {
     TagReader reader_;
     std::vector<std::string_view> open_;  ///< names of the elements around the place, outermost first
     bool isDone_ = false;
+    std::string remarks_;
     MapSourceHandle source_ = 0;
     uint16_t map_ = 0;
     EXEOPTS options_ = {};
     Location location_ = Location::Audit;
 
     bool isInput_ = false;
-    bool isInCardRule_ = false;  ///< what it holds besides the known elements does not matter
+    bool isInCardRule_ = false;  ///< what it holds besides the known elements is only remarked
     bool isInBackup_ = false;
     SourceCard cardNumbers_ = {};  ///< its texts are null
     CardTexts card_;

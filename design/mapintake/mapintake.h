@@ -21,4 +21,8 @@ WEFT_EXPORT MapSourceHandle ImportMap(const char* path);
 /// Why there is none, as in "line 7: <Mpa> is not known here". Valid until the thread's next import.
 WEFT_EXPORT const char* GetLastImportError();
 
+/// What that import passed over without failing, a line each, as in "line 9: <Nonsense> means nothing here". As long
+/// valid.
+WEFT_EXPORT const char* GetLastImportRemarks();
+
 }  // extern "C"

@@ -158,6 +158,8 @@ void Importer::TakeWarnings(const Tag& tag) {
 }
 
 void Importer::TakeFallback(const Tag& tag) {
+    static constexpr std::string_view kFallbacks[] = {"SKIP", "SUBSTITUTE"};
+    CheckWord(tag, "Fallback", kFallbacks);
     options_.byCPSubstitute = tag["Fallback"] != "SKIP";
 }
 

@@ -390,6 +390,9 @@ WEFT_EXPORT uint16_t GetCommentHandle(TypeTreeHandle, uint16_t type);
 WEFT_EXPORT uint8_t GetPartitionInfo(TypeTreeHandle, uint16_t type);
 WEFT_EXPORT uint16_t TestINFuncEx(TypeTreeHandle, const char16_t* path, uint16_t context);
 WEFT_EXPORT uint16_t TestINFunc(TypeTreeHandle, const char* path, uint16_t context);
+/// How many types TestINFuncEx could give; the first `room` of them are written, the one that it gives in front.
+WEFT_EXPORT uint16_t FindTypesInsideEx(TypeTreeHandle, const char16_t* path, uint16_t context, uint16_t* types,
+                                       uint16_t room);
 WEFT_EXPORT uint16_t TestEllipsisEx(TypeTreeHandle, const char16_t* path, uint16_t context);
 WEFT_EXPORT uint16_t TestEllipsis(TypeTreeHandle, const char* path, uint16_t context);
 /// A new block of words: [2] the type found, [4] the number n of types on the way, [5] to [4 + n] these types, and

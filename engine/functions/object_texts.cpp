@@ -30,7 +30,9 @@ Value TextOfObject(Call& call) {
     if (value.IsNone()) return value;
     Value text = MakeText(call.Text(value), CharsetOf(call.run, value));
     text.keepsSet = KeepsSet(call.run, value);
-    return call.Code() == Opcode::CTextOp ? InNamedSet(call, text, value.isGroup, 1) : text;
+    if (call.Code() == Opcode::CTextOp) text = InNamedSet(call, text, value.isGroup, 1);
+    text.hasSyntax = value.isGroup;
+    return text;
 }
 
 // ------------------------------------------------------------------------------------------------------------ PACKAGE
@@ -136,8 +138,9 @@ Value Package(Call& call) {
     if (value.object) text = Packaged(call.run, value, text, call.Set(value));
     Value result = isBytes ? call.KeepBytes(text) : call.KeepText(text, CharsetOf(call.run, value));
     result.keepsSet = KeepsSet(call.run, value);
-    result.isGroup = value.isGroup;
-    return call.Code() == Opcode::CPackage ? InNamedSet(call, result, value.isGroup, 1) : result;
+    if (call.Code() == Opcode::CPackage) result = InNamedSet(call, result, value.isGroup, 1);
+    result.hasSyntax = true;
+    return result;
 }
 
 // -------------------------------------------------------------------------------------------------- size and position

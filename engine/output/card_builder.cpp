@@ -278,10 +278,23 @@ bool CardBuilder::BuildCall(TypeId type, const OpenGroup* around, Scope& called)
     const TypeId wanted = objects_.WantedType();
     if (wanted == kNoType) objects_.Want(type);
     Course course;
-    const bool isBuilt = BuildObject(root, around, course, 1, true);
+    const bool isBuilt =
+        HasNoParts(builtType) ? BuildWithoutParts(builtType, around) : BuildObject(root, around, course, 1, true);
     objects_.Want(isBuilt ? kNoType : wanted);
     SetScope(caller);
     return isBuilt;
+}
+
+/// As an element without content: that its map was called is all there is to say.
+bool CardBuilder::HasNoParts(TypeId type) const {
+    const InputType& input = *plan_.Type(type).input;
+    return input.group && input.group->components.empty() && input.partitions.empty();
+}
+
+bool CardBuilder::BuildWithoutParts(TypeId type, const OpenGroup* around) {
+    OpenGroup group = objects_.Open(plan_.Type(type), around, 1);
+    text_.Append({});
+    return objects_.Close(group);
 }
 
 // ---------------------------------------------------------------------------------------------------------------- rows

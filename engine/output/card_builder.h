@@ -64,6 +64,8 @@ class CardBuilder {
     bool BuildRepeated(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence);
     bool BuildByRule(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence, bool isOnce);
     bool BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk, bool& isPlace);
+    bool HasNoParts(TypeId type) const;
+    bool BuildWithoutParts(TypeId type, const OpenGroup* around);
     bool BuildCall(TypeId type, const OpenGroup* around, Scope& called);
     bool Advance(const OutputPart& whole, Course& course);
 

@@ -297,8 +297,7 @@ std::string_view FieldWriter::EndWithin(const InputType& input, const InputType*
     const bool isQuoted = input.initiator && input.terminator;
     if (item.binary || isQuoted) return {};
     // Data of one size may hold the delimiter between them, but nothing that ends their record.
-    const bool isCounted = item.HasOneSize() && around && around->group->Is(InputGroup::Format::Delimited) &&
-                           around->group->place != DelimiterPlace::Postfix;
+    const bool isCounted = item.HasOneSize() && around && around->group->Is(InputGroup::Format::Delimited);
     const SyntaxLiteral* const harmless = isCounted ? literals_.LiteralOf(*around->group->delimiter) : nullptr;
     const StopSet& stops = StopsOf(input, around);
     const auto endAt = [&](std::string_view rest) {

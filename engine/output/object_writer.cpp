@@ -210,8 +210,7 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
     const std::string_view written = HasReleases() && !type.item->input->binary && !isOutside
                                          ? fields_.Release(*type.input, group, field.bytes)
                                          : field.bytes;
-    const bool isRecord = value.isGroup && !value.object;  // that PACKAGE gave, with all syntax inside it
-    if (!isOutside && !isRecord) field.end = fields_.EndWithin(*type.input, group, written);
+    if (!isOutside && !value.hasSyntax) field.end = fields_.EndWithin(*type.input, group, written);
     if (!field.IsWhole()) losses_.Add(run_, text_.Position(), *type.input, value, field);
     if (isOutside) return PlaceOutsideItem(type, field);
     const TypeId known = KnownAs(type);

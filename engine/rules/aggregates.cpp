@@ -4,6 +4,7 @@
 
 #include "engine/rules/frame.h"
 #include "engine/rules/joined_text.h"
+#include "engine/rules/key_index.h"
 #include "engine/rules/places.h"
 #include "engine/rules/row_sum.h"
 #include "engine/rules/rule_functions.h"
@@ -27,12 +28,36 @@ void ForEachValue(Call& call, Use&& use) {
         });
         return;
     }
+    if (std::optional<Candidates> candidates = KeyIndex::Find(frame, node)) {
+        while (candidates->Next()) {
+            const Arena::Scope scope(call.run.arena);
+            if (candidates->Holds()) use(frame.Evaluate(*node.keyed->member));
+        }
+        return;
+    }
     if (!frame.BeginSeries(node.series)) return;
     do {
         const Arena::Scope scope(call.run.arena);
         const Value value = frame.Evaluate(source);
         if (frame.HasMember(node.series)) use(value);
     } while (frame.NextCombination(node.series));
+}
+
+/// For the rule that is being evaluated.
+Value Keep(Run& run, Value value) {
+    value.text = run.arena.Keep(value.text);
+    if (value.date) value.date = MakeDate(run, *value.date).date;
+    return value;
+}
+
+/// Makes the value once for all objects that are asked about the same series.
+template <Value (*kMake)(Call&)>
+Value Lasting(Call& call) {
+    LastingValue* const last = call.Frame().state.FindLasting(call.Frame(), call.Node());
+    if (last && last->IsKept()) return Keep(call.run, last->value);
+    Value value = kMake(call);
+    if (last && last->IsToBeKept()) last->value.Set(value);
+    return value;
 }
 
 /// Where the call of a function over a series goes on that it went through before, while objects are still added to it.
@@ -148,10 +173,7 @@ Value Extreme(Call& call) {
         if (value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty())) return;
         if (best->IsNone() || CompareValues(call.run, value, best) == wanted) best.Set(value);
     });
-    Value result = best;
-    result.text = call.run.arena.Keep(result.text);
-    if (result.date) result.date = MakeDate(call.run, *result.date).date;
-    return result;
+    return Keep(call.run, best);
 }
 
 Value SeriesToText(Call& call) {
@@ -183,13 +205,13 @@ Value OwnIndex(Call& call) {
 }
 
 constexpr FunctionEntry kFunctions[] = {
-    {Opcode::Count, Count},
-    {Opcode::CountAbs, Count},
-    {Opcode::Sum, Sum},
-    {Opcode::MaxOp, Extreme},
-    {Opcode::MinOp, Extreme},
-    {Opcode::SeriesToText, SeriesToText},
-    {Opcode::CSeriesToText, SeriesToText},
+    {Opcode::Count, Lasting<Count>},
+    {Opcode::CountAbs, Lasting<Count>},
+    {Opcode::Sum, Lasting<Sum>},
+    {Opcode::MaxOp, Lasting<Extreme>},
+    {Opcode::MinOp, Lasting<Extreme>},
+    {Opcode::SeriesToText, Lasting<SeriesToText>},
+    {Opcode::CSeriesToText, Lasting<SeriesToText>},
     {Opcode::Index, Index},
     {Opcode::IndexAbs, Index},
     {Opcode::DollarName, OwnIndex},

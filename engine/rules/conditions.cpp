@@ -88,8 +88,7 @@ bool When(Call& call) {
     return call.Holds(call.Holds(0) ? 1 : 2);
 }
 
-/// Whether a combination of the series has this answer.
-bool AnyGives(Call& call, bool answer) {
+bool FindAnswer(Call& call, bool answer) {
     RuleFrame& frame = call.Frame();
     const uint16_t series = call.Node().series;
     if (!frame.BeginSeries(series)) return false;
@@ -98,6 +97,14 @@ bool AnyGives(Call& call, bool answer) {
         if (call.Holds(0) == answer && frame.HasMember(series)) return true;
     } while (frame.NextCombination(series));
     return false;
+}
+/// Whether a combination of the series has this answer.
+bool AnyGives(Call& call, bool answer) {
+    LastingValue* const last = call.Frame().state.FindLasting(call.Frame(), call.Node());
+    if (last && last->IsKept()) return last->holds;
+    const bool holds = FindAnswer(call, answer);
+    if (last) last->holds = holds;
+    return holds;
 }
 bool ForAll(Call& call) {
     return !AnyGives(call, false);

@@ -150,7 +150,7 @@ bool Candidates::Next() {
         const Place place{frame_->At(frame_->Step(steps[i]).parent).card, objects[i]};
         isEqual_ = i + 1 == steps.size() && HasText(place);
         if (isEqual_) {
-            frame_->StandFor(call_->operands[0], steps[i], place);
+            frame_->StandFor(*call_->keyed->member, steps[i], place);
         } else {
             frame_->Stand(steps[i], place, call_->series);
         }
@@ -171,7 +171,7 @@ void Candidates::FetchNext() const {
 bool Candidates::Holds() {
     if (isEqual_) return true;
     const Arena::Scope scope(frame_->run.arena);
-    return frame_->Holds(call_->operands[1]);
+    return frame_->Holds(*call_->keyed->condition);
 }
 
 /// Whether the row has just the key that is wanted.

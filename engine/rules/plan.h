@@ -6,7 +6,8 @@
 //                 └─ Price
 //
 // and both operands read the same order. Every step belongs to a series: the rule's own, or that of a function like
-// COUNT in which alone the step is named. Whoever owns a series moves its steps from object to object (frame.h).
+// COUNT, which goes through objects for itself: in `Id:Order:In + COUNT(Order:In)` there are two steps Order. Whoever
+// owns a series moves its steps from object to object (frame.h).
 
 #pragma once
 
@@ -99,8 +100,10 @@ struct RuleLiteral {
 struct RuleNode;
 struct RowSum;
 
-/// The part of a search's condition by which members can be found (key_index.h).
+/// The part of a condition by which the members of a series can be found for which it holds (key_index.h).
 struct KeyedCondition {
+    const RuleNode* member = nullptr;     ///< what is wanted of each
+    const RuleNode* condition = nullptr;  ///< of a search, or of SUM(IF(condition, member)) and the like
     std::vector<uint16_t> steps;       ///< all that go through several objects, each inside the one before
     const RuleNode* key = nullptr;     ///< a reference that hangs on them
     const RuleNode* wanted = nullptr;  ///< depends on none of them
@@ -114,6 +117,7 @@ struct RuleNode {
     uint16_t operandCount = 0;
     uint16_t step = RuleStep::kNone;  ///< of Reference: the last one of its path
     uint16_t series = 0;              ///< of functions that go through one: theirs
+    uint16_t around = RuleStep::kNone;  ///< the value is always the same for the object that this step stands on
     uint16_t selection = 0;           ///< 1 + the place where the frame keeps what it selected; 0 when it gives one
     bool isList = false;              ///< a function that selects, and all of its members are wanted
     bool mayBeNone = false;           ///< the rule has something else when this gives nothing, or asks whether it does

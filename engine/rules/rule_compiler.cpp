@@ -22,21 +22,31 @@ enum class SeriesUse : uint8_t {
 struct SeriesCall {
     Opcode code;
     uint8_t operands;  ///< a bit for each operand that lies in the series
-    int8_t list;       ///< this operand may be a function that selects: all its members are used; -1 for none
+    uint8_t source;    ///< the operand that names the series
+    bool takesList;    ///< the source may be a function that selects: all its members are used
     SeriesUse use;
 };
 
 constexpr SeriesCall kSeriesCalls[] = {
-    {Opcode::Count, 1, 0, SeriesUse::Folds},         {Opcode::CountAbs, 1, 0, SeriesUse::Folds},
-    {Opcode::Sum, 1, 0, SeriesUse::Folds},           {Opcode::MaxOp, 1, 0, SeriesUse::Folds},
-    {Opcode::MinOp, 1, 0, SeriesUse::Folds},         {Opcode::SeriesToText, 1, 0, SeriesUse::Folds},
-    {Opcode::CSeriesToText, 1, 0, SeriesUse::Folds}, {Opcode::MemberOp, 2, 1, SeriesUse::Folds},
-    {Opcode::All, 1, -1, SeriesUse::Folds},          {Opcode::Or, 1, -1, SeriesUse::Folds},
-    {Opcode::Choose, 1, 0, SeriesUse::Finds},        {Opcode::SearchUp, 3, -1, SeriesUse::Finds},
-    {Opcode::SearchDown, 3, -1, SeriesUse::Finds},   {Opcode::Lookup, 3, 0, SeriesUse::Finds},
-    {Opcode::Extract, 3, 0, SeriesUse::Selects},     {Opcode::Unique, 1, 0, SeriesUse::Selects},
-    {Opcode::RejectOp, 1, 0, SeriesUse::Selects},    {Opcode::SortUp, 1, 0, SeriesUse::Selects},
-    {Opcode::SortDown, 1, 0, SeriesUse::Selects},
+    {Opcode::Count, 1, 0, true, SeriesUse::Folds},
+    {Opcode::CountAbs, 1, 0, true, SeriesUse::Folds},
+    {Opcode::Sum, 1, 0, true, SeriesUse::Folds},
+    {Opcode::MaxOp, 1, 0, true, SeriesUse::Folds},
+    {Opcode::MinOp, 1, 0, true, SeriesUse::Folds},
+    {Opcode::SeriesToText, 1, 0, true, SeriesUse::Folds},
+    {Opcode::CSeriesToText, 1, 0, true, SeriesUse::Folds},
+    {Opcode::MemberOp, 2, 1, true, SeriesUse::Folds},
+    {Opcode::All, 1, 0, false, SeriesUse::Folds},
+    {Opcode::Or, 1, 0, false, SeriesUse::Folds},
+    {Opcode::Choose, 1, 0, true, SeriesUse::Finds},
+    {Opcode::SearchUp, 3, 1, false, SeriesUse::Finds},
+    {Opcode::SearchDown, 3, 1, false, SeriesUse::Finds},
+    {Opcode::Lookup, 3, 0, true, SeriesUse::Finds},
+    {Opcode::Extract, 3, 0, true, SeriesUse::Selects},
+    {Opcode::Unique, 1, 0, true, SeriesUse::Selects},
+    {Opcode::RejectOp, 1, 0, true, SeriesUse::Selects},
+    {Opcode::SortUp, 1, 0, true, SeriesUse::Selects},
+    {Opcode::SortDown, 1, 0, true, SeriesUse::Selects},
 };
 
 static_assert(std::ranges::all_of(kOpcodes, [](const OpcodeInfo& info) {
@@ -114,6 +124,7 @@ Rule RuleCompiler::Compile(uint32_t id) {
     const std::optional<RuleBody> body = OpenRule(map_.file.Entry(Pool::Rules, id));
     rule_.id = id;
     rule_.series.resize(1);
+    through_.resize(1);
     const ByteView records = body ? body->code : ByteView();
     rule_.nodes.reserve(CountNodes(records));
     RuleNode* root = TakeNodes(1);
@@ -131,12 +142,14 @@ Rule RuleCompiler::Compile(uint32_t id) {
         waiting_.pop_back();
         Build(reader, *next.node, next.context);
     }
+    FindOwnSteps();
     DealOutSteps();
     OrderSteps();
     FillSeries();
     FindFields();
     FindSums();
     FindKeys();
+    FindLasting();
     return std::move(rule_);
 }
 
@@ -227,18 +240,22 @@ void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
     }
     node.isList = context.isSource;
 
+    // What is handed out one by one keeps to the objects that are named beside it.
+    const uint16_t own = node.selection != 0 ? context.series : context.isSource ? context.through : node.series;
     for (int i = node.operandCount; i-- > 0;) {
         const bool inSeries = call && (call->operands >> i & 1);
+        const bool isSource = call && call->source == i;
         const bool isFolded = inSeries && call->use == SeriesUse::Folds;
         const bool isCondition = IsCondition(code) || (node.code == Opcode::If && i == 0);
         const bool isAsked = isCondition && context.isAsked && !AsksIfAny(node.code);
         waiting_.push_back({&operands[i],
                             {.series = inSeries ? node.series : context.series,
-                             .isSource = call && call->list == i,
+                             .through = isSource ? own : inSeries ? kNoSeries : context.through,
+                             .isSource = isSource && call->takesList,
                              .givesEach = isFolded || (context.givesEach && !inSeries && (!isCondition || isAsked)),
                              .mayMiss = !isFolded && (context.mayMiss || (node.code == Opcode::Either && i == 0)),
                              .mayBeNone = !inSeries && MayBeNone(node.code, i, context.mayBeNone),
-                             .isAsked = isFolded ? call->list < 0 : isAsked && !inSeries,
+                             .isAsked = isFolded ? !call->takesList : isAsked && !inSeries,
                              .aboutErrors = AsksAboutErrors(node.code),
                              .depth = context.depth + 1,
                              .first = i == 0 ? &node : nullptr}});
@@ -266,6 +283,7 @@ void RuleCompiler::AddArguments(RuleReader arguments, RuleNode& node, const Cont
     while (count-- > 0) {
         waiting_.push_back({&operands[count],
                             {.series = context.series,
+                             .through = context.through,
                              .givesEach = context.givesEach,
                              .mayMiss = context.mayMiss,
                              .isArgument = true,
@@ -340,6 +358,9 @@ void RuleCompiler::AddReference(RuleNode& node, uint16_t path, const Context& co
     node.step = path;
     node.kind = NodeKind::Reference;
     references_.push_back({&node, context.series, context.aboutErrors});
+    uint16_t last = path;
+    while (last != RuleStep::kNone && !rule_.steps[last].Ranges()) last = rule_.steps[last].parent;
+    if (context.through != kNoSeries && last != RuleStep::kNone) through_[context.through].push_back(last);
 }
 
 Relation RuleCompiler::RelationOf(TypeId type, TypeId around, TypeId beyond) const {
@@ -399,40 +420,67 @@ uint16_t RuleCompiler::AddStep(const StepKey& key, const Context& context) {
 }
 
 uint16_t RuleCompiler::OpenSeries(uint16_t parent) {
-    rule_.series.push_back({parent, {}});
+    rule_.series.push_back({parent, {}, {}});
+    through_.emplace_back();
     return static_cast<uint16_t>(rule_.series.size() - 1);
 }
 
-/// The outermost of the series around an expression that itself names the path. So what a rule names only inside COUNT
-/// moves with COUNT, and two functions that name the same objects go through them each for itself.
+bool RuleCompiler::IsNamedIn(uint16_t path, uint16_t series) const {
+    return std::ranges::find(namedIn_[path], series) != namedIn_[path].end();
+}
+
+/// A function goes through a series of its own: through what it alone names, as the rows in SUM(Price:Row * Rate:Day)
+/// beside a Day of the rule, or else through the last objects on its path that may be several, whoever names them, too.
+/// What lies above those stays with the expression around it.
+void RuleCompiler::FindOwnSteps() {
+    const auto isNamedAround = [this](uint16_t path, uint16_t series) {
+        while (series != 0) {
+            series = rule_.series[series].parent;
+            if (IsNamedIn(path, series)) return true;
+        }
+        return false;
+    };
+    for (uint16_t series = 1; series < through_.size(); ++series) {
+        std::vector<uint16_t>& own = through_[series];
+        const std::vector<uint16_t> all = own;
+        std::erase_if(own, [&](uint16_t step) {
+            return std::ranges::any_of(all, [&](uint16_t other) { return other != step && HangsOn(other, step); });
+        });
+        if (!std::ranges::all_of(own, [&](uint16_t step) { return isNamedAround(step, series); })) own.clear();
+    }
+}
+
+/// The outermost of the series around an expression that itself names the path, as far as it is not a function's own.
+/// So what a rule names only inside COUNT moves with COUNT, and two functions that name the same objects go through them
+/// each for itself.
 uint16_t RuleCompiler::OwnerOf(uint16_t path, uint16_t series) const {
-    const std::vector<uint16_t>& named = namedIn_[path];
+    const auto isOwn = [&](uint16_t step) { return HangsOn(path, step); };
     uint16_t owner = 0;
     for (;; series = rule_.series[series].parent) {
-        if (std::ranges::find(named, series) != named.end()) owner = series;
-        if (series == 0) return owner;
+        if (IsNamedIn(path, series)) owner = series;
+        if (series == 0 || std::ranges::any_of(through_[series], isOwn)) return owner;
     }
 }
 
 /// So far each path of the rule has its steps once. Now every owner gets its own.
 void RuleCompiler::DealOutSteps() {
-    const std::vector<RuleStep> paths = std::exchange(rule_.steps, {});
+    std::vector<RuleStep> dealt;
     std::map<std::pair<uint16_t, uint16_t>, uint16_t> made;
     const auto make = [&](auto& self, uint16_t path, uint16_t series) -> uint16_t {
-        RuleStep step = paths[path];
+        RuleStep step = rule_.steps[path];
         step.series = step.relation == Relation::Card ? uint16_t{0} : OwnerOf(path, series);
         if (const auto found = made.find({path, step.series}); found != made.end()) return found->second;
         if (step.parent != RuleStep::kNone) step.parent = self(self, step.parent, step.series);
-        rule_.steps.push_back(step);
-        return made[{path, step.series}] = static_cast<uint16_t>(rule_.steps.size() - 1);
+        dealt.push_back(step);
+        return made[{path, step.series}] = static_cast<uint16_t>(dealt.size() - 1);
     };
     for (const Reference& reference : references_) {
         uint16_t& last = reference.node->step;
         last = make(make, last, reference.series);
         if (!reference.aboutErrors) continue;
-        for (uint16_t step = last; step != RuleStep::kNone; step = rule_.steps[step].parent)
-            rule_.steps[step].seesInvalid = true;
+        for (uint16_t step = last; step != RuleStep::kNone; step = dealt[step].parent) dealt[step].seesInvalid = true;
     }
+    rule_.steps = std::move(dealt);
 }
 
 /// Every step directly before those that hang on it, in the order in which the rule names them.
@@ -553,11 +601,34 @@ bool RuleCompiler::FindKey(const RuleNode& condition, bool withLiteral, KeyedCon
     return false;
 }
 
+/// What a call asks of the members of its series.
+KeyedCondition RuleCompiler::ConditionOf(const RuleNode& call) const {
+    KeyedCondition keyed;
+    const RuleNode& source = call.operands[0];
+    if (call.code == Opcode::Lookup || call.code == Opcode::Extract) {
+        if (call.operandCount != 2 || source.kind != NodeKind::Reference) return keyed;
+        keyed.member = &source;
+        keyed.condition = &call.operands[1];
+        return keyed;
+    }
+    static constexpr Opcode kFolds[] = {Opcode::Count, Opcode::Sum, Opcode::MaxOp, Opcode::MinOp, Opcode::SeriesToText};
+    const bool mayFold = std::ranges::find(kFolds, call.code) != std::end(kFolds) && source.kind == NodeKind::If &&
+                         rule_.series[call.series].selected.empty();
+    if (!mayFold) return keyed;
+    const RuleNode& other = source.operands[2];
+    const bool isZero = other.kind == NodeKind::Literal && other.literal->value.kind == Value::Kind::Number &&
+                        other.literal->value.number.decimal.IsZero();
+    if (other.kind != NodeKind::Nothing && !(isZero && call.code == Opcode::Sum)) return keyed;
+    keyed.member = &source.operands[1];
+    keyed.condition = &source.operands[0];
+    return keyed;
+}
+
 void RuleCompiler::FindKeys() {
     for (RuleNode& node : rule_.nodes) {
-        const bool searches = node.code == Opcode::Lookup || node.code == Opcode::Extract;
-        if (!searches || node.operandCount != 2 || node.operands[0].kind != NodeKind::Reference) continue;
-        KeyedCondition keyed;
+        if (node.operandCount == 0) continue;
+        KeyedCondition keyed = ConditionOf(node);
+        if (!keyed.condition) continue;
         bool areNested = true;
         for (const RuleSeries::Member& member : rule_.series[node.series].members) {
             if (!rule_.steps[member.step].Ranges()) continue;
@@ -566,14 +637,47 @@ void RuleCompiler::FindKeys() {
         }
         if (keyed.steps.empty() || !areNested) continue;
         // A map that the condition calls may come by the same search. A key that changes mostly tells more than one
-        // that is always the same.
-        const RuleNode& condition = node.operands[1];
+        // that is always the same, for which a total lasts.
+        const RuleNode& condition = *keyed.condition;
+        const bool isSearch = node.code == Opcode::Lookup || node.code == Opcode::Extract;
         if (CallsMaps(condition)) continue;
-        if (!FindKey(condition, false, keyed) && !FindKey(condition, true, keyed)) continue;
+        if (!FindKey(condition, false, keyed) && !(isSearch && FindKey(condition, true, keyed))) continue;
         const RuleStep& key = rule_.steps[keyed.key->step];
-        keyed.isAll = condition.code == Opcode::EqOp && key.parent == keyed.steps.back() && key.field.row != kNoType &&
-                      key.pick == Pick::Every && std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;
+        keyed.isAll = isSearch && condition.code == Opcode::EqOp && key.parent == keyed.steps.back() &&
+                      key.field.row != kNoType && key.pick == Pick::Every &&
+                      std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;
         node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------ lasting values
+
+/// The step on which the series of a call hangs with all that its operands name; kNone when there is no such one, or
+/// when the value has to do with more than these objects.
+uint16_t RuleCompiler::AroundOf(const RuleNode& call) const {
+    const auto isInside = [&](uint16_t series) {
+        while (series != 0 && series != call.series) series = rule_.series[series].parent;
+        return series == call.series;
+    };
+    uint16_t around = RuleStep::kNone;
+    const bool hasOther = HasPart(call, [&](const RuleNode& node) {
+        const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
+        if (node.kind == NodeKind::MapCall || node.kind == NodeKind::TooDeep || !info || info->reach == Reach::Run)
+            return true;
+        if (node.kind != NodeKind::Reference) return false;
+        uint16_t step = node.step;
+        while (step != RuleStep::kNone && isInside(rule_.steps[step].series)) step = rule_.steps[step].parent;
+        const bool isOther = step == node.step || (around != RuleStep::kNone && step != around);
+        around = step;
+        return isOther;
+    });
+    return hasOther ? RuleStep::kNone : around;
+}
+
+void RuleCompiler::FindLasting() {
+    for (RuleNode& node : rule_.nodes) {
+        const SeriesCall* call = FindSeriesCall(node.code);
+        if (call && call->use == SeriesUse::Folds && node.series != 0) node.around = AroundOf(node);
     }
 }
 

@@ -21,9 +21,12 @@ class RuleCompiler {
     Rule Compile(uint32_t id);
 
   private:
+    static constexpr uint16_t kNoSeries = UINT16_MAX;
+
     /// Where an expression stands in its rule.
     struct Context {
         uint16_t series = 0;
+        uint16_t through = kNoSeries;  ///< the references here name what this series goes through
         bool isSource = false;    ///< a function goes through all that this one selects, if it selects
         bool givesEach = false;   ///< what this selects is handed out one by one (RuleSeries::selected)
         bool mayMiss = false;     ///< EITHER has something else when there is none
@@ -66,13 +69,18 @@ class RuleCompiler {
     bool MayRepeat(TypeId type, TypeId around, Relation relation) const;
 
     uint16_t OpenSeries(uint16_t parent);
+    void FindOwnSteps();
+    bool IsNamedIn(uint16_t path, uint16_t series) const;
     uint16_t OwnerOf(uint16_t path, uint16_t series) const;
     void DealOutSteps();
     void OrderSteps();
     void FillSeries();
     void FindFields();
     void FindSums();
+    void FindLasting();
+    uint16_t AroundOf(const RuleNode& call) const;
     void FindKeys();
+    KeyedCondition ConditionOf(const RuleNode& call) const;
     bool FindKey(const RuleNode& condition, bool withLiteral, KeyedCondition& keyed) const;
     bool HangsOn(uint16_t step, uint16_t other) const;
 
@@ -94,6 +102,7 @@ class RuleCompiler {
         bool aboutErrors;
     };
     std::vector<Reference> references_;  // in the order of the rule
+    std::vector<std::vector<uint16_t>> through_;  // for each series, the steps of what it goes through
 };
 
 }  // namespace weft::engine

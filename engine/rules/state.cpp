@@ -29,6 +29,17 @@ std::unique_ptr<RuleFrame> RuleState::TakeFrame() {
     return frame;
 }
 
+LastingValue* RuleState::FindLasting(const RuleFrame& frame, const RuleNode& call) {
+    if (call.around == RuleStep::kNone || frame.component || !run.TakesFastWays()) return nullptr;
+    const Place& whole = frame.At(call.around);
+    // A card that is still being built may lose objects again.
+    if (!whole.object || !whole.card->root || !IsLasting(whole.card)) return nullptr;
+    LastingValue& last = lasting_[call.site];
+    if (last.card != whole.card || last.whole != whole.object) last = {whole.card, whole.object};
+    if (!last.IsKept()) ++last.times;
+    return &last;
+}
+
 void RuleState::AskCaller() {
     stepsUntilCall_ = kStepsBetweenCalls;
     run.CallStatus();

@@ -54,6 +54,19 @@ struct GrownSeries {
     }
 };
 
+/// What a call makes of all members of a series, while the object around them is the same. It is kept from the second
+/// time on, as most are asked for once.
+struct LastingValue {
+    const Card* card = nullptr;
+    ObjectRef whole;
+    uint32_t times = 0;  ///< that it was asked for
+    KeptValue value;
+    bool holds = false;  ///< of a condition
+
+    bool IsKept() const { return times > 2; }
+    bool IsToBeKept() const { return times == 2; }
+};
+
 class RuleState {
   public:
     explicit RuleState(Run& run);
@@ -87,6 +100,8 @@ class RuleState {
     bool IsLasting(const Card* card) const {
         return card && run.cards.Has(card->index) && run.cards[card->index].get() == card;
     }
+    /// Null for a call whose value may be another one each time.
+    LastingValue* FindLasting(const RuleFrame& frame, const RuleNode& call);
     /// Cards have other data now: what was found by their values may be wrong.
     void ForgetSearches() {
         const auto isOver = [](const auto& search) { return !search.second.card || !search.second.card->isShared; };
@@ -94,6 +109,7 @@ class RuleState {
         std::erase_if(indexes, isOver);
         counts.clear();
         grown.clear();
+        lasting_.clear();
     }
 
     Run& run;
@@ -133,6 +149,7 @@ class RuleState {
 
     void AskCaller();
 
+    std::unordered_map<uint32_t, LastingValue> lasting_;  // by call site
     std::vector<std::unique_ptr<RuleFrame>> stock_;
     uint32_t stepsUntilCall_ = kStepsBetweenCalls;
 };

@@ -33,6 +33,7 @@ struct Value {
     CharsetCode charset = 0;   ///< of a text; never the native code 0
     Flags<ItemFormat> format;  ///< what rules take it for: a number, a text or a date. A group's text has none.
     bool isGroup = false;      ///< the data of a whole group, with all syntax inside it
+    bool hasSyntax = false;    ///< a whole object as a text: delimiters in it are its own
     bool isLeft = false;       ///< the text is large and was left in the card: see FindObject
     bool keepsSet = false;     ///< of a text: a rule asked for its character set, so it leaves the map in it
     TypeId type{};             ///< the type whose presentation text or bytes have; none for computed values

@@ -53,9 +53,10 @@ bool HasSeparatorItems(const NumberFormat& format) {
 
 std::optional<Number> ReadPlainNumber(Run& run, const Value& value) {
     const PlainText text(run.texts, run.texts.Set(value.charset), value.text);
-    NumberScan scan = ScanPlainNumber(text.View());
-    const bool isBlank = text.View().find_first_not_of(' ') == std::string_view::npos;
-    if (!scan.valid && !isBlank) {
+    // Files and programs end what they say with a line end.
+    const std::string_view said = text.View().substr(0, text.View().find_last_not_of(" \t\r\n") + 1);
+    NumberScan scan = ScanPlainNumber(said);
+    if (!scan.valid && !said.empty()) {
         const std::string shown = ShownValue(run, value.type, value);
         TellLoss(shown + " is read as " + scan.value.ToText(), "it is no number to its end");
     }

@@ -158,7 +158,12 @@ std::string PlaceMaps(const Order& order, const MapDocument& document) {
         Fail(order.maps + ": " + (isStored ? "this is no map source" : GetLastImportError()) + ".");
         return "";
     }
-    if (!isStored) SubstituteCharacters(source, document);
+    if (!isStored) {
+        for (std::string_view left = GetLastImportRemarks(); !left.empty(); left.remove_prefix(left.find('\n') + 1))
+            std::fprintf(stderr, "warning: %s, %s.\n", order.maps.c_str(),
+                         std::string(left.substr(0, left.find('\n'))).c_str());
+        SubstituteCharacters(source, document);
+    }
     const OldFile old(path, order.maps);
     const bool isSaved = SaveMapFile(source, path.c_str(), kSourceInPlace) != 0;
     CloseMapFile(source);

@@ -306,6 +306,7 @@ TEST(Examples, SayWhatIsMissing) {
     EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "--help"}).status, 0);
     maps.Replace("trade.xml", "<FilePath>orders.txt</FilePath>", "<Filepath>orders.txt</Filepath>");
     EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
+              "warning: trade.xml, line 9: <Filepath> means nothing here.\n"
               "warning: trade.xml, line 8: MakeInvoices, OrdersIn\n"
               "    The card OrdersIn has no file: the run must be told one. Any name here, which that one replaces, ends this "
               "warning.\nmade MakeInvoices.qmc\n");

@@ -253,5 +253,27 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
     }
 }
 
+TEST(MapImport, TellsWhatItPassedOver) {
+    const auto remarksOf = [](const std::string& inside) {
+        const OpenSource source =
+            Import(WithMap("<Input><Schema cardname=\"In\"/><SourceRule><GET><FILE_Source>" + inside +
+                           "</FILE_Source></GET></SourceRule></Input>"));
+        EXPECT_NE(source, 0u);
+        return std::string(GetLastImportRemarks());
+    };
+    for (const auto& [inside, remarks] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"<FILE_Source.Transaction OnSuccess=\"Delete\" OnFailure=\"\" Scope=\"Map\" Warnings=\"Fail\"/>", ""},
+             {"<DB_Source.QDQ><FilePath>x</FilePath></DB_Source.QDQ>", ""},
+             {"<FILE_Source.Transaction OnSuccess=\"Delet\"/>",
+              "line 1: OnSuccess is \"Delet\", and not one of Keep, Delete, KeepOnContent\n"},
+             {"<FILE_Source.Transaction Onsuccess=\"Delete\"/>", "line 1: Onsuccess means nothing here\n"},
+             {"<FILE_Source.Transactio OnSuccess=\"Delete\"/>",
+              "line 1: <FILE_Source.Transactio> means nothing here\n"},
+             {"<Nonsense/>\n<More.Of/>",
+              "line 1: <Nonsense> means nothing here\nline 2: <More.Of> means nothing here\n"},
+         })
+        EXPECT_EQ(remarksOf(inside), remarks) << inside;
+}
+
 }  // namespace
 }  // namespace weft::test

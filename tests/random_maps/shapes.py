@@ -403,7 +403,8 @@ def search_forms(r, row, head):
     """Whatever may be asked about the rows that have a wanted key. `head`: of the group around them, if there is one."""
     wanted, other = "Key:WantedIn", f"Other:{row}"
     keys = [f"Key:{row} = {wanted}", f"{wanted} = Key:{row}", f"Key:{row} = {wanted} & {other} > 500",
-            f"{other} > 500 & Key:{row} = {wanted}", f"{other} = Other:WantedIn", f"{other} = ABS(Other:WantedIn - 9)"]
+            f"{other} > 500 & Key:{row} = {wanted}", f"{other} = Other:WantedIn", f"{other} = ABS(Other:WantedIn - 9)",
+            f"{other} = MAX({other})"]
     texts = [f"Note:{row}", row]
     if head:
         keys += [f"Key:{head} = {wanted}", f"Key:{head} = {wanted} & {other} > 500"]
@@ -414,11 +415,12 @@ def search_forms(r, row, head):
         *(f"NUMBERTOTEXT({one})" for one in (
             f"SUM({found})", f"SUM({found})", f"SUM({found} * 2)", f"MAX({found})", f"COUNT({found})",
             f"COUNT(EXTRACT({row}, {key}))", f"LOOKUP({amount}, {key})",
+            f"SUM(IF({key}, {amount}, 0))", f"MAX(IF({key}, {amount}))", f"COUNT(IF({key}, {amount}))",
             f"SUM({amount})", f"SUM({amount} * {other})", f"SUM({amount} + {other})", f"SUM({amount} - {other})",
             f"MIN({amount})", f"COUNT({row})", f"COUNT({amount})")),
         f"LOOKUP({text}, {key})",
         *(f"SERIESTOTEXT({one})" for one in (
-            f"EXTRACT({text}, {key})", f"SORTUP(EXTRACT({text}, {key}))", f"UNIQUE(EXTRACT({text}, {key}))")),
+            f"IF({key}, {text})", f"EXTRACT({text}, {key})", f"SORTUP(EXTRACT({text}, {key}))", f"UNIQUE(EXTRACT({text}, {key}))")),
     ]
 
 

@@ -74,6 +74,8 @@ TEST(Scripts, TellWhatIsWrongWithThem) {
              {"<CharNumber>[<CharInt>]\n<CharNumber>[<CharInt>{}", "2@5 10@5"},
              {"<SequenceComponent>A", "17@4"},
              {"<GROUP>T,B\n<SequenceComponent>\n<SequenceComponent>A,[<Range>1,1],,,,A >", "2@5 40@6"},
+             {"<GROUP>T,B\n<SequenceComponent>A,[<Range>1,1],,,,,A > 5\n<SequenceComponent>A,,,,,,,", "2@5"},
+             {"<GROUP>T,B\n<UnorderedComponent>A,[<Range>0,S],,A < 5", "2@5"},
              {"<GROUP>T,B,,,,[<TypeSyntax>[<RELEASE>[<OneByteLiteral>two]]]", "21@4"},
              {"<PROPAGATE>T,COLOUR\n<PROPAGATE>T,INCLUDE", "8@4 49@4 49@5"},
              {"<PROPAGATE>T,RELEASE", "29@4"},
@@ -120,6 +122,42 @@ TEST(Scripts, ItemsMustHoldSomething) {
         const MakerFolder::Outcome made = folder.Run(kTree + lines + "\n", " -a");
         EXPECT_EQ(made.errors + made.warnings != 0, *said != '\0') << lines << "\n" << made.messages;
         EXPECT_NE(made.messages.find(said), made.messages.npos) << made.messages;
+    }
+}
+
+/// What the analysis says of parts that come one after the other.
+TEST(Scripts, PartsAreTold) {
+    const std::string types =
+        "<ITEM>T,Code\n<CharTextWestern>[<SIZE>1,1],,[<Western>ASCII]\n"
+        "<ITEM>T,End\n<CharTextWestern>[<SIZE>1,2],,[<Western>ASCII]\n"
+        "<ValueRestrictions>NO,INCLUDE\n<Value><LF>\n<Value><CR><LF>\n"
+        "<ITEM>T,Note\n<CharTextWestern>[<SIZE>1,9],,[<Western>ASCII]\n";
+    const auto group = [](const std::string& name, const std::string& parts) {
+        return "<GROUP>T," + name + "\n<Sequence>\n" + parts;
+    };
+    const auto record = [&](const std::string& name, const std::string& begin, const std::string& last) {
+        const std::string syntax = ",,,,[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>ASCII]," + begin + "]]]";
+        return group(name + syntax, "<SequenceComponent>Code\n<SequenceComponent>" + last + ",[<Range>0,1]\n");
+    };
+    const auto coded = [&](const std::string& name, const std::string& code) {
+        return group(name, "<SequenceComponent>Code,[<Range>1,1],ON,,,$ = \"" + code +
+                               "\"\n<SequenceComponent>End,[<Range>0,1]\n");
+    };
+    const std::string twice = "<SequenceComponent>One\n<SequenceComponent>Two,[<Range>0,S]\n";
+    const std::string byCode = "<SequenceComponent>Code\n<SequenceComponent>Note,[<Range>0,1],,,,Code = \"6\"\n";
+    for (const auto& [lines, isTold] : std::initializer_list<std::pair<std::string, bool>>{
+             {record("One", "5", "End") + record("Two", "6", "End") + group("All", twice), true},
+             {record("One", "5", "Note") + record("Two", "6", "Note") + group("All", twice), false},
+             {coded("One", "5") + coded("Two", "6") + group("All", twice), true},
+             {coded("One", "5") + coded("Inner", "6") + group("Two", "<SequenceComponent>Inner\n") +
+                  group("All", twice),
+              true},
+             {group("All", byCode + "<SequenceComponent>A,[<Range>0,1],,,,Code = \"7\"\n"), true},
+             {group("All", byCode + "<SequenceComponent>A,[<Range>0,1]\n"), false},
+         }) {
+        MakerFolder folder;
+        const MakerFolder::Outcome made = folder.Run(kTree + types + lines, " -a");
+        EXPECT_EQ(made.errors + made.warnings == 0, isTold) << lines << "\n" << made.messages;
     }
 }
 

@@ -79,6 +79,13 @@ std::vector<uint16_t> SourceTree::Route(uint16_t context, const std::u16string& 
     return types;
 }
 
+std::vector<uint16_t> SourceTree::Inside(uint16_t context, const std::u16string& name) const {
+    std::vector<uint16_t> types(compiled.size());
+    const auto room = static_cast<uint16_t>(types.size());
+    types.resize(std::min(room, FindTypesInsideEx(handle, name.c_str(), context, types.data(), room)));
+    return types;
+}
+
 std::optional<SyntaxObject> SourceTree::Control(uint16_t type, ControlKind kind) const {
     TextBuffers buffers;
     StructControlCharEx record{};

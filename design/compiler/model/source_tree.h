@@ -70,6 +70,9 @@ class SourceTree {
     /// way.
     std::vector<uint16_t> Route(uint16_t context, const std::u16string& name) const;
 
+    /// All types of the name that can occur inside the context.
+    std::vector<uint16_t> Inside(uint16_t context, const std::u16string& name) const;
+
     std::optional<SyntaxObject> Control(uint16_t type, ControlKind kind) const;
     std::optional<Delimiter> DelimiterOf(uint16_t group) const;
     std::vector<Component> Components(uint16_t group) const;

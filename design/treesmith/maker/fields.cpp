@@ -98,6 +98,13 @@ bool Fields::SeesNumberGroup() {
     return field != text_.npos && text_.find_first_of("0123456789", field) == field + 1;
 }
 
+void Fields::EndText() {
+    while (Take(',') || kSpace.find(Peek()) < kSpace.size()) SkipSpace();
+    if (Peek() == '\0' || Peek() == ';') return;
+    log_.Report(kMisplaced, Trim(text_.substr(place_.at)));
+    place_.at = text_.size();
+}
+
 void Fields::End() {
     SkipSpace();
     if (Peek() == '[') return log_.Report(kGroupUnread);

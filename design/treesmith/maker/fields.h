@@ -97,6 +97,8 @@ class Fields {
     bool SeesNumberGroup();
     /// Reports the field that was read last: it says nothing that could stand there.
     void Refuse() { log_.Report(kMisplaced); }
+    /// Reports what stands behind the last text that the statement can have.
+    void EndText();
     /// Reports a group that nobody has read, and what stands behind the last group.
     void End();
 

@@ -114,6 +114,7 @@ void Maker::AddPart(Fields& in, GroupSubClass subClass) {
         component.bIncludeSelf = size == Word::IncludeSelf;
     }
     std::string rule = in.Text(kRuleSize);
+    in.EndText();
     if (!rule.empty()) {
         ParsedRule* code = nullptr;
         if (ParseRuleA(rule.c_str(), &code, component.bIDFlag ? kRuleIdentifier : kRuleStructure) != kRuleValid) {

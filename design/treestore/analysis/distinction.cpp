@@ -398,14 +398,28 @@ class Reader {
     }
 
     bool IsToldFromParts(uint16_t item, uint16_t group) {
+        if (const SyntaxObject* const initiator = InitiatorOf(group))
+            return !InitiatorOf(item) && restrictions_.AreDisjoint(item, *initiator);
+        const std::vector<Restriction>* values = tree_.RestrictionsOf(item);
+        const bool isOfValues = values && !values->empty();
         return AllOf(LeadingOf(group), [&](uint16_t number) {
-            return !Component(number).IsText() && CanTell(item, Component(number).type);
+            const ComponentRecord& part = Component(number);
+            return !part.IsText() && ((isOfValues && IsNamedByRule(part)) || CanTell(item, part.type));
         });
     }
 
-    bool ArePartsTold(const ComponentRecord& a, const ComponentRecord& b) {
-        if (a.IsText() || b.IsText()) return false;
-        return a.type == b.type ? a.rule != b.rule : CanTell(a.type, b.type);
+    /// Also when one is a group that begins with the other's type, and rules say which value there is.
+    bool ArePartsTold(const ComponentRecord& a, const ComponentRecord& b, size_t depth = 0) {
+        constexpr size_t kDeepest = 16;
+        if (a.IsText() || b.IsText() || depth == kDeepest) return false;
+        if (a.type == b.type) return a.rule != b.rule;
+        if (CanTell(a.type, b.type)) return true;
+        const bool isGroup = tree_.types[a.type].IsGroup();
+        if (isGroup == tree_.types[b.type].IsGroup()) return false;
+        const ComponentRecord &group = isGroup ? a : b, &item = isGroup ? b : a;
+        return !InitiatorOf(group.type) && !tree_.types[group.type].IsPartitioned() &&
+               AllOf(LeadingOf(group.type),
+                     [&](uint16_t number) { return ArePartsTold(Component(number), item, depth + 1); });
     }
 
     bool EndsBeforeUnbounded(uint16_t type, uint16_t next) {
@@ -432,6 +446,7 @@ class Reader {
             }
             if (component.IsText() || !EndsBefore(component.type, next)) return false;
             if (inAnyOrder) continue;
+            if (IsFixed(component)) return true;
             if (!CanTell(component.type, next)) return false;
             if (component.minimum > 0) return true;
         }
@@ -588,9 +603,15 @@ class GroupCheck {
         }
     }
 
+    /// Other data say which of the two is there: Protocol = 6, Protocol = 17.
+    bool AreToldByOthers(const ComponentRecord& a, const ComponentRecord& b) const {
+        return a.rule != b.rule && reader_.IsToldByOthers(a) && reader_.IsToldByOthers(b);
+    }
+
     /// A pair of components is reported once.
     template <class Test>
     void Expect(size_t index, size_t other, Test&& test) {
+        if (AreToldByOthers(At(index), At(other))) return;
         if (At(other).IsText() || test(At(other).type) || !reported_.insert({index, other}).second) return;
         analysis_.Warning(kNotTold, {group_, At(index).type}, ComponentName(tree_, group_, At(index)),
                           ComponentName(tree_, group_, At(other)));

@@ -31,6 +31,15 @@ uint16_t TestINFuncEx(TypeTreeHandle handle, const char16_t* path, uint16_t cont
     return TestINFunc(handle, ToUtf8(TextView(path)).c_str(), context);
 }
 
+uint16_t FindTypesInsideEx(TypeTreeHandle handle, const char16_t* path, uint16_t context, uint16_t* types,
+                           uint16_t room) {
+    return WithType(handle, Access::Read, context, [&](Tree& tree, uint16_t index) {
+        const std::vector<uint16_t> found = FindAllInside(tree, index, ToUtf8(TextView(path)));
+        for (size_t i = 0; i < found.size() && i < room; ++i) types[i] = found[i] + 1;
+        return static_cast<uint16_t>(found.size());
+    });
+}
+
 uint16_t TestEllipsis(TypeTreeHandle handle, const char* path, uint16_t context) {
     return WithType(handle, Access::Read, context, [&](Tree& tree, uint16_t index) -> uint16_t {
         const std::optional<Route> route = FindOnlyRoute(tree, index, TextView(path));

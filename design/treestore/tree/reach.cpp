@@ -154,6 +154,15 @@ std::optional<uint16_t> FindInside(const Tree& tree, uint16_t context, std::stri
     return std::nullopt;
 }
 
+std::vector<uint16_t> FindAllInside(const Tree& tree, uint16_t context, std::string_view name) {
+    const std::optional<NameIds> names = ParseName(tree, name);
+    if (!names || HasAny(*names)) return {};
+    std::vector<uint16_t> found;
+    for (const NameMatch& match : FindMatches(tree, *names))
+        if (InsideSearch(tree, match.type).Reaches(context)) found.push_back(match.type);
+    return found;
+}
+
 std::optional<Route> FindOnlyRoute(const Tree& tree, uint16_t context, std::string_view name) {
     const std::optional<NameIds> names = ParseName(tree, name);
     if (!names || HasAny(*names)) return std::nullopt;

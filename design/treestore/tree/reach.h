@@ -6,7 +6,9 @@
 
 namespace weft::treestore {
 
-/// The first type of that name that can occur inside the context.
+/// The types of that name that can occur inside the context.
+std::vector<uint16_t> FindAllInside(const Tree& tree, uint16_t context, std::string_view name);
+/// The first of them.
 std::optional<uint16_t> FindInside(const Tree& tree, uint16_t context, std::string_view name);
 
 /// A way from a context to a type somewhere inside it.

@@ -12,14 +12,14 @@ namespace weft::cmdserver {
 Arguments::Arguments(const std::vector<std::string>& arguments) {
     constexpr std::string_view kProfile = "-prof=", kSettings = "-N=", kSettingsToo = "-n=";
     for (const std::string& argument : arguments) {
-        const bool isFirst = maps.empty();  // those two come before all maps
+        const bool isFirst = maps.empty();  // behind a map such words may be data or names of files
         if (isFirst && argument.starts_with(kProfile)) {
             profileFile = argument.substr(kProfile.size());
         } else if (isFirst && (argument.starts_with(kSettings) || argument.starts_with(kSettingsToo))) {
             settingsFile = argument.substr(kSettings.size());
-        } else if (argument == "-?" || argument == "--help") {
+        } else if (isFirst && (argument == "-?" || argument == "--help")) {
             wantsHelp = true;
-        } else if (argument == "--version") {
+        } else if (isFirst && argument == "--version") {
             wantsVersion = true;
         } else {
             maps.push_back(argument.c_str());

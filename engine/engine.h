@@ -27,12 +27,12 @@ extern "C" {
 typedef struct MapContext MapContext;           /* a loaded map */
 typedef struct InstanceContext InstanceContext; /* a run instance of a loaded map */
 
-/* A value of a running map, as debug hooks name it. */
+/* A value of a running map, as debug hooks name it. Texts are UTF-8, whatever set they have in their card. */
 typedef struct ObjectData {
     uint16_t value;   /* what the hook was given; 0: the text of the current rule */
     uint32_t offset;  /* first wanted byte */
     uint32_t length;  /* wanted bytes; afterwards the bytes at data */
-    uint32_t size;    /* out: bytes of the whole value; of a binary item those of its field */
+    uint32_t size;    /* out: bytes of the whole value in its card; of a binary item those of its field */
     const void* data; /* out: null when there is nothing to show; valid until the hook returns */
 } ObjectData;
 

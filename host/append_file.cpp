@@ -1,10 +1,7 @@
 #include "host/append_file.h"
 
 #include <fcntl.h>
-#include <grp.h>
-#include <pwd.h>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,54 +11,21 @@
 #include <climits>
 #include <vector>
 
+#include "host/append_turn.h"
 #include "host/descriptor.h"
+#include "host/file_writers.h"
 #include "host/links.h"
 #include "host/process.h"
 
 namespace weft {
 namespace {
 
-constexpr std::chrono::seconds kPatience(60);
 /// What is written at once lies together, whoever else writes.
 constexpr uint64_t kPiece = 16 * 1024 * 1024;
 
 uid_t OwnerOf(int handle) {
     struct stat status = {};
     return fstat(handle, &status) == 0 ? status.st_uid : uid_t(-1);
-}
-
-bool IsInGroup(uid_t user, gid_t group) {
-    std::array<char, 16 * 1024> buffer;
-    passwd entry = {}, *found = nullptr;
-    getpwuid_r(user, &entry, buffer.data(), buffer.size(), &found);
-    if (!found) return false;
-    int count = 0;
-    getgrouplist(found->pw_name, found->pw_gid, nullptr, &count);
-    std::vector<gid_t> groups(static_cast<size_t>(count));
-    getgrouplist(found->pw_name, found->pw_gid, groups.data(), &count);
-    return std::ranges::find(groups, group) != groups.end();
-}
-
-/// By the file's access list, which names further users and groups.
-bool IsListed(uid_t user, int file) {
-    constexpr uint16_t kUser = 2, kGroup = 8, kWrite = 2;
-    constexpr size_t kHead = 4, kEntry = 8;
-    std::array<uint8_t, 4096> list;
-    const ssize_t size = fgetxattr(file, "system.posix_acl_access", list.data(), list.size());
-    for (size_t at = kHead; size > 0 && at + kEntry <= static_cast<size_t>(size); at += kEntry) {
-        const uint16_t kind = LoadLe16(&list[at]), rights = LoadLe16(&list[at + 2]);
-        const uint32_t id = LoadLe32(&list[at + 4]);
-        if (rights & kWrite && ((kind == kUser && id == user) || (kind == kGroup && IsInGroup(user, id)))) return true;
-    }
-    return false;
-}
-
-/// Whether another user may write an opened file.
-bool MayWrite(uid_t user, int file) {
-    struct stat status = {};
-    if (fstat(file, &status) != 0) return false;
-    if (user == 0 || user == status.st_uid || status.st_mode & S_IWOTH) return true;
-    return status.st_mode & S_IWGRP && (IsInGroup(user, status.st_gid) || IsListed(user, file));
 }
 
 /// How many bytes of an addition, which began there, came to be written.
@@ -99,12 +63,7 @@ std::error_code TakeOut(File& target, uint64_t from, uint64_t count) {
 /// Where links cannot be made, nothing is noted.
 class AppendNote {
   public:
-    explicit AppendNote(const std::string& target) {
-        constexpr size_t kLongestName = 200;
-        const PathParts<std::string_view> parts = SplitPath(std::string_view(target));
-        path_ = std::string(parts.folder).append(".weft-");
-        path_.append(CutText(parts.Name(), kLongestName)).append(".adding.tmp");
-    }
+    explicit AppendNote(const std::string& target) : path_(NameForAdding(target, ".adding.tmp")) {}
 
     /// In place of one that is there. False when that one stays, as it may in a folder that many write.
     bool Write(const std::string& text) const {
@@ -172,7 +131,7 @@ class AppendNote {
         return left;
     }
 
-    std::string path_;
+    const std::string path_;
 };
 
 /// At the end, wherever that is by then: other programs add without a lock.
@@ -196,8 +155,9 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable
     const std::string target = FollowLinks(ResolvePath(Exactly(path)), error);
     if (error) return error;
     if (!GetFileInfo(Exactly(target)) && !RenameFileIfNew(Exactly(addition), target)) return {};
-    File to = OpenAlone(Exactly(target), kPatience);
-    if (!to) return to.Error();
+    AppendTurn turn(target);
+    File to = turn.Open(error);
+    if (error) return error;
     const AppendNote note(target);
     std::optional<FileInfo> info = GetFileInfo(Exactly(target));
     if (info) error = note.Settle(to, *info);
@@ -217,8 +177,10 @@ std::error_code SettleAppending(const PathArg& path, uint64_t sizeBefore, const 
     File from(Exactly(addition), FileMode::Read);
     if (!from) return from.Error();
     if (!GetFileInfo(Exactly(path))) return {};
-    File to = OpenAlone(Exactly(path), kPatience);
-    if (!to) return to.Error();
+    std::error_code error;
+    AppendTurn turn(FollowLinks(ResolvePath(Exactly(path)), error));
+    File to = error ? File() : turn.Open(error);
+    if (error) return error;
     const uint64_t count = CountAdded(to, sizeBefore, from);
     return count == from.Size() ? RemoveFile(from.Path()) : TakeOut(to, sizeBefore, count);
 }

@@ -35,6 +35,7 @@ Library::Library(const PathArg& name, Binding binding) {
     auto open = [&](const std::string& file) {
         handle_ = dlopen(file.c_str(), flags);
         if (!handle_) error_ = dlerror();
+        if (handle_) isMissing_ = false;
         return handle_ != nullptr;
     };
     if (parts.Name().empty() || given.find('\0') != given.npos) {
@@ -51,17 +52,21 @@ Library::Library(const PathArg& name, Binding binding) {
         }
     }
     error_ = "no library " + given + " in " + folder;
+    isMissing_ = true;
     if (!parts.folder.empty()) return;
     for (const std::string& file : names)
         if (open(file) || open(LowerAscii(file))) return;
 }
 
 Library::Library(Library&& other) noexcept
-    : handle_(std::exchange(other.handle_, nullptr)), error_(std::move(other.error_)) {}
+    : handle_(std::exchange(other.handle_, nullptr)),
+      error_(std::move(other.error_)),
+      isMissing_(other.isMissing_) {}
 
 Library& Library::operator=(Library&& other) noexcept {
     std::swap(handle_, other.handle_);
     std::swap(error_, other.error_);
+    std::swap(isMissing_, other.isMissing_);
     return *this;
 }
 

@@ -31,6 +31,8 @@ class Library {
 
     explicit operator bool() const { return handle_ != nullptr; }
     const std::string& Error() const { return error_; }
+    /// There is no file of this name; else it cannot be loaded.
+    bool IsMissing() const { return isMissing_; }
     /// False when the system refuses.
     bool Release();
 
@@ -45,6 +47,7 @@ class Library {
   private:
     void* handle_ = nullptr;
     std::string error_;
+    bool isMissing_ = false;
 };
 
 }  // namespace weft

@@ -1,8 +1,10 @@
 #include "host/lock_holders.h"
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <sstream>
 
 #include "host/files.h"
@@ -24,32 +26,38 @@ bool IsInGroup(const std::string& process, gid_t group) {
     return false;
 }
 
-bool MayWrite(const std::string& process, const struct stat& file) {
+/// Whether the file's access list lets further users or groups write.
+bool HasFurtherWriters(const std::string& path, const struct stat& file) {
+    return (file.st_mode & S_IWGRP) != 0 && getxattr(path.c_str(), "system.posix_acl_access", nullptr, 0) > 0;
+}
+
+LockedBy Classify(const std::string& process, const std::string& path, const struct stat& file) {
     struct stat holder;
-    // One that is gone has left the lock to a child of its own, which a Launcher or a map never does.
-    if (stat(process.c_str(), &holder) != 0) return false;
-    if (holder.st_uid == 0 || holder.st_uid == geteuid() || holder.st_uid == file.st_uid) return true;
-    return (file.st_mode & S_IWOTH) != 0 || ((file.st_mode & S_IWGRP) != 0 && IsInGroup(process, file.st_gid));
+    if (stat(process.c_str(), &holder) != 0) return LockedBy::Departed;
+    const bool mayWrite = holder.st_uid == 0 || holder.st_uid == geteuid() || holder.st_uid == file.st_uid ||
+                          (file.st_mode & S_IWOTH) != 0 || HasFurtherWriters(path, file) ||
+                          ((file.st_mode & S_IWGRP) != 0 && IsInGroup(process, file.st_gid));
+    return mayWrite ? LockedBy::Writers : LockedBy::Readers;
 }
 
 }  // namespace
 
-bool IsLockedByStrangers(const std::string& path) {
+LockedBy WhoLocks(const std::string& path) {
     struct stat file;
-    if (stat(ResolvePath(path).c_str(), &file) != 0) return false;
+    const std::string native = ResolvePath(path);
+    if (stat(native.c_str(), &file) != 0) return LockedBy::Nobody;
     // "1: FLOCK  ADVISORY  WRITE 4711 08:01:1234 0 EOF". Some file systems have another device there than in `stat`.
     const std::string number = ":" + std::to_string(file.st_ino);
     std::istringstream lines(ReadTextFile("/proc/locks").value_or(""));
-    bool isLocked = false;
+    LockedBy holder = LockedBy::Nobody;
     for (std::string line; std::getline(lines, line);) {
         std::istringstream words(line);
         std::string order, kind, advisory, access, process, place;
         words >> order >> kind >> advisory >> access >> process >> place;
-        if (kind != "FLOCK" || !place.ends_with(number)) continue;
-        if (MayWrite("/proc/" + process, file)) return false;
-        isLocked = true;
+        if (kind == "FLOCK" && place.ends_with(number))
+            holder = std::max(holder, Classify("/proc/" + process, native, file));
     }
-    return isLocked;
+    return holder;
 }
 
 }  // namespace weft

@@ -1,12 +1,24 @@
 // Who holds the lock of a file: the system lets everybody lock what he may read.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 namespace weft {
 
-/// Whether only users hold it who may not write the file, and have no business with its lock. False when nobody does or
-/// the system does not tell.
-bool IsLockedByStrangers(const std::string& path);
+/// Of several the last one in this order.
+enum class LockedBy : uint8_t {
+    Nobody,    ///< or the system does not tell
+    Readers,   ///< who may not write the file, and have no business with its lock
+    Departed,  ///< a process that is gone and left the lock to a child, as shells do
+    Writers
+};
+LockedBy WhoLocks(const std::string& path);
+
+/// For files that only a Launcher or a map has to lock, neither of which leaves that to a child.
+inline bool IsLockedByStrangers(const std::string& path) {
+    const LockedBy holder = WhoLocks(path);
+    return holder == LockedBy::Readers || holder == LockedBy::Departed;
+}
 
 }  // namespace weft

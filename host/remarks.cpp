@@ -60,7 +60,8 @@ void Remarks::Add(const Remarks& others, std::string_view origin) {
         const List& from = others.lists_[kind];
         uint64_t kept = 0;
         for (const Remark& remark : from.first) {
-            AddTo(lists_[kind], std::string(origin) + remark.what, remark.why, remark.count);
+            const bool isNamed = remark.what.find(origin) != remark.what.npos;
+            AddTo(lists_[kind], std::string(isNamed ? "" : origin) + remark.what, remark.why, remark.count);
             kept += remark.count;
         }
         lists_[kind].count += from.count - kept;

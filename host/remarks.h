@@ -53,7 +53,7 @@ class Remarks {
     void Add(Kind kind, std::string_view what, std::string_view why = {});
     /// As many as that, of which nothing else is known.
     void AddUnnamed(Kind kind, uint64_t count);
-    /// Those of a part of the work; `origin` then stands in front of each.
+    /// Those of a part of the work; `origin` then stands in front of each, once for parts of the same name.
     void Add(const Remarks& others, std::string_view origin = {});
     void Clear();
     void Clear(Kind kind);

@@ -77,10 +77,12 @@ void TriggeredRun::Waits(std::chrono::seconds time, const std::string& why) {
     if (std::exchange(waitsFor_, why) != why) services_.summary.RunWaits(record_, time, why);
 }
 
-/// What arrived is still there, and the run has changed nothing.
+/// The files that arrived are still there, and the run has changed nothing. What others than files have told is gone.
 bool TriggeredRun::WaitForNextAttempt() {
     if (waiting_->attempts >= record_.attempts) return false;
-    bool isLeft = true;
+    bool isLeft = std::ranges::none_of(watch_.Definition().cards, [](const WatchedCard& card) {
+        return card.triggers && !IsFileAdapter(card.adapter);
+    });
     ForEachArrivedFile([&](size_t, const std::string& path) { isLeft &= FileExists(Exactly(path)); });
     if (!isLeft) return false;
     ++waiting_->attempts;

@@ -107,7 +107,8 @@ void Settings::ReadFile() {
     loadsMapEachTime = number(kLauncher, "LoadMapEveryTime", 0) != 0;
     endsRetriesOnPause = number(kLauncher, "KillIOOnPause", 0) != 0;
     const int64_t cached = ini.GetNumber(kLauncher, "RunMapCacheMaxNum", 0);
-    if (cached != -1) cachedMaps = static_cast<int32_t>(std::clamp(cached, int64_t{0}, int64_t{INT32_MAX}));
+    if (cached != -1 && !loadsMapEachTime)
+        cachedMaps = static_cast<int32_t>(std::clamp(cached, int64_t{0}, int64_t{INT32_MAX}));
 
     traceFile = pathOf(kLauncher, "DebugLog");
     namesTraceFile = !traceFile.empty();

@@ -20,7 +20,7 @@ MapObjectCalls& PlatformCalls() {
 }
 
 namespace {
-constexpr int32_t kInstance = 101;  // the property
+constexpr int32_t kInstance = 101, kBurstRestart = 149;  // the properties
 }
 
 int32_t MapObject::Instance() const {
@@ -32,6 +32,12 @@ int32_t MapObject::Instance() const {
 void MapObject::NumberInstance(int32_t number) const {
     if (object_ && PlatformCalls().setNumber && Instance() == 0)
         PlatformCalls().setNumber(object_, kInstance, 0, number);
+}
+
+void MapObject::TellRestart(bool restarts) const {
+    constexpr int32_t kFailedBurst = -1, kAsSet = 1;
+    if (object_ && PlatformCalls().setNumber)
+        PlatformCalls().setNumber(object_, kBurstRestart, 0, restarts ? kFailedBurst : kAsSet);
 }
 
 void MapObject::TellError(bool input, uint16_t card, int32_t code, const std::string& text) const {

@@ -48,6 +48,8 @@ class MapObject {
     int32_t Instance() const;
     /// Gives it this number unless it has one.
     void NumberInstance(int32_t number) const;
+    /// That data of a burst that failed come again, or no longer do.
+    void TellRestart(bool restarts) const;
     /// What is wrong with a card, by its number among the input or the output cards: its object keeps it.
     void TellError(bool input, uint16_t card, int32_t code, const std::string& text) const;
 

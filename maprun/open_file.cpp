@@ -15,7 +15,7 @@ bool DiskFile::MoveTo(uint64_t at) {
 
 size_t DiskFile::Read(uint64_t at, char* buffer, size_t size) {
     if (passed_) return ReadPipe(at, buffer, size);
-    const size_t got = MoveTo(at) ? file_.Read(buffer, size) : 0;
+    const size_t got = MoveTo(at) ? file_.Read(buffer, UpToEnd(at, size)) : 0;
     position_ += got;
     return got;
 }

@@ -51,12 +51,14 @@ class CardFile {
 /// A file, a pipe or a terminal. A pipe that is read needs a file for what it has given, as rules look back at it.
 class DiskFile : public CardFile {
   public:
-    explicit DiskFile(File file, File passed = {}) : file_(std::move(file)), passed_(std::move(passed)) {}
+    /// What lies behind `end` is not read.
+    explicit DiskFile(File file, File passed = {}, uint64_t end = UINT64_MAX)
+        : file_(std::move(file)), passed_(std::move(passed)), end_(end) {}
 
-    uint64_t Size() override { return file_.Size().value_or(0); }
+    uint64_t Size() override { return std::min(file_.Size().value_or(0), end_); }
     size_t Read(uint64_t at, char* buffer, size_t size) override;
     int64_t ReadAside(uint64_t at, char* buffer, size_t size) override {
-        return passed_ ? -1 : static_cast<int64_t>(file_.ReadAt(at, buffer, size));
+        return passed_ ? -1 : static_cast<int64_t>(file_.ReadAt(at, buffer, UpToEnd(at, size)));
     }
     bool Write(uint64_t at, const char* data, size_t size) override;
     void CutTo(uint64_t size) override { file_.Truncate(size); }
@@ -67,8 +69,10 @@ class DiskFile : public CardFile {
     /// Moves the system's position only when it stands elsewhere, so that pipes can be written too.
     bool MoveTo(uint64_t at);
     size_t ReadPipe(uint64_t at, char* buffer, size_t size);
+    size_t UpToEnd(uint64_t at, size_t size) const { return std::min<uint64_t>(size, end_ - std::min(at, end_)); }
 
     File file_, passed_;
+    const uint64_t end_;
     uint64_t position_ = 0;  // where the system reads and writes next
 };
 

@@ -7,6 +7,7 @@
 
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
+#include "host/append_turn.h"
 #include "host/clock.h"
 #include "host/foreign_file.h"
 #include "host/own_files.h"
@@ -236,22 +237,26 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
         TellOpened(*call_, *map_, card);
     };
     if (option == ENV_OPEN_SHARED) {
-        // Anybody who may read a file can lock it for a moment. Who wants to wait longer says so.
-        const std::chrono::seconds patience(card.retry.attempts == 0 ? 5 : 0);
+        // Who wants to wait longer says so.
+        const std::chrono::seconds patience = card.retry.attempts == 0 ? kPatienceWithWriters : std::chrono::seconds(0);
         File file;
+        std::error_code error;
+        std::optional<FileState> state;
         if (card.hasArrived) {
-            std::error_code error;
             file = OpenForeignFile(card.text, patience, error);
-            if (error) return error;
         } else if (info->isDevice) {
             File passed = NamelessFile();
             if (!passed) return passed.Error();
             return Use(File(path, FileMode::Read), bytes, std::move(passed));
         } else {
-            file = OpenWhenFree(path, FileMode::Read, FileLock::Shared, patience);
+            file = OpenBetweenAppends(path, patience, state, error);
         }
-        if (file) note(file);
-        return Use(std::move(file), bytes);
+        if (error) return error;
+        note(file);
+        // Those who add to a file do not wait for readers who may not write it.
+        const bool mayGrow = info->isReadOnly && state && state->size != 0;
+        bytes = std::make_unique<DiskFile>(std::move(file), File(), mayGrow ? state->size : UINT64_MAX);
+        return {};
     }
     if (card.hasArrived && IsLink(path)) return make_error_code(std::errc::permission_denied);
     if (info->isReadOnly) return make_error_code(std::errc::permission_denied);
@@ -474,7 +479,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
         if (outcome == 0 && failure != 0) outcome = code = failure;
     };
     for (const bool input : {false, true}) {
-        if (call_->chain) note(SettleTransactions(*call_, *map_, outcome, isOver, input));
+        if (call_->chain) note(SettleTransactions(*this, outcome, isOver, input));
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
             if (!file) continue;
@@ -495,6 +500,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
 
 void RunFiles::LetGo() {
     files_.clear();
+    if (map_) TellRestart(false);
     if (!map_ || !map_->adapterRun) return;
     // What is open waits for the outermost map.
     map_->adapterRun->Tell(Outermost());
@@ -502,17 +508,20 @@ void RunFiles::LetGo() {
 }
 
 /// A burst fails for good when the next one would fail as well, and when there were too many.
-bool RunFiles::RestartsAfter(uint16_t code) {
+bool RunFiles::RestartsAfter(uint16_t code) const {
     if (std::ranges::any_of(map_->cards, &RunCard::isUnread)) return false;
     constexpr uint16_t kFaultsOfData[] = {kMapInputInvalid, kMapBuildOutputFailed, kMapFailFunction};
     const EXEOPTS& options = map_->options;
     const bool isFaultOfData = std::ranges::find(kFaultsOfData, code) != std::end(kFaultsOfData) ||
                                std::ranges::find(kWarningCodes, code) != std::end(kWarningCodes);
     if (!options.bBurstRestart || !map_->hasBursts || !isFaultOfData) return false;
-    if (options.wBurstErrorLimit != 0 && map_->restarts + 1 >= options.wBurstErrorLimit) return false;
-    ++map_->restarts;
-    map_->NoteTrouble("burst " + std::to_string(map_->burstCount), ReturnText(code));
-    return true;
+    return options.wBurstErrorLimit == 0 || map_->restarts + 1 < options.wBurstErrorLimit;
+}
+
+/// Adapters ask the map whether they roll back for a new attempt.
+void RunFiles::TellRestart(bool restarts) const {
+    if (!map_->options.bBurstRestart) return;
+    (map_->adapterRun ? MapObject(map_->adapterRun->map) : map_->object).TellRestart(restarts);
 }
 
 uint16_t RunFiles::BurstDone(uint16_t code) {
@@ -524,10 +533,16 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     const bool isUnread = std::ranges::any_of(map_->cards, &RunCard::isUnread);
     if (isUnread) map_->options.dwFailFlags |= FailFlagOf(kMapInputNoConsumed);
     if (isUnread && Classify(code, map_->options.dwFailFlags).succeeded) code = kMapInputNoConsumed;
+    const auto hasSucceeded = [&] { return Classify(code, map_->options.dwFailFlags).succeeded; };
+    TellRestart(!hasSucceeded() && RestartsAfter(code));
     code = SettleAdapters(code, false);
     if (map_->audit) map_->audit->EndBurst(code);
-    const bool succeeded = Classify(code, map_->options.dwFailFlags).succeeded;
+    const bool succeeded = hasSucceeded();
     const bool restarts = !succeeded && RestartsAfter(code);
+    if (restarts) {
+        ++map_->restarts;
+        map_->NoteTrouble("burst " + std::to_string(map_->burstCount), ReturnText(code));
+    }
     if (!succeeded && !restarts && map_->failedBurst == 0) map_->failedBurst = code;
     map_->lossesOfBursts = map_->remarks.Losses();
     for (RunCard& card : map_->cards) {

@@ -86,7 +86,8 @@ class RunFiles {
     void NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count);
     void NoteLosses(int32_t card, std::span<const NotedObject> first, uint32_t count);
     uint16_t BurstDone(uint16_t code);
-    bool RestartsAfter(uint16_t code);
+    bool RestartsAfter(uint16_t code) const;
+    void TellRestart(bool restarts) const;
     CriticalSection& Lock() { return call_ && call_->lock ? *call_->lock : LibraryLock(); }
     void FillSlots();
     void FillDebugSlots();

@@ -32,6 +32,7 @@ void TakeCaller(const EXITPARAM& parameters, RunCall& call) {
     const auto* caller = hasRecord ? static_cast<const RunCallerRecord*>(parameters.lpv) : nullptr;
     call.names = LibraryNames();
     call.dump = DumpExit::Find(false);
+    call.mapInstance = static_cast<int32_t>(parameters.dwMapInstance);
     if (!caller) return;
     call.prepared = caller->lpMapEntry;
     if (flags & EXIT_CALLER_MAP_GIVEN && caller->bOwnStatus) {

@@ -92,6 +92,7 @@ struct CardCourse {
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
     std::vector<SourcePart> parts;    ///< of a source that an adapter has put together; empty for one piece
     std::optional<FileState> source;  ///< the plain file that was opened for an input
+    std::optional<FileState> dataOfRules;  ///< what a rule, or a map that it ran, wrote where an output's data go
     bool isUnread = false;            ///< data of a source that was to go were left
     bool hasInvalid = false;          ///< the run went on without what is not valid in it, which nobody has allowed
 };
@@ -157,6 +158,7 @@ struct MapRun {
 
     // While it runs.
     uint32_t sequence = 0;  ///< number of the run in this process
+    int32_t instance = 0;   ///< the run's number for adapters and libraries: maps that it calls have the same one
     DumpPosition dump;      ///< without a map when this one is neither recorded nor played back
     std::vector<RunCard> cards;
     uint16_t inputCount = 0;
@@ -255,6 +257,7 @@ struct RunCall {
     std::shared_ptr<DumpExit> dump;
     std::string resourceSettings;   ///< of the resource manager; empty: the system's own
     const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
+    int32_t mapInstance = 0;        ///< the caller's number for its runs; 0: each gets one
     int32_t depth = 0;              ///< of RUN calls that led here
     std::shared_ptr<RunChain> chain;
     size_t firstTransaction = 0;  ///< among those of the chain: those before it are the callers'

@@ -38,10 +38,11 @@ class Runner {
         map_.remarks.waits = WaitsOf(call_);
         map_.started = SteadyNanoseconds();
         map_.sequence = ++runsOfProcess;
+        map_.instance = FindInstance();
         uint16_t code = Prepare();
         const bool hasRun = code == kMapCompleted;
         if (hasRun) {
-            map_.object.NumberInstance(static_cast<int32_t>(map_.sequence));
+            map_.object.NumberInstance(map_.instance);
             map_.object.Report(MapEvent::RunBegins);
             WriteTraceBanner(call_, map_, true);
             code = CallEngine();
@@ -75,6 +76,17 @@ class Runner {
     }
 
   private:
+    /// A map that a rule runs has the number of its caller: neither can wait for a connection of the other.
+    int32_t FindInstance() const {
+        const MapRun* const caller = call_.parent ? call_.parent->Map() : nullptr;
+        if (caller) return caller->instance;
+        if (call_.host) return call_.host->nInstance;
+        for (const int32_t given : {map_.object.Instance(), call_.mapInstance}) {
+            if (given != 0) return given;
+        }
+        return static_cast<int32_t>(map_.sequence);
+    }
+
     void TellCardObjects() {
         if (!map_.object) return;
         for (const RunCard& card : map_.cards) {

@@ -79,6 +79,26 @@ bool HasChanged(const RunCard& source) {
     return source.source && now && now != source.source;
 }
 
+/// A file that a rule wrote, itself or by the card of a map that it ran, may be the target of a card of the run or its
+/// callers. A map that runs itself replaces its own target, as it does when it runs twice.
+void TellOfData(const RunFiles* run, const std::string& path, const MapRun* writer = nullptr, uint16_t number = 0) {
+    const std::optional<FileState> file = run ? GetFileState(path) : std::nullopt;
+    if (!file || file->size == 0) return;
+    for (; run; run = run->Call()->parent) {
+        const bool isItself = writer && writer->path == run->Map()->path;
+        for (RunCard& card : run->Map()->cards) {
+            if (card.input || !card.IsFile() || (isItself && card.number == number)) continue;
+            if (IsSameFile(Exactly(card.text), Exactly(path))) card.dataOfRules = file;
+        }
+    }
+}
+
+/// Whether they are still where the card's new data would take their place.
+bool HidesDataOfRules(const RunCard& target) {
+    const std::optional<FileState> now = target.dataOfRules ? GetFileState(target.text) : std::nullopt;
+    return now && now->IsSameFile(*target.dataOfRules);
+}
+
 bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
     TellPlacing(call, map, &card, false);
     const auto place = [&] {
@@ -93,6 +113,7 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
             card.shadow.clear();
             map.hasStored |= card.appends;  // all others are replaced
             if (card.input) card.source = GetFileState(card.text);
+            TellOfData(call.parent, card.text, &map, card.number);
             return true;
         }
         const std::string why = card.text + ": " + error.message();
@@ -135,9 +156,9 @@ bool IsTarget(const MapRun& map, const RunCard& source) {
     });
 }
 
-/// Whether the target that a card does not want has the data of another one.
+/// Whether the target that a card does not want has the data of another one, or of a rule.
 bool HasOtherData(const MapRun& map, const RunCard& target) {
-    return std::ranges::any_of(map.cards, [&target](const RunCard& card) {
+    return HidesDataOfRules(target) || std::ranges::any_of(map.cards, [&target](const RunCard& card) {
         return !card.input && &card != &target && card.IsFile() && card.isDone && card.bytes != 0 &&
                card.success != OnSuccess::Delete && IsSameFile(card.text, target.text);
     });
@@ -237,10 +258,12 @@ class Placement {
 
 }  // namespace
 
-std::error_code WriteForRule(RunCall& call, const MapRun& map, const std::string& path, std::string_view data) {
+std::error_code WriteForRule(const RunFiles& run, const std::string& path, std::string_view data) {
+    RunCall& call = *run.Call();
     if (!call.chain) call.chain = std::make_shared<RunChain>();
-    const bool isOnlyCopy = IsOnlyCopy(call, map);
+    const bool isOnlyCopy = IsOnlyCopy(call, *run.Map());
     const std::error_code error = WriteFileSafely(path, data, DurabilityOf(call, path, false, isOnlyCopy));
+    if (!error) TellOfData(&run, path);
     if (!error && isOnlyCopy) AddFolderOf(path, call.chain->folders);
     return error;
 }
@@ -248,16 +271,20 @@ std::error_code WriteForRule(RunCall& call, const MapRun& map, const std::string
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
     Placement placement(call, map, code);
     const auto isPlaced = [&placement](const RunCard& card) { return placement.IsPlaced(card); };
-    for (Clash clash = FindClash(map, isPlaced); clash.first; clash = FindClash(map, isPlaced)) {
-        const std::string reason =
-            CardName(false, clash.first->number) + " and " + CardName(false, clash.second->number) + " both write it";
-        map.NoteTrouble(clash.second->text, reason);
-        for (RunCard* const card : {clash.first, clash.second}) {
+    const auto refuse = [&](std::initializer_list<RunCard*> cards, const std::string& first) {
+        const RunCard& last = **std::prev(cards.end());
+        const std::string reason = first + " and " + CardName(false, last.number) + " both write it";
+        map.NoteTrouble(last.text, reason);
+        for (RunCard* const card : cards) {
             card->adapterReturn = kFileNotAccessible;
             card->message = reason;
         }
-        placement.Fail(*clash.second);
-    }
+        placement.Fail(last);
+    };
+    for (Clash clash = FindClash(map, isPlaced); clash.first; clash = FindClash(map, isPlaced))
+        refuse({clash.first, clash.second}, CardName(false, clash.first->number));
+    for (RunCard& card : map.cards)
+        if (!card.input && !card.appends && isPlaced(card) && HidesDataOfRules(card)) refuse({&card}, "a rule");
     const bool isOnlyCopy = IsOnlyCopy(call, map);
     for (RunCard& card : map.cards) {
         if (isPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) placement.Fail(card);

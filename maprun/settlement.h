@@ -18,7 +18,7 @@ namespace weft::maprun {
 /// went: they may remove what they gave. The code to go on with.
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code);
 /// Writes what a rule gives to a file, and waits for the disk where a card would.
-std::error_code WriteForRule(RunCall& call, const MapRun& map, const std::string& path, std::string_view data);
+std::error_code WriteForRule(const RunFiles& run, const std::string& path, std::string_view data);
 /// Puts targets and changed sources in place, and writes backups. The code to go on with: a run that had succeeded
 /// fails when a file cannot be put in place; that file then stays beside its target.
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);

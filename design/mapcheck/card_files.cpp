@@ -5,6 +5,7 @@
 #include "design/compiler/model/map_sources.h"
 #include "formats/adapters.h"
 #include "formats/calls/card_info.h"
+#include "formats/rule_code.h"
 #include "host/paths.h"
 #include "host/system_codepage.h"
 
@@ -24,6 +25,18 @@ class CardFiles {
         } else if (!isInput) {
             CheckWriters(card);
         }
+    }
+
+    /// Once all cards are checked.
+    void Check(const FileOfRule& file) {
+        const auto writer = writers_.find(AbsolutePath(ToUtf8(file.path), folder_));
+        if (writer == writers_.end()) return;
+        Finding finding = file.place;
+        finding.message = Message::RuleWritesTarget;
+        finding.text = FormatTemplate(Text(Message::RuleWritesTarget), finding.map, finding.object, writer->second);
+        finding.name = file.function;
+        finding.reason = FormatTemplate(Text("RuleWritesTarget"), file.function, writer->second, file.path);
+        report_(std::move(finding));
     }
 
   private:
@@ -59,9 +72,46 @@ class CardFiles {
     std::map<std::string, std::u16string> writers_;  ///< cards by the file that they write
 };
 
+/// Of a command line such as "-IE1 x -OF1 'day.txt'". What is appended is no matter.
+std::vector<std::u16string> TargetsIn(std::u16string_view options) {
+    constexpr std::u16string_view kTarget = u"-OF";
+    std::vector<std::u16string> targets;
+    for (size_t at = 0; (at = options.find(kTarget, at)) != options.npos;) {
+        at = std::min(options.find_first_not_of(u"0123456789", at + kTarget.size()), options.size());
+        const size_t begin = options.find_first_not_of(u' ', at);
+        if (begin == options.npos || begin == at) continue;
+        const bool isQuoted = options[begin] == '\'' || options[begin] == '"';
+        const std::u16string_view rest = options.substr(begin + isQuoted);
+        targets.emplace_back(rest.substr(0, rest.find(isQuoted ? options[begin] : u' ')));
+    }
+    return targets;
+}
+
 }  // namespace
 
-void CheckCardFiles(const MapPlace& map, const std::u16string& name, const std::function<void(Finding)>& report) {
+std::vector<FileOfRule> FilesOfRule(const RuleText& rule) {
+    std::vector<FileOfRule> files;
+    const auto add = [&](const std::u16string& function, std::u16string path) {
+        files.push_back({function, std::move(path), {.passage = rule.Find(function)}});
+    };
+    RuleReader in(rule.Value());
+    while (const std::optional<RuleRecord> record = in.Next()) {
+        if (!record->Is(Opcode::PutOp) && !record->Is(Opcode::RunOp)) continue;
+        RuleReader arguments = in;
+        const std::optional<RuleRecord> first = arguments.Next(), second = arguments.Peek();
+        if (!first || !first->Is(Opcode::StringLiteral) || !second || !second->Is(Opcode::StringLiteral)) continue;
+        const std::u16string text = WideRuleText(second->data);
+        if (record->Is(Opcode::RunOp)) {
+            for (std::u16string& target : TargetsIn(text)) add(u"RUN", std::move(target));
+        } else if (GetAdptFromString(ToUtf8(WideRuleText(first->data))) == kAdapterFile) {
+            add(u"PUT", text);
+        }
+    }
+    return files;
+}
+
+void CheckCardFiles(const MapPlace& map, const std::u16string& name, std::span<const FileOfRule> written,
+                    const std::function<void(Finding)>& report) {
     CardFiles files(map, name, report);
     for (const bool isInput : {true, false}) {
         for (uint16_t i = 1;; ++i) {
@@ -70,6 +120,7 @@ void CheckCardFiles(const MapPlace& map, const std::u16string& name, const std::
             files.Check(card, isInput);
         }
     }
+    for (const FileOfRule& file : written) files.Check(file);
 }
 
 }  // namespace weft::mapcheck

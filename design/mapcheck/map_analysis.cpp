@@ -99,12 +99,12 @@ void MapAnalysis::Run(const std::u16string& map) {
     CheckCircles();
     CheckAudits();
     order_ = kBeforeRules;
-    CheckCardFiles(*place, map, [this](Finding finding) { Report(0, std::move(finding)); });
+    CheckCardFiles(*place, map, filesOfRules_, [this](Finding finding) { Report(0, std::move(finding)); });
     findings_.Sort();
 }
 
 void MapAnalysis::Report(uint16_t map, Finding finding) {
-    finding.map = NameOf(map);
+    if (finding.map.empty()) finding.map = NameOf(map);
     if (finding.order == 0) finding.order = order_;
     findings_.Add(std::move(finding));
 }
@@ -331,6 +331,13 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
         const CardId ownCard = target ? target->card : card.value_or(c_.maps[map].record.firstOutput);
         const ObjectNode* const node = target ? target->node : &c_.cards[ownCard].objects;
         if (IsSound(ownCard)) CheckValue({map, ownCard, node}, target.has_value(), object, text, rule, report);
+        for (FileOfRule& file : FilesOfRule(rule)) {
+            file.place.map = NameOf(map);
+            file.place.object = object;
+            file.place.rule = text;
+            file.place.order = order_;
+            filesOfRules_.push_back(std::move(file));
+        }
     }
 
     // What does not fit may be the function that stands in for a map.
@@ -388,12 +395,13 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     const auto isItsName = [sign = ToUtf8(name) + "#"](const auto& type) { return type.name == sign; };
     if (name.size() < rest.size() && IsReservedWord(name.c_str()) && std::ranges::any_of(c_.types, isItsName))
         return FormatTemplate(Text("PartOfWord"), name);
+    if (const std::u16string refusal = at == 0 ? WhyLibraryRefuses(text) : u""; !refusal.empty()) return refusal;
     if (const std::u16string habit = WhyNotWritten(text, at); !habit.empty()) return habit;
     const OpenCall call = CallAt(text, at);
     const bool joins = EqualFolded(call.name, u"AND") || (EqualFolded(call.name, u"OR") && rest.starts_with(u','));
     if (joins) return FormatTemplate(Text("JoinedConditions"), call.name);
     const compiler::MapSourceAt& source = *known_[map].place.source;
-    const bool isMap = NameType(call.name.c_str()) == static_cast<int32_t>(Opcode::TypeName);
+    const bool isMap = NameType(call.name.c_str()) == static_cast<int32_t>(Opcode::TypeName) && !call.IsOfLibrary();
     if (!call.name.empty() && isMap && !MapTable::HasName(source, call.name))
         return WhyUnknownMap(MapTable::NamesIn(source), ToUtf8(NameOf(map)), call.name);
     if (const std::u16string why = WhyNotCalled(text, at, call, rule.Error()); !why.empty()) return why;

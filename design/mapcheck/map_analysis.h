@@ -10,6 +10,7 @@
 #include "design/compiler/model/compilation.h"
 #include "design/compiler/model/map_rules.h"
 #include "design/mapcheck/appliance.h"
+#include "design/mapcheck/card_files.h"
 #include "design/mapcheck/findings.h"
 #include "design/mapcheck/map_table.h"
 #include "design/mapcheck/operand_types.h"
@@ -110,6 +111,7 @@ class MapAnalysis {
     std::vector<OwnReference> ownReferences_;
     std::vector<PartOfSeries> partsOfSeries_;
     std::vector<LostRule> lostRules_;
+    std::vector<FileOfRule> filesOfRules_;
     std::set<CardId> singles_;                               ///< input cards of which runs read one object at a time
     std::set<std::pair<uint16_t, std::u16string>> clashes_;  ///< names that a caller means another map by
     std::map<std::pair<uint16_t, std::u16string>, std::u16string> unknownMaps_;  ///< why, by caller and name

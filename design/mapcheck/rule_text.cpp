@@ -8,6 +8,9 @@
 
 namespace weft::mapcheck {
 
+/// Between a library and its function.
+constexpr std::u16string_view kArrow = u"->";
+
 RuleText::RuleText(const std::u16string& text) : text_(text) {
     constexpr int32_t kErrorSize = 1024;
     ParsedRule* parsed = nullptr;
@@ -124,7 +127,37 @@ OpenCall CallAt(std::u16string_view rule, size_t at) {
     }
     if (open.empty()) return {};
     const std::u16string_view before = rule.substr(0, open.back().at);
-    return {std::u16string(before.substr(before.find_last_of(u" \t\r\n=(,+-*/<>&|!") + 1)), open.back().arguments};
+    const auto wordBefore = [before](size_t end) {
+        return end == 0 ? 0 : before.find_last_of(u" \t\r\n=(,+-*/<>&|!", end - 1) + 1;
+    };
+    size_t start = wordBefore(before.size());
+    if (before.substr(0, start).ends_with(kArrow)) start = wordBefore(start - kArrow.size());
+    return {std::u16string(before.substr(start)), open.back().arguments};
+}
+
+std::u16string WhyLibraryRefuses(std::u16string_view rule) {
+    bool isQuoted = false;
+    for (size_t at = 0; at < rule.size(); ++at) {
+        if (rule[at] == '"') isQuoted = !isQuoted;
+        if (isQuoted || rule[at] != ')') continue;
+        const OpenCall call = CallAt(rule, at);
+        const size_t arrow = call.name.find(kArrow);
+        if (arrow == call.name.npos) continue;
+        std::u16string alone = u"=" + call.name + u'(';
+        for (int i = 0; i < call.arguments; ++i) alone += i == 0 ? u"1" : u",1";
+        if (RuleText(alone += u')').IsValid()) continue;
+        FunctionSignature* signature = nullptr;
+        const bool isKnown = GetExtFType(0, &signature, call.name.c_str()) != 0;
+        const Block block = Block::Adopt(signature);
+        if (!isKnown)
+            return FormatTemplate(Text("LibraryLacks"), call.name.substr(0, arrow),
+                                  call.name.substr(arrow + kArrow.size()));
+        // One that takes none is described as if it took one.
+        const int32_t taken = call.arguments == 1 && signature->parameterCount == 1 ? 0 : signature->parameterCount;
+        if (call.arguments > taken) return FormatTemplate(Text("ManyArguments"), call.name, taken);
+        if (call.arguments < taken) return FormatTemplate(Text("FewArguments"), call.name);
+    }
+    return {};
 }
 
 std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, const OpenCall& call, std::u16string_view error) {

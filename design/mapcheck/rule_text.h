@@ -47,8 +47,12 @@ std::u16string WhyNotWritten(std::u16string_view rule, size_t fault);
 struct OpenCall {
     std::u16string name;  ///< empty: there is none, or just a bracket
     int arguments = 0;    ///< that have begun
+
+    bool IsOfLibrary() const { return name.find(u"->") != name.npos; }
 };
 OpenCall CallAt(std::u16string_view rule, size_t at);
+/// Of the first call "library->function" that the library refuses; empty when there is none.
+std::u16string WhyLibraryRefuses(std::u16string_view rule);
 /// Why a call ends too early or goes on too long at the fault; `error` is what the parser says.
 std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, const OpenCall& call, std::u16string_view error);
 

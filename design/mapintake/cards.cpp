@@ -46,7 +46,8 @@ void Importer::TakeAdapter(const Tag& tag) {
     if (tag.isEmpty) return;
     const Tag adapter = reader_.Next();
     Open(adapter);
-    const uint16_t id = GetAdptFromString(adapter.name.substr(0, adapter.name.find('_')));
+    const std::string_view name = adapter.name.substr(0, adapter.name.find('_'));
+    const uint16_t id = name.empty() ? kAdapterUnknown : GetAdptFromString(name);
     if (id > UINT8_MAX) throw Refused{"<" + std::string(adapter.name) + "> is no kind of source or target"};
     cardNumbers_.byIOType = static_cast<uint8_t>(id);
 }

@@ -7,6 +7,7 @@
 #include "design/sourcestore/open_sources.h"
 #include "formats/adapters.h"
 #include "host/files.h"
+#include "host/notices.h"
 
 namespace weft::sourcestore {
 
@@ -167,8 +168,13 @@ void WriteTransaction(Document& document, const std::string& adapter, const Sour
 
 void WriteAdapter(Document& document, const SourceCardEx& card, const Side& side) {
     constexpr std::string_view kDocumentChecks[] = {"Never", "Always", "OnFailure", "OnSuccess", "WellFormed"};
-    const std::string adapter =
-        std::string(GetAdptString(card.byIOType, AdapterText::ShortName)).append(side.adapterSuffix);
+    const std::string_view name = GetAdptString(card.byIOType, AdapterText::ShortName);
+    if (name.empty()) {
+        Notify("", "The adapter " + std::to_string(card.byIOType) + " of the card " + Narrow(card.lpszName) +
+                       " is not installed here, so it has no name in the document.");
+        throw Refused();
+    }
+    const std::string adapter = std::string(name).append(side.adapterSuffix);
     document.Line(7, "<", adapter, ">");
     if (card.byIOType == kAdapterDatabase) {
         document.Line(8, "<", adapter, ".QDQ>");

@@ -37,6 +37,10 @@ extern "C" {
 /// Always 1; the counts tell how it went. treeName holds at least 261 bytes. In: the name that the tree's file gets in
 /// place of the script's, or an empty text; out: the tree's file.
 WEFT_EXPORT int32_t ImportMts(const char* commandLine, uint16_t* errors, uint16_t* warnings, char* treeName);
+/// The same, but a tree without errors that is there under the name stays until the new one is whole, and for good when
+/// that one has errors or the run was cancelled: `isOldKept` is 1 then.
+WEFT_EXPORT int32_t ImportMtsInPlace(const char* commandLine, uint16_t* errors, uint16_t* warnings, char* treeName,
+                                     int32_t* isOldKept);
 /// From any thread: the run ends after its present statement, and saves what there is.
 WEFT_EXPORT void CancelImportMts(void);
 

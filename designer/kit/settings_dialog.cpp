@@ -9,6 +9,7 @@
 #include "designer/kit/ask.h"
 #include "designer/kit/theme.h"
 #include "designer/kit/window_place.h"
+#include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
 namespace {
@@ -23,6 +24,16 @@ void ForEachValue(const QList<SettingRow>& rows, const QStringList& around,
         if (row.value.isValid()) what(keys, row);
         ForEachValue(row.children, keys, what);
     }
+}
+
+/// A file that was read again may lack it.
+bool IsThere(const MapPlace& place) {
+    const StoredSource& source = place.source->Source();
+    const auto isThere = [&](const QString& card) {
+        return source.CardNames(place.Map(), *place.side).contains(card);
+    };
+    const bool isMap = place.maps.isEmpty() || !source.Name(place.Map()).isEmpty();
+    return isMap && (!place.side || std::ranges::all_of(place.cards, isThere));
 }
 
 }  // namespace
@@ -99,6 +110,7 @@ void SettingsDialog::reject() {
 
 void SettingsDialog::Follow(const MapPlace& place) {
     place_ = place;
+    if (task_.follow) task_.follow(place);
     if (task_.titleAt) setWindowTitle(task_.titleAt(place));
     if (!task_.stored) return;
     const QList<SettingRow> stored = task_.stored(place);
@@ -128,15 +140,17 @@ OpenDialogs::OpenDialogs(MapSources& sources) : QObject(&sources) {
 }
 
 void OpenDialogs::Watch(CMapEditDoc* source) {
-    connect(source, &CMapEditDoc::Changed, this, [this, source](const SourceChanges& changes) {
+    const auto follow = [this, source](const SourceChanges& changes) {
         for (SettingsDialog* const dialog : Of(source)) {
             MapPlace place = dialog->Place();
-            if (weft::designer::Follow(place, changes))
+            if (weft::designer::Follow(place, changes) && IsThere(place))
                 dialog->Follow(place);
             else
                 delete dialog;
         }
-    });
+    };
+    connect(source, &CMapEditDoc::Changed, this, follow);
+    connect(source, &CMapEditDoc::FileChanged, this, [follow] { follow({}); });
 }
 
 QList<SettingsDialog*> OpenDialogs::Of(const CMapEditDoc* source) const {

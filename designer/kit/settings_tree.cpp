@@ -31,6 +31,10 @@ QString PathOf(const QWidget& widget, const QString& stored) {
     return file.isEmpty() ? stored : FullPath(file, stored);
 }
 
+std::optional<QString> Kept(const SettingRow& row, const std::optional<QString>& file) {
+    return file && row.keep ? row.keep(*file) : file;
+}
+
 bool IsPicked(SettingEditor editor) {
     return editor == SettingEditor::Colour || editor == SettingEditor::Font;
 }
@@ -110,7 +114,7 @@ std::optional<QString> SettingsTree::Picked(const SettingRow& row) {
     const QString value = row.value.toString();
     switch (row.editor) {
         case SettingEditor::File:
-            return AskFile(this, {FileQuestion::Want::Open, row.label, PathOf(*this, value), row.picker, {}});
+            return Kept(row, AskFile(this, {FileQuestion::Want::Open, row.label, PathOf(*this, value), row.picker, {}}));
         case SettingEditor::Folder:
             return AskFile(this, {FileQuestion::Want::Folder, row.label, PathOf(*this, value), {}, {}});
         case SettingEditor::Colour: {

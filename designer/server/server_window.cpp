@@ -37,7 +37,7 @@ struct PreparedSettings {
     CardSurroundings around;
 
     PreparedSettings(const MapSetEntry& entry, const QString& map)
-        : options(CDGExecOptions::From(entry.ExeOpts)), around{.folder = QFileInfo(map).path(), .isCompiled = true} {
+        : options(CDGExecOptions::From(entry.ExeOpts)), around{.file = map, .isCompiled = true} {
         for (const CARDINFO& card : std::span(entry.lpCardInfo, size_t(entry.nCards)))
             cards.append(CLauncherCardInfo::From(WatchedCardOf(card), QString::fromUtf8(card.szCardName)));
     }

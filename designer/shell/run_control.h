@@ -26,6 +26,7 @@ class RunControl : public QObject {
     static RunControl& Of(const QWidget* window);
     /// In any window of the program.
     static bool IsHeld();
+    bool IsRunning() const { return run_ != nullptr; }
 
     /// False when there is a run already: one that is held goes on, in whichever window.
     bool MayBegin();

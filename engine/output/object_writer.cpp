@@ -304,6 +304,19 @@ bool ObjectWriter::PlaceGroupText(const OutputType& type, std::string_view text)
     return true;
 }
 
+bool ObjectWriter::PlaceEmptyGroup(const OutputType& type, const OpenGroup* around) {
+    const OutputText::Mark mark = text_.SetMark();
+    const uint32_t start = text_.Position();
+    if (!HoldEmptyGroup(type, around)) {
+        text_.Restore(mark);
+        return false;
+    }
+    const TypeId known = KnownAs(type);
+    text_.Append({});
+    Record(known, start, text_.Position() - start);
+    return true;
+}
+
 bool ObjectWriter::PlaceWithoutValue(const OutputType& type, const OpenGroup* around) {
     if (type.input->outside) return PlaceOutsideItem(type, {});
     const OutputItem& item = *type.item;

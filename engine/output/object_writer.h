@@ -96,6 +96,8 @@ class ObjectWriter {
     bool PlaceLargeItem(const OutputType& type, const OpenGroup* around, const Value& value);
     /// The data of a whole group, as a rule has put them together.
     bool PlaceGroupText(const OutputType& type, std::string_view text);
+    /// A group without data, but with what has to be in it. False when its type wants more than that.
+    bool PlaceEmptyGroup(const OutputType& type, const OpenGroup* around);
     /// An object that stands for its syntax alone: a blank line is a line.
     bool PlaceWithoutValue(const OutputType& type, const OpenGroup* around);
 

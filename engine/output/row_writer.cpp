@@ -468,6 +468,7 @@ bool RowWriter::Evaluate(const RowItem& item, const Scope& called, Work& work, b
     const FieldWriter::Field field = fields_.Make(*item.type, work.map.type->isFixed, value);
     bytes = field.bytes;
     isThere = true;
+    if (value.hasSyntax && work.ends.MayBeIn(bytes)) return false;  // the general way tells whose it is
     if (!field.IsWhole()) {
         if (!losses_.IsFull()) return false;  // the general way tells it
         ++work.losses;

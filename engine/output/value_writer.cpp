@@ -19,6 +19,11 @@ bool HasSyntax(const OutputType& type) {
     return type.initiator.IsGiven() || type.terminator.IsGiven() || (type.item && !type.item->emptyValue.empty());
 }
 
+bool MayLackValue(const OutputItem& item) {
+    const bool isText = item.input->kind == InputItem::Kind::Text && !item.input->binary;
+    return !item.emptyValue.empty() || (isText && item.input->minBytes == 0 && item.input->minChars == 0);
+}
+
 }  // namespace
 
 void ValueWriter::Leave(TypeId number, const Value& value) {
@@ -40,18 +45,18 @@ bool ValueWriter::Place(TypeId number, const OpenGroup* around, const Value& val
 bool ValueWriter::PlaceEmpty(TypeId number, const OpenGroup* around, Card& from, ObjectRef original, bool isCopied) {
     const TypeId partition = PartitionOf(number, from, original);
     const OutputType& type = plan_.Type(partition != kNoType ? partition : number);
-    const bool isDelimited = around && around->type.delimited != OutputType::Delimited::No &&
-                             (around->type.isExplicit || !type.input->needsContent);
+    const bool isDelimited = around && around->type.delimited != OutputType::Delimited::No;
     if (!StandsEmpty(from, original) || !(HasSyntax(type) || isDelimited) || !type.input->partitions.empty())
         return false;
     if (type.item) {
+        // Where places count, an empty one is right whatever the type wants.
+        const bool isPlace = isDelimited && around->type.isExplicit && !HasSyntax(type);
+        if (!isPlace && !MayLackValue(*type.item)) return false;
         if (isCopied) objects_.Copy(type, from, original);
         return objects_.PlaceWithoutValue(type, around);
     }
     if (isCopied && !plan_.Type(from.objects.Get(original).type).item) return CopyGroup(type, around, from, original);
-    OpenGroup group = objects_.Open(type, around);
-    text_.Append({});
-    return objects_.Close(group);
+    return objects_.PlaceEmptyGroup(type, around);
 }
 
 bool ValueWriter::HasPlace(const OpenGroup* around, Card& from, ObjectRef original) {

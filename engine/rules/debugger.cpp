@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/rules/value_forms.h"
+#include "engine/values/text_convert.h"
 #include "formats/rule_code.h"
 #include "host/texts.h"
 
@@ -113,6 +114,13 @@ bool Debugger::IsPacked(const Value& value) const {
     return format && (format->form == NumberFormat::Form::Packed || format->form == NumberFormat::Form::BinaryCoded);
 }
 
+/// UTF-8, whatever set the text has in its card. What western texts hold beyond ASCII often is that already.
+std::string Debugger::Readable(std::string_view text, CharsetCode charset) const {
+    const bool isWestern = charset == kCharsetAscii || charset == kCharsetLatin1;
+    if (isWestern && IsUtf8(text)) return std::string(text);
+    return ConvertedText(run_.texts, isWestern ? kCharsetLatin1 : charset, kConverterUtf8, text);
+}
+
 bool Debugger::Show(ObjectData& request) {
     const uint32_t wanted = std::exchange(request.length, 0);
     request.data = nullptr;
@@ -128,20 +136,32 @@ bool Debugger::Show(ObjectData& request) {
     const bool isResult = request.value == kResult;
     if (isResult && view_->built) {
         CardData& data = view_->built->data;
-        return show(data.Written() - std::min(view_->start, data.Written()), [&](size_t offset, size_t length) {
-            return data.Get(static_cast<uint32_t>(view_->start + offset), static_cast<uint32_t>(length), text_);
+        const TypeForm& form = run_.map.rules->FormOf(visits_.back().type);
+        const size_t size = data.Written() - std::min(view_->start, data.Written());
+        return show(size, [&](size_t offset, size_t length) {
+            constexpr size_t kMostBytesOfCharacter = 4;
+            const size_t asked = std::min(length * kMostBytesOfCharacter, size - offset);
+            std::string_view part =
+                data.Get(static_cast<uint32_t>(view_->start + offset), static_cast<uint32_t>(asked), text_);
+            if (form.kind == Value::Kind::Text) part = text_ = Readable(part, form.charset);
+            return part.substr(0, wanted);
         });
     }
     if (!isResult) {
         text_ = DumpRule(run_.map.file.Entry(Pool::Rules, view_->rule), RuleForm::Compiled);
     } else {
         const Value& value = *view_->value;
-        text_ = value.kind == Value::Kind::DateTime ? ShownDate(*value.date) : std::string(TextOf(run_, value));
+        if (value.kind == Value::Kind::DateTime)
+            text_ = ShownDate(*value.date);
+        else if (const std::string_view text = TextOf(run_, value); value.IsRaw())
+            text_ = text;
+        else
+            text_ = Readable(text, CharsetOf(run_, value));
     }
     const bool isShown = show(
         text_.size(), [&](size_t offset, size_t length) { return std::string_view(text_).substr(offset, length); });
-    if (isResult && view_->value->kind == Value::Kind::Bytes && !IsPacked(*view_->value))
-        request.size = static_cast<uint32_t>(view_->value->text.size());
+    const bool isStored = isResult && (view_->value->kind == Value::Kind::Bytes || view_->value->kind == Value::Kind::Text);
+    if (isStored && !IsPacked(*view_->value)) request.size = static_cast<uint32_t>(view_->value->text.size());
     return isShown;
 }
 

@@ -6,6 +6,7 @@
 #include "engine/rules/places.h"
 #include "engine/rules/state.h"
 #include "engine/rules/value_forms.h"
+#include "formats/breakable.h"
 
 namespace weft::engine {
 namespace {
@@ -139,9 +140,13 @@ bool RuleFrame::Holds(const RuleNode& node) {
 }
 
 bool RuleFrame::AskCondition(const RuleNode& node, const bool* first) {
+    const bool isTold = run.debugger && IsBreakable(static_cast<uint16_t>(node.code));  // comparisons are not
+    if (isTold) run.debugger->BeginExpression(*rule_, node);
     const Evaluation evaluation(*this, node, true);
     Call call(run, *this, node, first);
-    return node.condition(call);
+    const bool holds = node.condition(call);
+    if (isTold) run.debugger->EndExpression(*rule_, MakeText(holds ? "TRUE" : "FALSE", kCharsetAscii));
+    return holds;
 }
 
 Value RuleFrame::ReadReference(const RuleNode& reference) {
@@ -154,14 +159,17 @@ Value RuleFrame::ReadReference(const RuleNode& reference) {
     return binding && binding->value ? *binding->value : Value();
 }
 
+Value RuleFrame::ValueOf(const CardBinding& binding) {
+    if (binding.value) return *binding.value;
+    return binding.object ? ReadObject(run, *binding.card, binding.object) : Value();
+}
+
 Value RuleFrame::ReadField(const RuleNode& reference) {
     const RuleStep& step = rule_->steps[reference.step];
     const uint16_t field = fields_.bySteps[reference.step];
     if (field != RowFields::kNone) return ReadItem(run, step.type, fields_.texts[field]);
     const CardBinding* binding = BindingOf(step);
-    if (!binding) return {};
-    if (binding->value) return *binding->value;
-    return binding->object ? ReadObject(run, *binding->card, binding->object) : Value();
+    return binding ? ValueOf(*binding) : Value();
 }
 
 Value RuleFrame::ReadMember(const Place& place, const RuleNode& function) {
@@ -493,13 +501,28 @@ bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* m
 /// What stands for an object is bound as that object, everything else as a value. False for NONE. `takesEmpty`: an
 /// object of a series needs no value.
 bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed, bool takesEmpty) {
+    const bool isChoice = argument.kind == NodeKind::If || argument.kind == NodeKind::Either;
+    const bool isTold = run.debugger && (isChoice || IsBoundAsObject(argument));  // of others Evaluate tells
+    if (isTold) run.debugger->BeginExpression(*rule_, argument);
+    const bool isBound = Bind(argument, binding, computed, takesEmpty);
+    if (isTold) run.debugger->EndExpression(*rule_, isBound ? ValueOf(binding) : Value());
+    return isBound;
+}
+
+bool RuleFrame::IsBoundAsObject(const RuleNode& argument) const {
+    if (argument.kind != NodeKind::Reference) return false;
+    const Place& place = At(argument);
+    return (place.object && place.field == kNoType) || place.open;
+}
+
+bool RuleFrame::Bind(const RuleNode& argument, CardBinding& binding, Value& computed, bool takesEmpty) {
     if (argument.kind == NodeKind::If)
         return BindArgument(argument.operands[Holds(argument.operands[0]) ? 1 : 2], binding, computed, takesEmpty);
     if (argument.kind == NodeKind::Either)
         return BindArgument(argument.operands[0], binding, computed, false) ||
                BindArgument(argument.operands[1], binding, computed, takesEmpty);
 
-    if (argument.kind == NodeKind::Reference) {
+    if (IsBoundAsObject(argument)) {
         const Place& place = At(argument);
         if (place.object && place.field == kNoType) {
             const bool isMember = takesEmpty && StepOf(argument).Ranges();
@@ -510,12 +533,10 @@ bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding, Val
             binding.indexOfAll = place.indexOfAll;
             return true;
         }
-        if (place.open) {  // what it has so far
-            binding.card = place.card;
-            binding.open = place.open;
-            binding.openIndex = place.openIndex;
-            return true;
-        }
+        binding.card = place.card;  // what it has so far
+        binding.open = place.open;
+        binding.openIndex = place.openIndex;
+        return true;
     }
     objectOnly_ = &argument;
     Value value = Evaluate(argument);

@@ -107,6 +107,7 @@ class RuleFrame {
     bool AskCondition(const RuleNode& node, const bool* first);
     Value ReadReference(const RuleNode& reference);
     Value ReadField(const RuleNode& reference);
+    Value ValueOf(const CardBinding& binding);
 
     void ResolveCard(size_t step);
     void Resolve(uint16_t step);
@@ -125,6 +126,8 @@ class RuleFrame {
     RuleResult TailBehind(const RuleNode& either);
     bool BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* member = nullptr);
     bool BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed, bool takesEmpty);
+    bool Bind(const RuleNode& argument, CardBinding& binding, Value& computed, bool takesEmpty);
+    bool IsBoundAsObject(const RuleNode& argument) const;
     bool IsOfSeries(const RuleNode& node) const;
     Value BuildAside(const RuleNode& node);
 

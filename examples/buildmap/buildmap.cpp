@@ -132,7 +132,6 @@ bool PlaceTypes(const Order& order, const MapDocument& document) {
         const OldFile old(tree, types);
         std::string warnings;
         if (!MakeTree(types, tree, warnings)) {
-            old.BringBack();
             Fail(types + " has errors.");
             return false;
         }

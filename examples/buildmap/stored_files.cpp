@@ -61,17 +61,10 @@ OldFile::OldFile(std::string storedPath, const std::string& textPath) : path_(st
     isNewer_ = text && stored->modified > text->modified;
     text_ = TextOf(path_);
     content_ = ReadTextFile(path_).value_or("");
-    const TypeTreeHandle tree = IsTypeTree(path_) ? OpenTypeDB(path_.c_str(), kTreeRead) : 0;
-    isSound_ = tree != 0 && DBAnalyzedOK(tree);
-    CloseTypeDB(tree);
-}
-
-void OldFile::BringBack() const {
-    if (isSound_) WriteFileSafely(path_, content_);
 }
 
 void OldFile::KeepWhatIsGone() const {
-    if (text_.empty() || TextOf(path_) == text_) return;
+    if (content_.empty() || (!text_.empty() && TextOf(path_) == text_)) return;
     const std::string kept = path_ + ".bak";
     if (const std::error_code error = WriteFileSafely(kept, content_)) {
         std::fprintf(stderr, "warning: %s cannot be written: %s\n", kept.c_str(), error.message().c_str());

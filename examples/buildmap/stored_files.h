@@ -19,12 +19,9 @@ class OldFile {
     /// Keeps it beside the new file, as "trade.qtt.bak", when that one differs. Says so when the text was older.
     void KeepWhatIsGone() const;
 
-    /// The new one has errors: it does not take the place of one without.
-    void BringBack() const;
-
   private:
     std::string path_, text_, content_;
-    bool isNewer_ = false, isSound_ = false;
+    bool isNewer_ = false;
 };
 
 /// Before `text` of a stored file takes the place of another one at `path`: keeps that one, as "trade.qts.bak", when a

@@ -40,7 +40,8 @@ bool MakeTree(const std::string& script, const std::string& treePath, std::strin
     uint16_t errorCount = 0, warningCount = 0;
     std::string quoted = script;
     for (size_t at = 0; (at = quoted.find('\'', at)) != quoted.npos; at += 2) quoted.insert(at, 1, '\'');
-    ImportMts(("'" + quoted + "' -a").c_str(), &errorCount, &warningCount, tree);
+    int32_t isOldKept = 0;
+    ImportMtsInPlace(("'" + quoted + "' -a").c_str(), &errorCount, &warningCount, tree, &isOldKept);
     if (errorCount != 0) std::fputs((messages + HintsFor(messages)).c_str(), stderr);
     if (warningCount != 0) warnings = messages;
     return errorCount == 0;

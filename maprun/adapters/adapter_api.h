@@ -25,6 +25,7 @@ namespace weft::maprun {
     ENTRY(qpiPropertyAttachExternalText) \
     ENTRY(qpiPropertySetPtr)             \
     ENTRY(qpiPropertyGetInteger)         \
+    ENTRY(qpiPropertyGetText)            \
     ENTRY(qpiPropertyGetObject)          \
     ENTRY(qpiStreamWrite)                \
     ENTRY(qpiStreamSeek)                 \

@@ -177,8 +177,12 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
     }
 }
 
-uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, bool isOver, bool fetched) {
+uint16_t SettleTransactions(RunFiles& files, uint16_t code, bool isOver, bool fetched) {
+    constexpr int kShown = 100;  // each of so many is told to whoever watches the run
+    const RunCall& call = *files.Call();
+    MapRun& map = *files.Map();
     uint16_t failure = 0;
+    int settled = 0;
     std::vector<RunChain::Transaction>& all = call.chain->transactions;
     const bool hasFailed = isOver && code != 0;
     const auto begin = all.begin() + static_cast<std::ptrdiff_t>(call.firstTransaction);
@@ -190,6 +194,7 @@ uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, boo
         const bool isFetched =
             open.work->IsSource() && !AdptTestCondition(open.work->Adapter(), AdapterAbility::AsksDatabases);
         if (isFetched != fetched) return false;
+        if (settled++ % kShown == 0) ShowStatus(files, Text("CleaningUp").c_str(), map.status);
         uint16_t outcome = failure == 0 ? code : failure;
         if (outcome == 0 && isFetched && map.hasLostSentData) outcome = kMapOutputAdptFail;  // it may be the only copy
         const std::string cleanUp =

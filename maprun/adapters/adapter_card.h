@@ -81,6 +81,6 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
 /// Settles what waits for the end of this run, or of its burst. The run code of the first failure, or 0; the map is
 /// told its reason. `fetched`: only what others have given, who may remove it then; else all the rest, which comes
 /// first.
-uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, bool isOver, bool fetched);
+uint16_t SettleTransactions(RunFiles& files, uint16_t code, bool isOver, bool fetched);
 
 }  // namespace weft::maprun

@@ -32,11 +32,15 @@ std::shared_ptr<RMTable> OpenTable(const RunCall& call, const AdapterApi& api) {
     return shared;
 }
 
-/// A map that a rule runs has the number of its caller: neither can wait for a connection of the other.
-int32_t InstanceOf(RunFiles& files) {
-    const MapRun& run = *files.Outermost().Map();
-    if (const RunHost* host = files.Call()->host) return host->nInstance;
-    return run.object ? run.object.Instance() : static_cast<int32_t>(run.sequence);
+/// What a client has set for its run holds for the maps that this one calls, too.
+void TakeClientSettings(const AdapterApi& api, QPIOBJ* map, QPIOBJ* client) {
+    int transactions = 0;
+    if (api.qpiPropertyGetInteger(client, QPI_MAP_ENABLE_TRANSACTIONS, 0, &transactions) == QPI_SUCCESS)
+        api.qpiPropertySetInteger(map, QPI_MAP_ENABLE_TRANSACTIONS, 0, transactions);
+    const char* application = nullptr;
+    int length = 0;
+    if (api.qpiPropertyGetText(client, QPI_MAP_RUN_TIME_APPLICATION, 0, &application, &length) == QPI_SUCCESS)
+        api.qpiPropertySetText(map, QPI_MAP_RUN_TIME_APPLICATION, 0, application, length);
 }
 
 }  // namespace
@@ -56,7 +60,9 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
         Need(api.qpiMapCreateAllObjects(&map, run.path.c_str(), &run.options, run.cardInfo.data(),
                                         static_cast<uint16_t>(run.cardInfo.size()), TellOutsideStatus, &status_));
         isOwn_ = true;
-        api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, InstanceOf(files));
+        api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, run.instance);
+        if (const MapObject client = files.Outermost().Map()->object)
+            TakeClientSettings(api, map, static_cast<QPIOBJ*>(client.Handle()));
     }
     // Else adapters would not write the traces that their commands ask for.
     constexpr int32_t kOwnTraces = 1;

@@ -8,7 +8,6 @@
 #include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/card_backup.h"
-#include "maprun/exits/outside_call.h"
 #include "maprun/outcome.h"
 
 namespace weft::maprun {
@@ -31,13 +30,13 @@ ApplicationCalls::ApplicationCalls(RunFiles& files, const RunCard& card)
     if (command.size() > 1 && command.starts_with('\'') && command.ends_with('\''))
         command = command.substr(1, command.size() - 2);
     const std::string library = TakeField(command), name = TakeField(command);
-    entry_ = FindExitEntry(map, library, name);
+    found_ = FindExitEntry(map, library, name);
     arguments_ = command;
 
     const CARDINFO& info = map.InfoOf(card);
     status_.files = &files;
     parameters_.dwSize = EXITPARAM_SIZE;
-    parameters_.dwMapInstance = map.sequence;
+    parameters_.dwMapInstance = static_cast<uintptr_t>(map.instance);
     parameters_.lpszCmdLine = arguments_.data();
     parameters_.uRetryCount = static_cast<uint32_t>(card.retry.attempts);
     parameters_.uRetryInterval = static_cast<uint32_t>(card.retry.interval);
@@ -60,10 +59,10 @@ int32_t ApplicationCalls::Call(std::string_view data, uint16_t outcome, bool isC
     parameters_.szErrMsg[0] = parameters_.szFile[0] = '\0';
     parameters_.lpDataToApp = data.empty() ? nullptr : const_cast<char*>(data.data());
     parameters_.dwToLen = static_cast<uint32_t>(data.size());
-    if (entry_) {
-        entry_(&parameters_);
+    if (found_.entry) {
+        found_.entry(&parameters_);
     } else {
-        Tell(parameters_, kAdapterNotFound, Text("AdptAdaptNotFound"));
+        Tell(parameters_, kAdapterNotFound, Text("AdptAdaptNotFound") + ": " + found_.reason);
     }
     message_ = TextView(parameters_.szErrMsg, sizeof parameters_.szErrMsg);
     hasWarned_ = parameters_.nReturn > 0;
@@ -77,7 +76,8 @@ std::string ApplicationCalls::TakeData(std::error_code& error) {
     return answer ? std::string(answer.As<char>(), parameters_.dwFromLen) : std::string();
 }
 
-int32_t ApplicationCalls::Settle(std::string_view data, uint16_t code) {
+int32_t ApplicationCalls::Settle(std::string_view data, uint16_t code, bool isOver) {
+    if (isOver) parameters_.bBurst = 0;
     const int32_t result = Call(data, code, true);
     parameters_.bCleanup = 0;
     return result;
@@ -127,7 +127,7 @@ uint16_t ApplicationCard::SettleWork(uint16_t code, bool isOver) {
         call.chain->transactions.push_back({calls_, 0});
         return 0;
     }
-    if (Accept(calls_->Settle(content_, code))) return 0;
+    if (Accept(calls_->Settle(content_, code, isOver))) return 0;
     return card_.input ? kMapInputAdptFail : kMapOutputAdptFail;
 }
 

@@ -6,13 +6,12 @@
 #pragma once
 
 #include "maprun/adapters/open_work.h"
+#include "maprun/exits/outside_call.h"
 #include "maprun/open_file.h"
 #include "maprun/run_files.h"
 #include "maprun/runner.h"
 
 namespace weft::maprun {
-
-using ExitEntry = void(EXITPARAM*);
 
 /// The calls of one card's entry. They share a record, in which the entry may leave something.
 class ApplicationCalls : public OpenWork {
@@ -26,17 +25,17 @@ class ApplicationCalls : public OpenWork {
     /// What a source has given.
     std::string TakeData(std::error_code& error);
 
-    int32_t Settle(std::string_view data, uint16_t code);
+    int32_t Settle(std::string_view data, uint16_t code, bool isOver);
 
     /// The card's map is over; its caller's run goes on.
     void HandOver(RunFiles& caller) { status_.files = &caller; }
-    int32_t Finish(uint16_t code) override { return Settle({}, code); }
+    int32_t Finish(uint16_t code) override { return Settle({}, code, true); }
 
   private:
     int32_t Call(std::string_view data, uint16_t outcome, bool isCleanup);
 
     std::string arguments_, mapPath_;
-    ExitEntry* entry_ = nullptr;
+    FoundEntry found_;
     OutsideStatus status_;
     EXITPARAM parameters_{};
 };

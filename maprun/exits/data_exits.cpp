@@ -5,6 +5,7 @@
 #include "formats/adapters.h"
 #include "formats/program_results.h"
 #include "formats/run_codes.h"
+#include "host/append_turn.h"
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
@@ -30,8 +31,11 @@ bool GetFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call);
     const auto fail = [&](const std::error_code& error) { return NotFound(call, call.name + ": " + error.message()); };
-    File file(path, FileMode::Read, FileLock::Shared);
-    const std::optional<uint64_t> size = file ? file.Size() : std::nullopt;
+    std::error_code error;
+    std::optional<FileState> state;
+    File file = OpenBetweenAppends(path, kPatienceWithWriters, state, error);
+    if (error) return fail(error);
+    const std::optional<uint64_t> size = state ? state->size : file.Size();
     if (!size) return fail(file.Error());
     if (*size > std::numeric_limits<uint32_t>::max()) return fail(make_error_code(std::errc::file_too_large));
     if (*size == 0) return true;
@@ -60,7 +64,7 @@ bool TakeData(OutsideCall& call, AdapterUse& use) {
 bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call);
-    const std::error_code error = WriteForRule(call.run, call.map, path, call.Data());
+    const std::error_code error = WriteForRule(call.files, path, call.Data());
     call.map.hasStored = true;
     return !error || NotFound(call, call.name + ": " + error.message());
 }

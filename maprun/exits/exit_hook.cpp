@@ -31,6 +31,7 @@ struct ExitKind {
     int32_t hostKind, hostPhase;
     const char* function;  ///< as rules have it
     Callee callee;
+    const char* joint = " ";  ///< between the two names
 };
 /// No service of this machine answers it.
 bool AskService(OutsideCall& call) {
@@ -41,17 +42,19 @@ constexpr ExitKind kExits[] = {
     {EXIT_CALL_RUN, RunMapOfRule, HOST_EXIT_RUN, HOST_AT_RUN, "RUN", Callee::First},
     {EXIT_CALL_GET, GetForRule, HOST_EXIT_SOURCE, HOST_AT_EXIT, "GET", Callee::First},
     {EXIT_CALL_PUT, PutForRule, HOST_EXIT_TARGET, HOST_AT_PUT, "PUT", Callee::First},
-    {EXIT_CALL_FUNCTION_LIBRARY, CallLibraryFunction, HOST_EXIT_TARGET, HOST_AT_PUT, "function of", Callee::FirstTwo},
-    {EXIT_CALL_JAVA, CallJavaExit, HOST_EXIT_TARGET, HOST_AT_PUT, "JEXIT", Callee::FirstTwo},
+    {EXIT_CALL_FUNCTION_LIBRARY, CallLibraryFunction, HOST_EXIT_TARGET, HOST_AT_PUT, "function", Callee::FirstTwo, "->"},
+    {EXIT_CALL_JAVA, CallJavaExit, HOST_EXIT_TARGET, HOST_AT_PUT, "JEXIT", Callee::FirstTwo, "."},
     {EXIT_CALL_DBQUERY, AskDatabase, HOST_EXIT_DBQUERY, HOST_AT_EXIT, "DBQUERY", Callee::Unnamed},
     {EXIT_CALL_DBLOOKUP, AskDatabase, HOST_EXIT_DBLOOKUP, HOST_AT_EXIT, "DBLOOKUP", Callee::Unnamed},
     {EXIT_CALL_DDEQUERY, AskService, HOST_EXIT_SOURCE, HOST_AT_EXIT, "DDEQUERY", Callee::Unnamed},
 };
 
-/// "PUT FTP failed", "PUT failed" for a file, "DBLOOKUP failed".
-std::string NameOfFailure(const ExitKind& kind, const std::string& callee, uint16_t adapter) {
+/// "PUT FTP failed", "PUT failed" for a file, "DBLOOKUP failed", "function mine->initials failed".
+std::string NameOfFailure(const ExitKind& kind, const std::string& callee, const std::string& name, uint16_t adapter) {
     const bool isAlone = kind.callee == Callee::Unnamed || PlaceOfData(adapter) == DataPlace::File;
-    return std::string(kind.function) + (isAlone ? "" : " " + callee) + " failed";
+    std::string text = std::string(kind.function) + (isAlone ? "" : " " + callee);
+    if (kind.callee == Callee::FirstTwo) text.append(kind.joint).append(CutText(name, kLongestShown));
+    return text + " failed";
 }
 
 /// Returned data belong to the engine, which frees them as a block. An exit may also have given memory of its own.
@@ -123,7 +126,7 @@ class ToldCall {
         if (!run_.host) return;
         std::string text = kind.function;
         if (kind.callee != Callee::Unnamed) text += " " + call.command;
-        if (kind.callee == Callee::FirstTwo) text += " " + call.name;
+        if (kind.callee == Callee::FirstTwo) text += kind.joint + call.name;
         TellCall(run_, kind.callType, text);
     }
     ~ToldCall() { TellCall(run_, 0); }
@@ -144,14 +147,16 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     const uint16_t adapter = usesAdapter ? GetAdptFromString(call.command) : kAdapterUnknown;
     call.name = ResolveNames(call.run, std::string(TextView(name)), GetAdptString(adapter, AdapterText::OwnPlaces));
     if (usesAdapter) TellNamesIn(call.name, GetAdptString(adapter, AdapterText::OwnPlaces));
+    const std::string_view callee = call.command;
+    const bool isClass = type == EXIT_CALL_JAVA;  // "shop.Prices"
     const std::string shown(kind->callee == Callee::Unnamed
                                 ? GetAdptString(CARD_ADAPTER_DATABASE, AdapterText::LongName)
-                                : CutText(SplitPath(std::string_view(call.command)).base, kLongestShown));
+                                : CutText(isClass ? callee : SplitPath(callee).base, kLongestShown));
     TellPhase(call.run, call.map, kind->hostPhase, nullptr, shown.c_str());
     Recording recording(call);
     call.sendsData = SendsData(call);
     // What libraries of others throw ends the call at once.
-    call.map.failedCall = {NameOfFailure(*kind, shown, adapter), {}, call.sendsData};
+    call.map.failedCall = {NameOfFailure(*kind, shown, call.name, adapter), {}, call.sendsData};
     const auto answer = [&] {
         const ToldCall told(call, *kind);
         return kind->answer(call);
@@ -167,7 +172,7 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     }
     std::string reason(call.reason.empty() ? TextView(parameters.szErrMsg, sizeof parameters.szErrMsg) : call.reason);
     if (reason.empty()) reason = "return code " + std::to_string(parameters.nReturn);
-    call.map.failedCall = {NameOfFailure(*kind, shown, adapter), std::move(reason), call.sendsData};
+    call.map.failedCall = {NameOfFailure(*kind, shown, call.name, adapter), std::move(reason), call.sendsData};
     return false;
 }
 

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "host/immortal.h"
 #include "host/libraries.h"
@@ -16,12 +17,15 @@ namespace {
 
 class LoadedLibraries {
   public:
-    /// Null when there is no such library or entry; the next call looks again.
-    ExitEntry* Find(const std::string& path, const std::string& entry) {
+    /// When there is no such library or entry, the next call looks again.
+    FoundEntry Find(const std::string& path, const std::string& entry) {
         const std::lock_guard guard(lock_);
         Library& library = libraries_[path];
         if (!library) library = Library(path);
-        return library.Find<ExitEntry>(entry);
+        if (!library) return {nullptr, library.Error(), library.IsMissing()};
+        ExitEntry* const found = library.Find<ExitEntry>(entry);
+        if (found) return {found};
+        return {nullptr, std::string(SplitPath(std::string_view(path)).Name()) + " has no function " + entry};
     }
 
   private:
@@ -29,26 +33,29 @@ class LoadedLibraries {
     std::map<std::string, Library> libraries_;
 };
 
-ExitEntry* FindEntry(const std::string& path, const std::string& entry) {
+FoundEntry FindEntry(const std::string& path, const std::string& entry) {
     static Immortal<LoadedLibraries> libraries;
     return libraries->Find(path, entry);
 }
 
-bool CallEntry(OutsideCall& call, ExitEntry* entry) {
-    if (!entry) return NotFound(call);
-    call.parameters.dwMapInstance = call.map.sequence;
-    entry(&call.parameters);
+bool CallEntry(OutsideCall& call, FoundEntry found) {
+    if (!found.entry) return NotFound(call, std::move(found.reason));
+    call.parameters.dwMapInstance = static_cast<uintptr_t>(call.map.instance);
+    found.entry(&call.parameters);
     return true;
 }
 
 }  // namespace
 
-ExitEntry* FindExitEntry(const MapRun& map, const std::string& library, const std::string& name) {
-    const bool isBare = SplitPath(std::string_view(library)).folder.empty();
-    ExitEntry* entry = nullptr;
-    if (isBare) entry = FindEntry(JoinPath(".", library), name);
-    if (isBare && !entry) entry = FindEntry(JoinPath(map.folder, library), name);
-    return entry ? entry : FindEntry(library, name);
+FoundEntry FindExitEntry(const MapRun& map, const std::string& library, const std::string& name) {
+    if (!SplitPath(std::string_view(library)).folder.empty()) return FindEntry(library, name);
+    FoundEntry answer{nullptr, "no library " + library + " in " + map.folder + " or beside the system's own", true};
+    for (const std::string& place : {JoinPath(".", library), JoinPath(map.folder, library), library}) {
+        FoundEntry found = FindEntry(place, name);
+        if (found.entry) return found;
+        if (answer.isMissing && !found.isMissing) answer = std::move(found);
+    }
+    return answer;
 }
 
 bool CallExitEntry(OutsideCall& call) {

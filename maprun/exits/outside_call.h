@@ -27,9 +27,14 @@ struct OutsideCall {
 };
 
 using ExitEntry = void(EXITPARAM*);
-/// Null when there is none. A library without a folder is looked for beside the system's own, beside the map, then
-/// where the machine keeps its libraries.
-ExitEntry* FindExitEntry(const MapRun& map, const std::string& library, const std::string& name);
+struct FoundEntry {
+    ExitEntry* entry = nullptr;
+    std::string reason{};    ///< why there is none
+    bool isMissing = false;  ///< the whole library
+};
+/// A library without a folder is looked for beside the system's own, beside the map, then where the machine keeps its
+/// libraries.
+FoundEntry FindExitEntry(const MapRun& map, const std::string& library, const std::string& name);
 
 void Tell(EXITPARAM& parameters, int32_t code, std::string_view text);
 /// The answer when there is nobody to call, or nothing to get or put; `reason` names what and why.

@@ -47,8 +47,8 @@ bool Answer(OutsideCall& call, int32_t code, std::string_view wrong, std::string
     parameters.dwFromLen = static_cast<uint32_t>(echo.size());
     return true;
 }
-bool Refuse(OutsideCall& call, int32_t code, std::string_view wrong = {}) {
-    call.reason = ReturnText(code, wrong);
+bool Refuse(OutsideCall& call, int32_t code, std::string_view wrong = {}, std::string reason = {}) {
+    call.reason = reason.empty() ? ReturnText(code, wrong) : std::move(reason);
     while (call.reason.ends_with('.')) call.reason.pop_back();
     TellTrace(call.run, kTraceNoMap, call.command + " - return code " + std::to_string(code));
     return Answer(call, code, wrong, std::to_string(code));
@@ -87,7 +87,8 @@ bool RunMapOfRule(OutsideCall& call) {
         return Refuse(call, kMapInvalidMapName, std::string(CutText(call.command, 90)) + "...");
     const std::string path = PathOf(call);
     if (!FileExists(path)) return Refuse(call, kMapOpenMapFailed);
-    if (call.run.depth >= kDeepest) return Refuse(call, kMapRunNoMemory);
+    if (call.run.depth >= kDeepest)
+        return Refuse(call, kMapRunNoMemory, {}, "Maps call each other more than " + std::to_string(kDeepest) + " deep");
 
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
     OwnedEntry& entry = call.run.chain->maps[path];

@@ -88,7 +88,8 @@ void Instance::Prepare(QPIOBJ* adapter) {
     if (!map) return;  // the card has gone; what was known of its map still holds
     directory_ = TextOf(map, QPI_MAP_MAP_NAME);
     record.lpszMapDirectory = directory_.data();
-    record.wCardNum = static_cast<uint16_t>(std::max(IntegerOf(card, QPI_CARD_NUMBER, 1) - 1, 0));
+    const int number = record.bFromRule ? 0 : IntegerOf(card, QPI_CARD_NUMBER, 1) - 1;  // a rule has no card
+    record.wCardNum = static_cast<uint16_t>(std::max(number, 0));
     record.dwMapInstance = static_cast<uintptr_t>(IntegerOf(map, QPI_MAP_INSTANCE));
     record.lpfnMS = reinterpret_cast<void*>(&TellStatus);
     record.lpMS = map;

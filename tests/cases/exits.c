@@ -29,6 +29,12 @@ void Refuse(EXITPARAM* call) {
     strcpy(call->szErrMsg, "refused");
 }
 
+/* Of the run, also for the maps that it calls. */
+void Instance(EXITPARAM* call) {
+    call->lpDataFromApp = BlockAlloc(20);
+    call->dwFromLen = (uint32_t)sprintf(call->lpDataFromApp, "%d", (int)call->dwMapInstance);
+}
+
 /* The entry of a target: its work stays open until the map's outcome is known. */
 void Keep(EXITPARAM* call) {
     char path[4096];

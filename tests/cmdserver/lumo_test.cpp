@@ -126,6 +126,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          "lumo: HERE/Main.qmc: done, but %TARGET%: no value is known for it, so it was used as it stands\n"},
         {{"-N=none.ini", "Main"}, 56, "lumo: The settings in HERE/none.ini cannot be read.\n"},
         {{"--version"}, 0, "Skyloom Weftmaker 8.2\n"},
+        {{"Main", "-R0", "-IE1S9", "--version"},  // data
+         28,
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  input card 1 byte 1: Order is not followed by its terminator: the data end there\n"},
     };
     for (const CallCase& call : calls) {
         std::string output = call.output;

@@ -114,7 +114,7 @@ TEST_F(Cards, EachSettingComesBackFromTheSourceAndFromItsXml) {
     const QString document = folder_.filePath("cards.xml"), copy = folder_.filePath("copy.qms");
     for (const Side side : {Side::Input, Side::Output}) {
         CCard card = source_->Source().Card(map, side, source_->Source().CardNames(map, side).front()).value();
-        CardSurroundings around{.folder = folder_.path()};
+        CardSurroundings around{.file = source_->Source().Path()};
         if (side == Side::Output) around.inputCards = source_->Source().Cards(map, Side::Input);
         const auto rowsOf = [&](CCard& record) { return CardRows(record, side, around); };
         const int count = ForEachChange(card, rowsOf, [&](CCard changed, const QString& change) {
@@ -141,7 +141,7 @@ TEST_F(Cards, EachSettingComesBackFromTheSourceAndFromItsXml) {
 
 TEST_F(Cards, RowsStandInTheExportWordForWord) {
     CCard card = Card(Side::Input, "OrderIn");
-    const CardSurroundings around{.folder = folder_.path()};
+    const CardSurroundings around{.file = source_->Source().Path()};
     const auto set = [&](const QString& path, const QVariant& value) {
         const QList<SettingRow> rows = CardRows(card, Side::Input, around);
         const SettingRow* const row = FindRow(rows, path.split('/'));
@@ -150,7 +150,11 @@ TEST_F(Cards, RowsStandInTheExportWordForWord) {
     };
     const auto problem = [&] { return FirstProblem(CardRows(card, Side::Input, around)).join('/').toStdString(); };
     EXPECT_EQ(problem(), "adapter/path");
-    set("adapter/path", folder_.filePath("orders.txt"));
+    const QString orders = folder_.filePath("orders.txt");
+    set("adapter/path", orders);
+    EXPECT_EQ(card.access.adapter.file, orders) << "what is typed stays";
+    const QList<SettingRow> rows = CardRows(card, Side::Input, around);
+    set("adapter/path", FindRow(rows, {"adapter", "path"})->keep(orders));
     set("adapter/transaction/onSuccess", 2);
     set("adapter/retry", 1);
     set("adapter/retry/attempts", 7);
@@ -207,7 +211,7 @@ TEST(CardSettings, OfNameSpacesFollowTheSchema) {
     CCard card{.name = "C", .metaData = "none.xsd"};
     const auto choose = [&](const char* schema) {
         const QList<SettingRow> rows =
-            CardRows(card, Side::Output, {.folder = folder.path(), .allowsUnfinished = true});
+            CardRows(card, Side::Output, {.file = folder.filePath("own.qms"), .allowsUnfinished = true});
         FindRow(rows, {"schema", "type", "location"})->set(schema);
     };
     choose("a.xsd");

@@ -315,7 +315,7 @@ TEST_F(Debugging, OutlivesAReaderThatGoesAway) {
 TEST_F(Debugging, PlatformsAreAskedFor) {
     const QString folder = folder_.path() + '/';
     CMapEditWorkSpace::Remember("last platform", {});
-    PlatformDialog dialog(*source_, Map("MakeInvoices"), false, nullptr);
+    PlatformDialog dialog(*source_, Map("MakeInvoices"), PlatformBuild::Chosen, nullptr);
     auto* const platforms = dialog.findChild<QListWidget*>("platforms");
     auto* const output = dialog.findChild<QLineEdit*>("output");
     EXPECT_EQ(dialog.Target().platform, kNativePlatform);
@@ -324,22 +324,26 @@ TEST_F(Debugging, PlatformsAreAskedFor) {
         return std::ranges::any_of(dialog.findChildren<QLabel*>(),
                                    [&](const QLabel* label) { return label->text().contains(words); });
     };
-    platforms->setCurrentRow(4);
+    const auto choose = [&](const char* name) {
+        platforms->setCurrentItem(platforms->findItems(name, Qt::MatchStartsWith).value(0));
+    };
+    choose("PC");
     EXPECT_TRUE(says("replaces the compiled map"));
     output->setText(folder + "nowhere/x.qmc");
     dialog.accept();
     EXPECT_NE(dialog.result(), QDialog::Accepted);
     EXPECT_TRUE(says("no such folder"));
-    platforms->setCurrentRow(2);
+    choose("Mainframe");
     dialog.accept();
     EXPECT_EQ(dialog.result(), QDialog::Accepted);
     EXPECT_EQ(dialog.Target().output, folder + "MakeInvoices.tsx");
 
-    // The last one is chosen next time. For several maps only an ending is asked for.
-    PlatformDialog several(*source_, MapNumber::None, true, nullptr);
-    EXPECT_EQ(several.Target().platform, kMainframePlatform);
+    // The last one is chosen next time. All maps are built for this machine first; only an ending is asked for.
+    EXPECT_EQ(PlatformDialog(*source_, MapNumber::None, PlatformBuild::Chosen, nullptr).Target().ending, "tsx");
+    PlatformDialog several(*source_, MapNumber::None, PlatformBuild::AllOfBothRuntimes, nullptr);
+    EXPECT_EQ(several.Target().platform, kNativePlatform);
     EXPECT_EQ(several.Target().output, "");
-    EXPECT_EQ(several.Target().ending, "tsx");
+    EXPECT_EQ(several.Target().ending, "qmc");
     QCheckBox* const engine = several.findChildren<QCheckBox*>().front();
     EXPECT_TRUE(engine->isChecked());
     engine->setChecked(false);

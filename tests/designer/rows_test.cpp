@@ -7,6 +7,8 @@
 #include "designer/model/rows/rule_table.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
+#include "designer/model/types/tree_import.h"
+#include "host/files.h"
 #include "tests/designer/orders.h"
 
 namespace weft::designer {
@@ -87,6 +89,25 @@ TEST_F(Rows, ManyRulesAreOneEdit) {
     source_->Undo();
     source_->Undo();
     EXPECT_EQ(source_->UndoLabel(), "");
+}
+
+TEST_F(Rows, OfASeriesThatIsFullNothingIsLeftForFurtherRules) {
+    std::string script = *ReadTextFile(ORDERS "/trade.qts");
+    const std::string any = "Invoice,[<Range>0,S]";
+    script.replace(script.find(any), any.size(), "Invoice,[<Range>2,2]");
+    const QString file = folder_.filePath("trade.qts");
+    ASSERT_FALSE(WriteFileSafely(file.toStdString(), script));
+    UnwatchedWork work;
+    ASSERT_EQ(ImportTree(file, folder_.filePath("trade.qtt"), work).errors, 0);
+    TypeTrees::Instance().Forget();
+    ASSERT_TRUE(Edits().Clear({Row("Invoice:InvoicesOut")}));
+    for (const char* object : {"Tier:Invoice[1]:InvoicesOut", "Tier:Invoice[2]:InvoicesOut"})
+        ASSERT_TRUE(StoreRule(*source_, source_->CurrentMap(), object, "=\"x\""));
+    for (const char* series : {"Invoice[1]:InvoicesOut", "Invoice[2]:InvoicesOut", "Invoice:InvoicesOut"})
+        Card().Open(Row(series));
+    ASSERT_TRUE(Edits().StoreNone(Edits().Shown(), RowEdits::Ruled::Keep));
+    constexpr int kParts = 5;
+    EXPECT_EQ(Rules().size(), 2 * kParts) << Rules().join('\n').toStdString();
 }
 
 TEST_F(Rows, ARuleThatFindsNoRowIsUnresolvedAndSaysWhy) {

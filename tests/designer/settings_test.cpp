@@ -18,6 +18,7 @@
 #include "designer/model/settings/workspace.h"
 #include "designer/windows/settings/options_dialog.h"
 #include "host/files.h"
+#include "tests/designer/setting_changes.h"
 
 namespace weft::designer {
 namespace {
@@ -70,6 +71,19 @@ TEST(SettingRows, DifferWhereTheOtherRecordShowsAnotherValue) {
     // What is hidden does not count.
     own.isOn = 0;
     EXPECT_TRUE(IsSame(Rows(own), others));
+}
+
+/// A settings file has only the lines that differ from what holds without it.
+TEST(OptionsOfNewMaps, SurviveTheSettingsFileWhateverIsChosen) {
+    const SettingTexts usual = WriteOptions({});
+    const auto rowsOf = [](CDGExecOptions& options) { return MapSettingRows(options); };
+    ForEachChange(CDGExecOptions::OfNewMaps(), rowsOf, [&](const CDGExecOptions& newMaps, const QString& change) {
+        DesignerOptions options;
+        options.newMaps = newMaps;
+        SettingTexts changed = WriteOptions(options);
+        changed.removeIf([&](const auto& line) { return usual.contains(line); });
+        EXPECT_TRUE(ReadOptions(changed).newMaps == newMaps) << change.toStdString();
+    });
 }
 
 class SettingsTreeTest : public ::testing::Test {

@@ -3,13 +3,16 @@
 #include <QFile>
 #include <QSignalSpy>
 
+#include "designer/model/base/stored_paths.h"
 #include "designer/model/rows/rule_table.h"
+#include "designer/model/source/cards.h"
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/map_sources.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
+#include "formats/adapters.h"
 #include "host/files.h"
 #include "tests/designer/orders.h"
 
@@ -104,6 +107,39 @@ TEST_F(Source, FindsItsTreesFromTheFolderItIsSavedTo) {
     EXPECT_NE(ExportOf(*source_), changed);
     EXPECT_TRUE(hasTree());
     EXPECT_EQ(source_->UndoLabel(), "");
+}
+
+TEST_F(Source, KeepsAllFilesOfItsCardsWhereverItIsSaved) {
+    ASSERT_TRUE(QDir(folder_.path()).mkdir("below"));
+    for (const char* name : {"shop.qdq", "shop.xsd"})
+        ASSERT_FALSE(WriteFileSafely(folder_.filePath(name).toStdString(), std::string_view("x")));
+    const auto paths = [](const CMapEditDoc& doc) {
+        const CCard card = doc.Source().Cards(doc.Source().Maps().front(), Side::Input).front();
+        return QStringList{card.tree, card.metaData, card.access.adapter.file}.join(' ').toStdString();
+    };
+    const auto add = [&](CMapEditDoc& doc, quint16 adapter, const char* file) {
+        const auto chosen = [&](const char* name) { return StoredPath(doc.Source().Path(), folder_.filePath(name)); };
+        CCard card{.name = "Rows", .tree = chosen("trade.qtt"), .type = "Order Trade", .metaData = chosen("shop.xsd")};
+        card.access.adapter.id = adapter;
+        card.access.adapter.file = chosen(file);
+        ASSERT_TRUE(CreateNewMap(doc, "First"));
+        ASSERT_TRUE(AddCard(doc, doc.Source().Maps().front(), Side::Input, card));
+    };
+    MapSources sources;
+    CMapEditDoc& queries = *sources.Create();
+    add(queries, kAdapterDatabase, "shop.qdq");
+    ASSERT_TRUE(queries.SaveAs(folder_.filePath("queries.qms")));
+    EXPECT_EQ(paths(queries), "trade.qtt shop.xsd shop.qdq");
+    ASSERT_TRUE(queries.SaveAs(folder_.filePath("below/queries.qms")));
+    EXPECT_EQ(paths(queries), "../trade.qtt ../shop.xsd ../shop.qdq");
+
+    // Each copy of a map has data of its own; and what was typed whole stays so.
+    CMapEditDoc& files = *sources.Create();
+    add(files, kAdapterFile, "orders.txt");
+    ASSERT_TRUE(files.SaveAs(folder_.filePath("files.qms")));
+    EXPECT_EQ(paths(files), "trade.qtt shop.xsd orders.txt");
+    ASSERT_TRUE(files.SaveAs(folder_.filePath("below/files.qms")));
+    EXPECT_EQ(paths(files), "../trade.qtt ../shop.xsd orders.txt");
 }
 
 TEST_F(Source, SaveAsTakesTheNewPathOnlyWhenItIsWritten) {

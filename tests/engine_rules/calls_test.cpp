@@ -154,7 +154,8 @@ TEST(ExternalCalls, TheCallerMayEndTheRun) {
 
 TEST(Debuggers, SeeEveryExpressionAndItsValue) {
     Bench bench;
-    bench.In("Binary=%00%C8 Total=7.50 Packed=%12%34%5D Order{Id=a} Order{Id=c} Order{Id=b}");
+    bench.map.types[bench.Type("Name")].item.charset = kCharsetEbcdic;
+    bench.In("Binary=%00%C8 Total=7.50 Packed=%12%34%5D Order{Id=a Name=%C1%82} Order{Id=c} Order{Id=b}");
     static std::string seen;
     static Debugger* debugger;
     bench.files.Slots().debugCall = [](void*, int16_t, InstanceContext*) -> int32_t {
@@ -176,7 +177,10 @@ TEST(Debuggers, SeeEveryExpressionAndItsValue) {
           {"Binary:Src", "(200/2)"},
           {"Packed:Src", "(-12345)"},
           {"Total:Src", "(7.50)"},
-          {"Name:Src", "()"},
+          {"Day:Src", "()"},
+          {"Name:Src", "(Ab)"},
+          {"IF(ABSENT(Total:Src) | PRESENT(Total:Src), 1, 2)", "((FALSE)(TRUE)(1)"},
+          {"G(Total:Src)", "((7.50)"},
           {"COUNT(SORTDOWN(Id:Order:Src))", "(((a)(c)(b)c, b, a)3)"},
           {"SERIESTOTEXT(SORTDOWN(EXTRACT(Id:Order:Src, Id:Order:Src > \"a\")))", "((((a)(c)(c)(b)(b)c, b)c, b)cb)"},
           {"COUNT(EXTRACT(Id:Order:Src, Id:Order:Src > \"x\"))", "(((a)(c)(b))0)"},

@@ -278,6 +278,7 @@ std::vector<Mistake> ReadMistakes() {
 }
 
 TEST(Examples, SayWhatAMistakeIs) {
+    SetVariable("VRX_HOME", WEFT_HOME);  // with a library of functions
     const std::vector<Mistake> mistakes = ReadMistakes();
     EXPECT_GE(mistakes.size(), 50u);
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)

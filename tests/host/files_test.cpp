@@ -312,6 +312,33 @@ TEST_F(Files, NotesOfOthersCutNothing) {
     }
 }
 
+TEST_F(Files, WhoMayOnlyReadKeepsNobodyFromAdding) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    WriteFileSafely(path, "old\n");
+    std::filesystem::permissions(folder.Path(), std::filesystem::perms(0755));
+    for (const FileLock lock : {FileLock::Shared, FileLock::Exclusive}) {
+        int ready[2];
+        ASSERT_EQ(pipe(ready), 0);
+        const pid_t reader = fork();
+        if (reader == 0) {
+            (void)!setresuid(kNobody, kNobody, kNobody);
+            const File file(path, FileMode::Read, lock);
+            if (!file || write(ready[1], "", 1) != 1) _exit(1);
+            for (;;) pause();
+        }
+        close(ready[1]);
+        char byte;
+        EXPECT_EQ(read(ready[0], &byte, 1), 1);
+        close(ready[0]);
+        WriteFileSafely(folder / "next", "next\n");
+        EXPECT_FALSE(AppendFile(path, folder / "next"));
+        kill(reader, SIGKILL);
+        waitpid(reader, nullptr, 0);
+    }
+    EXPECT_EQ(ReadTextFile(path), "old\nnext\nnext\n");
+    EXPECT_EQ(ListFolder(folder.Path())->size(), 1u);
+}
+
 TEST_F(Files, LinksOfOthersLeadNowhereInSharedFolders) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
     const std::function<void(const std::string&)> kWays[] = {

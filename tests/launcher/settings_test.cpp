@@ -37,6 +37,9 @@ TEST(Settings, TheCommandLineHasTheLastWord) {
     EXPECT_EQ(told.mostRuns, 7u);
     EXPECT_EQ(told.traceFile, "/other trace");
     EXPECT_EQ(told.summaries, (std::vector<std::string>{"ce", "w=/log"}));
+
+    ASSERT_FALSE(WriteFileSafely(folder / "new.ini", std::string_view("[Launcher]\nLoadMapEveryTime=1\n")));
+    EXPECT_EQ(Settings({"-N=" + folder / "new.ini"}).cachedMaps, std::nullopt) << "maps that rules call are new, too";
     ASSERT_EQ(told.systemFiles.size(), 2u);
     EXPECT_EQ(told.systemFiles[0], "/a b.qsl");
     EXPECT_TRUE(told.sharesTable);

@@ -247,6 +247,8 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
               "line 1: the path is too long"},
              {WithMap("<Input><SourceRule><GET><Unheard_Source></Unheard_Source></GET></SourceRule></Input>"),
               "line 1: <Unheard_Source> is no kind of source or target"},
+             {WithMap("<Input><SourceRule><GET><_Source></_Source></GET></SourceRule></Input>"),
+              "line 1: <_Source> is no kind of source or target"},
          }) {
         EXPECT_EQ(Import(document), 0u) << document.substr(0, 200);
         EXPECT_EQ(GetLastImportError(), std::string(reason)) << document.substr(0, 200);

@@ -179,6 +179,28 @@ TEST_F(Maps, TellWhatHappens) {
     EXPECT_EQ(qpiMapUnload(map), 0);
 }
 
+/// Until the next one is done, the map says that a burst has failed and the run goes on.
+TEST_F(Maps, TellOfBurstsThatFailed) {
+    static std::string restarts;
+    Write("Source.txt", "A1,3,12.25\nA2,x,1.00\nA3,1,1.00\n");
+    QPIOBJ *map = Load(), *card = nullptr, *adapter = nullptr;
+    EXPECT_EQ(qpiMapGetInputCardObject(map, 1, &card), 0);
+    EXPECT_EQ(qpiCardGetAdapterObject(card, &adapter), 0);
+    EXPECT_EQ(qpiPropertySetInteger(card, QPI_CARD_MODE, 0, 0), 0);
+    EXPECT_EQ(qpiPropertySetInteger(adapter, QPI_ADAPT_FETCH_UNIT, 0, 1), 0);
+    EXPECT_EQ(qpiPropertySetInteger(map, QPI_MAP_BURST_RESTART, 0, 1), 0);
+    constexpr int kBurstBegins = 16, kFails = 32;
+    EXPECT_EQ(qpiPropertySetInteger(map, QPI_MAP_WARNINGS28, 0, kFails), 0);
+    const auto note = [](QPIOBJ* run, int, int, int) {
+        restarts += std::to_string(Number(run, QPI_MAP_BURST_RESTART)) + " ";
+    };
+    EXPECT_EQ(qpiMapRegisterStatusMethod(map, note, kBurstBegins), 0);
+    EXPECT_EQ(qpiMapRun(map), 0);
+    EXPECT_EQ(restarts, "1 1 -1 ");
+    EXPECT_EQ(Number(map, QPI_MAP_BURST_RESTART), 1);
+    EXPECT_EQ(qpiMapUnload(map), 0);
+}
+
 TEST_F(Maps, WaitWhilePausedAndStopWhenAborted) {
     QPIOBJ *map = Load(), *other = nullptr;
     static Event started;

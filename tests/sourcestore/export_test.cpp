@@ -269,6 +269,12 @@ TEST(SourceExport, ReportsWhatWasNotWritten) {
     const int file = File(folder / "x.xml", FileMode::Create).Detach();
     EXPECT_EQ(ExportMap(file, 0), 0);
     EXPECT_FALSE(File::Adopt(file).Close()) << "the export closes the file";
+
+    constexpr uint8_t kNotInstalled = 199;  // nobody here knows the name that stands in documents
+    test::TestCard card{.name = "Rows"};
+    card.record.byIOType = kNotInstalled;
+    ASSERT_NE(CreateInputCard(source, 1, card.Record()), 0);
+    EXPECT_EQ(ExportMap(File(folder / "x.xml", FileMode::Create).Detach(), source), 0);
 }
 
 }  // namespace

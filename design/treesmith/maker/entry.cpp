@@ -4,6 +4,9 @@
 #include <optional>
 
 #include "design/treesmith/maker/maker.h"
+#include "host/files.h"
+#include "host/notices.h"
+#include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
 #include "host/typed_text.h"
@@ -120,6 +123,29 @@ Outcome Run(const char* commandLine, const char* treeName, bool mayPropagate) {
     return outcome;
 }
 
+bool IsSound(const std::string& path) {
+    const TypeTreeHandle tree = FileExists(path) ? OpenTypeDB(path.c_str(), kTreeRead) : 0;
+    const bool isSound = tree != 0 && DBAnalyzedOK(tree);
+    CloseTypeDB(tree);
+    return isSound;
+}
+
+/// With the report of its analysis. False: the old one stays.
+bool Replace(const std::string& tree, const std::string& made, Outcome& outcome) {
+    constexpr std::string_view kReport = ".dbe";
+    RenameFile(WithExtension(made, kReport), WithExtension(tree, kReport));
+    const bool isWhole = outcome.errors == 0 && !cancelled;
+    const std::error_code error = isWhole ? ReplaceFile(tree, made) : std::error_code();
+    if (error) {
+        ++outcome.errors;
+        Notify("", tree + ": " + error.message());
+    }
+    if (!isWhole || error) RemoveFile(made);
+    return isWhole && !error;
+}
+
+constexpr size_t kNameRoom = 261;
+
 void Tell(const Outcome& outcome, uint16_t* errors, uint16_t* warnings) {
     if (errors) *errors = outcome.errors;
     if (warnings) *warnings = outcome.warnings;
@@ -130,11 +156,27 @@ void Tell(const Outcome& outcome, uint16_t* errors, uint16_t* warnings) {
 extern "C" {
 
 int32_t ImportMts(const char* commandLine, uint16_t* errors, uint16_t* warnings, char* treeName) {
-    constexpr size_t kNameRoom = 261;
     const Outcome outcome = Run(commandLine, treeName, true);
     Tell(outcome, errors, warnings);
     // A name that the caller gave is there already, however long it is.
     if (treeName && outcome.treePath != treeName) CopyText(treeName, kNameRoom, outcome.treePath);
+    return 1;
+}
+
+int32_t ImportMtsInPlace(const char* commandLine, uint16_t* errors, uint16_t* warnings, char* treeName,
+                         int32_t* isOldKept) {
+    const std::string tree(TextView(treeName)), beside = tree + ".tmp";
+    *isOldKept = 0;
+    const bool mayStay = IsSound(tree) && File(beside, FileMode::Create);
+    RemoveFile(beside);
+    if (!mayStay) return ImportMts(commandLine, errors, warnings, treeName);
+    Outcome outcome = Run(commandLine, beside.c_str(), true);
+    if (outcome.treePath == beside) {
+        *isOldKept = !Replace(tree, beside, outcome);
+    } else {
+        CopyText(treeName, kNameRoom, outcome.treePath);
+    }
+    Tell(outcome, errors, warnings);
     return 1;
 }
 

@@ -1,6 +1,5 @@
 #include "designer/model/compare/source_copy.h"
 
-#include <QFileInfo>
 #include <QSet>
 
 #include "designer/model/rows/rule_table.h"
@@ -45,7 +44,7 @@ QList<CardCopy> CopyCards(const StoredSource& source, MapNumber map, Side side, 
         copy.name = card.name;
         copy.side = side;
         copy.card = card;
-        copy.folder = QFileInfo(source.Path()).path();
+        copy.sourceFile = source.Path();
         copy.inputCards = packed.inputs;
         copy.isAppliance = packed.runtime != MapRuntime::Engine;
         if (side == Side::Output) {
@@ -99,7 +98,7 @@ MapCopy CopyMap(const StoredSource& source, MapNumber map) {
 
 QList<SettingRow> SettingsOf(const CardCopy& copy) {
     return CardRows(copy.card, copy.side,
-                    {.folder = copy.folder,
+                    {.file = copy.sourceFile,
                      .inputCards = copy.inputCards,
                      .isAppliance = copy.isAppliance,
                      .isExecutable = false,

@@ -28,7 +28,7 @@ struct ObjectCopy {
 struct CardCopy : ObjectCopy {
     Side side = Side::Input;
     CCard card;
-    QString folder;           ///< relative paths begin here
+    QString sourceFile;       ///< relative paths begin in its folder
     QList<CCard> inputCards;  ///< of its map: one may be updated by this card
     bool isAppliance = false;
 };

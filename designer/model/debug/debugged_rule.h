@@ -31,6 +31,7 @@ inline void Follow(DebuggedRule& rule, const SourceChanges& changes) {
     if (rule.here == MapNumber::None) return;
     rule.object = NowCalled(rule.object, rule.here, changes);
     rule.card = CardOf(rule.object);
+    rule.here = NowNumbered(rule.here, changes);
 }
 
 /// A rule where a run is held.

@@ -148,7 +148,8 @@ ShownValue Value(JNIEnv* env, jstring text, jint length) {
     const bool isNone = length <= 0;
     return {.start = isNone ? QByteArray() : QByteArray::fromStdString(shown),
             .length = isNone ? 0 : length,
-            .isNone = isNone};
+            .isNone = isNone,
+            .isCut = !isNone && qsizetype(shown.size()) < length};
 }
 
 constexpr jint kInRule = -1;  ///< row of an event that belongs to an expression

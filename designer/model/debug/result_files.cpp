@@ -6,6 +6,7 @@
 #include <QFileInfo>
 #include <vector>
 
+#include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
 #include "formats/adapters.h"
 #include "host/blocks.h"
@@ -45,6 +46,14 @@ std::optional<CompiledMap> ReadCompiled(const CMapEditDoc& doc, MapNumber map) {
                        .cards = {cards, cards + count}};
 }
 
+/// The library has the names for paths only as long as somebody uses it, as runs do.
+class ResourceNamesOfRuns {
+  public:
+    ResourceNamesOfRuns() { InitPAPI(CMapEditWorkSpace::GetItsInstance().Options().resourceNames.toUtf8().constData()); }
+    ~ResourceNamesOfRuns() { ExitPAPI(); }
+    ResourceNamesOfRuns(const ResourceNamesOfRuns&) = delete;
+};
+
 /// With values in place of resource names.
 std::string WithNames(const std::string& path) {
     constexpr size_t kSpare = 256;
@@ -61,6 +70,7 @@ bool IsWebAddress(const std::string& path) {
 QString PathOfLog(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
     const bool isTrace = file == ResultFile::Trace;
     if (doc.Source().Runtime(map) != MapRuntime::Engine) return BesideSource(doc, map, isTrace ? ".qtr" : ".log");
+    const ResourceNamesOfRuns names;
     std::vector<char> path(MAP_PATH_SIZE);
     const QByteArray compiled = CompiledMapOf(doc, map).toUtf8();
     const int32_t log = isTrace ? MAP_LOG_TRACE : MAP_LOG_AUDIT;
@@ -131,6 +141,7 @@ QString WhyOld(const CMapEditDoc& doc, MapNumber map, qint64 modified) {
 Outcome FindCardData(const CMapEditDoc& doc, MapNumber map, Side side, const QString& card, QString* path) {
     const std::optional<CCard> stored = doc.Source().Card(map, side, card);
     if (!stored) return Refused(Tr(T("There is no card %1.")).arg(card));
+    const ResourceNamesOfRuns names;
     uint16_t adapter = stored->access.adapter.id;
     std::string file = stored->access.adapter.file.toStdString();
     std::string folder = QFileInfo(doc.Source().Path()).path().toStdString();

@@ -1,4 +1,3 @@
-#include <QFileInfo>
 #include <QSet>
 
 #include "designer/model/search/search.h"
@@ -131,7 +130,7 @@ class Replacing {
     QString WhyNot(const CCard& card, Side side, SearchKind where) const {
         if (where == SearchKind::Cards) return {};
         const QList<SettingRow> rows =
-            CardRows(card, side, {.folder = QFileInfo(Source().Path()).absolutePath(), .queryFiles = nullptr});
+            CardRows(card, side, {.file = Source().Path(), .queryFiles = nullptr});
         const auto problem = [&](const char* key) {
             const SettingRow* const row = FindRow(rows, {"schema", key});
             return row ? row->problem : QString();

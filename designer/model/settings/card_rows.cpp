@@ -18,7 +18,6 @@ namespace {
 
 #define T(text) QT_TRANSLATE_NOOP("Setting", text)
 
-constexpr char kAnySource[] = "/source.qms";  ///< stored paths begin in the folder, whatever its name is
 constexpr int kMostNameLetters = 32, kMostCommand = 2048, kMostTable = 255;
 
 QString Tr(const char* text) {
@@ -125,18 +124,16 @@ SettingRow CommandRow(QString& command, bool isNeeded) {
 }
 
 QString FileOf(const CardSurroundings& around, const QString& stored) {
-    return FullPath(around.folder + kAnySource, stored);
+    return FullPath(around.file, stored);
 }
 
-/// What is chosen in a dialog is kept as seen from the map source.
 SettingRow FileRow(const char* key, const char* label, const char* help, QString& path, const char* filters,
                    const CardSurroundings& around) {
     constexpr int kMostPath = 1024;
     SettingRow row = TextRow(key, label, help, path, kMostPath, SettingEditor::File);
     row.picker = Tr(filters);
-    row.set = [&path, folder = around.folder](const QVariant& value) {
-        path = folder.isEmpty() ? value.toString() : StoredPath(folder + kAnySource, value.toString());
-    };
+    if (!around.file.isEmpty())
+        row.keep = [source = around.file](const QString& file) { return StoredPath(source, file); };
     return row;
 }
 
@@ -396,12 +393,10 @@ QString SchemaOf(const CCard& card, const CardSurroundings& around) {
     if (card.tree.isEmpty() || card.type.isEmpty()) return {};
     const auto tree = TypeTrees::Instance().Open(FileOf(around, card.tree));
     if (!tree->IsOpen()) return {};
+    if (card.tree.endsWith(".xsd", Qt::CaseInsensitive)) return card.tree;
     const QString told = tree->SchemaOf(tree->Find(card.type));
-    if (!told.isEmpty())
-        return told.mid(
-            std::max({told.lastIndexOf(' '), told.lastIndexOf('\t'), told.lastIndexOf('\r'), told.lastIndexOf('\n')}) +
-            1);
-    return card.tree.endsWith(".xsd", Qt::CaseInsensitive) ? card.tree : QString();
+    return told.mid(
+        std::max({told.lastIndexOf(' '), told.lastIndexOf('\t'), told.lastIndexOf('\r'), told.lastIndexOf('\n')}) + 1);
 }
 
 /// Name spaces that are those of the schema before become those of the new one.

@@ -407,21 +407,23 @@ constexpr Row kChecksOfRuns[] = {
 constexpr uint32_t kAllWarnings = 0xFF;
 constexpr int kIgnored = 16;
 
+/// A settings file has the rows that are hidden, too: those set nothing, as they say the same in other words.
 template <uint32_t Kinds>
-constexpr Row Warning(const char* path, const char* label, int isEvery) {
+constexpr Row Warning(const char* path, const char* label) {
+    constexpr bool kIsEvery = Kinds == kAllWarnings;
     Row row{.path = path, .label = label, .help = nullptr, .editor = SettingEditor::Choice, .choices = kWarningActions};
     row.get = [](const Options& options) {
         const uint32_t flags = options.numbers.dwFailFlags;
         return QVariant(qint64(flags & Kinds ? kFail : flags & Kinds << kIgnored ? kIgnore : kWarn));
     };
+    row.isShown = [](const Options& options) { return (options.numbers.bEveryMapWarning != 0) == kIsEvery; };
     row.set = [](Options& options, const QVariant& value) {
+        if ((options.numbers.bEveryMapWarning != 0) != kIsEvery) return;
         uint32_t& flags = options.numbers.dwFailFlags;
         flags &= ~(Kinds | Kinds << kIgnored);
         if (value.toLongLong() == kFail) flags |= Kinds;
         if (value.toLongLong() == kIgnore) flags |= Kinds << kIgnored;
     };
-    row.isShown = isEvery ? [](const Options& options) { return options.numbers.bEveryMapWarning != 0; }
-                          : [](const Options& options) { return options.numbers.bEveryMapWarning == 0; };
     return row;
 }
 constexpr Row Warnings() {
@@ -436,15 +438,15 @@ constexpr Row Warnings() {
 
 constexpr Row kWarningKinds[] = {
     Warnings(),
-    Warning<kAllWarnings>("warnings/every", T("Action"), 1),
-    Warning<0x01>("warnings/outputInvalid", T("An output was invalid"), 0),
-    Warning<0x02>("warnings/pages", T("Page use count error"), 0),
-    Warning<0x04>("warnings/inputUnknown", T("Input valid, but unknown data found"), 0),
-    Warning<0x08>("warnings/outputType", T("Output type in error"), 0),
-    Warning<0x10>("warnings/outputErrors", T("Output type contains errors"), 0),
-    Warning<0x20>("warnings/inputErrors", T("Input type contains errors"), 0),
-    Warning<0x40>("warnings/outputUnknown", T("Output valid, but unknown data found"), 0),
-    Warning<0x80>("warnings/tooFewPages", T("Too few pages requested, more allocated"), 0),
+    Warning<kAllWarnings>("warnings/every", T("Action")),
+    Warning<0x01>("warnings/outputInvalid", T("An output was invalid")),
+    Warning<0x02>("warnings/pages", T("Page use count error")),
+    Warning<0x04>("warnings/inputUnknown", T("Input valid, but unknown data found")),
+    Warning<0x08>("warnings/outputType", T("Output type in error")),
+    Warning<0x10>("warnings/outputErrors", T("Output type contains errors")),
+    Warning<0x20>("warnings/inputErrors", T("Input type contains errors")),
+    Warning<0x40>("warnings/outputUnknown", T("Output valid, but unknown data found")),
+    Warning<0x80>("warnings/tooFewPages", T("Too few pages requested, more allocated")),
 };
 
 constexpr Row kCodePage[] = {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/card_rows.h"
+#include "designer/model/source/card_files.h"
 #include "designer/model/source/card_links.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
@@ -98,19 +98,6 @@ bool AddWhatLiesIn(SourceWriter& writer, MapNumber map, PackedCard packed, const
            writer.Splice(map, int(source.Remarks(map).size()), 0, packed.remarks);
 }
 
-/// The adapter's settings as the other side has them.
-void Convert(CCard& card, Side now) {
-    CAdapter& adapter = card.access.adapter;
-    std::swap(adapter.query, adapter.table);
-    const DataPlace place = PlaceOfData(adapter.id);
-    // What the adapter was told is no path.
-    if (place == (now == Side::Input ? DataPlace::Nowhere : DataPlace::Memory))
-        ChangeAdapter(adapter, now, kAdapterFile);
-    adapter.onSuccess = adapter.onSuccess == kUpdatesInput ? 1 : adapter.onSuccess;
-    FitAdapter(adapter, now);
-    card.partner = 0;
-}
-
 bool IsSameTree(const QString& source, const QString& one, const QString& other) {
     return one == other || IsSameFile(FullPath(source, one).toStdString(), FullPath(source, other).toStdString());
 }
@@ -134,6 +121,18 @@ bool ChangeTrees(SourceWriter& writer, const QString& old, const QString& now) {
 }
 
 }  // namespace
+
+void BringToSide(CCard& card, Side now) {
+    CAdapter& adapter = card.access.adapter;
+    std::swap(adapter.query, adapter.table);
+    const DataPlace place = PlaceOfData(adapter.id);
+    // What the adapter was told is no path.
+    if (place == (now == Side::Input ? DataPlace::Nowhere : DataPlace::Memory))
+        ChangeAdapter(adapter, now, kAdapterFile);
+    adapter.onSuccess = adapter.onSuccess == kUpdatesInput ? 1 : adapter.onSuccess;
+    FitAdapter(adapter, now);
+    card.partner = 0;
+}
 
 Outcome AddCard(CMapEditDoc& doc, MapNumber map, Side side, const CCard& card) {
     if (const Outcome end = WhyNot(doc.Source(), map, side, 1); !end) return end;
@@ -203,7 +202,7 @@ Outcome ConvertCards(CMapEditDoc& doc, MapNumber map, Side from, const QStringLi
                             if (!card || (from == Side::Output && !DropRules(writer, map, name)) ||
                                 !writer.Splice(map, from, at, 1, QList<CCard>()))
                                 return NotStored(name);
-                            Convert(*card, to);
+                            BringToSide(*card, to);
                             links.Drop(from, name);
                             const int end = int(writer.Source().CardNames(map, to).size());
                             if (!writer.Splice(map, to, end, 0, {*card})) return NotStored(name);
@@ -241,9 +240,9 @@ Outcome PasteCards(CMapEditDoc& doc, MapNumber map, Side side, const QList<Packe
                         for (const PackedCard& packed : cards) {
                             CCard card = packed.card;
                             card.partner = 0;
-                            if (packed.side != side) Convert(card, side);
+                            if (packed.side != side) BringToSide(card, side);
                             if (card.access.adapter.onSuccess == kUpdatesInput) card.access.adapter.onSuccess = 1;
-                            card.tree = MovedPath(card.tree, packed.sourceFile, source.Path());
+                            MoveFiles(card, packed.sourceFile, source.Path());
                             if (namesakes == Namesakes::Rename) card.name = FreeCardName(doc, map, card.name);
                             for (const Side each : {Side::Input, Side::Output}) {
                                 if (!source.CardNames(map, each).contains(card.name)) continue;

@@ -3,8 +3,8 @@
 #include <QSet>
 #include <algorithm>
 
-#include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/model/source/card_files.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
@@ -32,7 +32,7 @@ Outcome NotStored(const QString& map) {
 }
 
 QList<CCard> Moved(QList<CCard> cards, const QString& from, const QString& to) {
-    for (CCard& card : cards) card.tree = MovedPath(card.tree, from, to);
+    for (CCard& card : cards) MoveFiles(card, from, to);
     return cards;
 }
 

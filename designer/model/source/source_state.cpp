@@ -231,6 +231,7 @@ LostBreakpoints Follow(SourceState& state, const SourceChanges& changes) {
             continue;
         }
         breakpoint.card = CardOf(breakpoint.object);
+        breakpoint.map = NowNumbered(breakpoint.map, changes);
         breakpoints.append(breakpoint);
     }
     state.breakpoints = breakpoints;

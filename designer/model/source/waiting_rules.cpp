@@ -40,7 +40,10 @@ void WaitingRules::Drop(MapNumber map, const QString& object) {
 
 void WaitingRules::Follow(const SourceChanges& changes) {
     if (rules_.isEmpty()) return;
-    for (WaitingRule& rule : rules_) rule.object = NowCalled(rule.object, rule.map, changes);
+    for (WaitingRule& rule : rules_) {
+        rule.object = NowCalled(rule.object, rule.map, changes);
+        rule.map = NowNumbered(rule.map, changes);
+    }
     rules_.removeIf([](const WaitingRule& rule) { return rule.object.isEmpty(); });
     Q_EMIT Changed();
 }

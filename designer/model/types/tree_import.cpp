@@ -53,14 +53,6 @@ void Hear(const TreeMakerProgress* now, void* data) {
     CancelImportMts();
 }
 
-/// The tree's content when it has no errors.
-std::optional<std::vector<uint8_t>> SoundTree(const QString& path) {
-    const TypeTreeHandle tree = QFileInfo(path).isFile() ? OpenTypeDB(path.toUtf8().constData(), kTreeRead) : 0;
-    const bool isSound = tree != 0 && DBAnalyzedOK(tree);
-    CloseTypeDB(tree);
-    return isSound ? ReadBinaryFile(path.toStdString()) : std::nullopt;
-}
-
 }  // namespace
 
 Outcome MayImport(const QString& script, const QString& tree) {
@@ -78,14 +70,14 @@ Outcome MayImport(const QString& script, const QString& tree) {
 
 TreeImport ImportTree(const QString& script, const QString& tree, LongWork& work) {
     TreeImport result;
-    const auto old = SoundTree(tree);
     Import import{result, work};
     std::array<char, kNameRoom> name{};
     const QByteArray wanted = tree.toUtf8();
     std::copy(wanted.begin(), wanted.end(), name.begin());
     const QByteArray command = '"' + QString(script).replace('"', "\"\"").toUtf8() + '"';
     SetTreeMakerCallback(Hear, &import);
-    ImportMts(command.constData(), nullptr, nullptr, name.data());
+    int32_t isOldKept = 0;
+    ImportMtsInPlace(command.constData(), nullptr, nullptr, name.data(), &isOldKept);
     SetTreeMakerCallback(nullptr, nullptr);
     // A person compares the numbers with the list, which has what the analysis found line by line.
     result.errors = int(std::ranges::count(result.messages, true, &ScriptMessage::isError));
@@ -93,8 +85,7 @@ TreeImport ImportTree(const QString& script, const QString& tree, LongWork& work
     // A script that only opens a tree keeps that one's file.
     const QString made = QString::fromUtf8(name.data());
     if (QFileInfo(made).isFile()) result.tree = made;
-    if (old && made == tree && (result.errors > 0 || result.isStopped))
-        result.isOldKept = !WriteFileSafely(tree.toStdString(), ByteView(*old));
+    result.isOldKept = isOldKept != 0;
     return result;
 }
 

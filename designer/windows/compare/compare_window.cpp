@@ -19,6 +19,7 @@
 #include "designer/kit/looks.h"
 #include "designer/kit/rule_colours.h"
 #include "designer/kit/theme.h"
+#include "designer/kit/work_area.h"
 #include "designer/model/compare/difference_report.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/windows/dialogs/rule_differences_wnd.h"
@@ -131,7 +132,7 @@ CompareWindow::CompareWindow(MapFocus& focus, Comparison comparison)
     MakeShortcuts();
     connect(&CMapEditWorkSpace::GetItsInstance(), &CMapEditWorkSpace::Changed, this,
             [this] { Replace(Comparison(comparison_.Left(), comparison_.Right(), WantedBlanks())); });
-    connect(this, &QMdiSubWindow::aboutToActivate, this, [this] { focus_.Move({}); });
+    WhenEntered(*this, [this] { focus_.Move({}); });
     Replace(comparison_);
 }
 

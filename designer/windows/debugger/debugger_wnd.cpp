@@ -34,7 +34,7 @@ QString ToLine(const ShownValue& value) {
             unit = QChar(char16_t(kPictures + unit.unicode()));
         }
     }
-    return value.start.size() < value.length ? text + "..." : text;
+    return value.isCut ? text + "..." : text;
 }
 
 /// What things are called takes half of the width at most, so that there is room for what they are.

@@ -26,7 +26,7 @@ QueryFiles& Files() {
 }
 
 CardSurroundings Around(const StoredSource& source, MapNumber map, const QString& own) {
-    CardSurroundings around{.folder = QFileInfo(source.Path()).absolutePath(),
+    CardSurroundings around{.file = source.Path(),
                             .takenNames = source.CardNames(map, Side::Input) + source.CardNames(map, Side::Output),
                             .inputCards = source.Cards(map, Side::Input),
                             .isAppliance = source.Runtime(map) != MapRuntime::Engine,
@@ -61,6 +61,7 @@ void DoWithNameSpaces(CCard& card, const QString& command, const QStringList& ke
 /// What the dialog works on.
 struct Edited {
     CCard card;
+    Side side = Side::Input;                     ///< where the card is by now
     quint8 partner = 0;                          ///< as it was seen last
     QString input;                               ///< the input card that the person chose to be replaced
     std::shared_ptr<const StoredSource> source;  ///< of a card that somebody else keeps
@@ -127,12 +128,12 @@ QString TitleOf(Side side, const QString& name, bool isNew) {
     return (side == Side::Input ? Tr("Input card %1") : Tr("Output card %1")).arg(name);
 }
 
-SettingsDialog* MakeDialog(const MapPlace& place, Side side, SettingsTask task, QWidget* parent,
-                           const EditedCard& edited) {
+/// `edited` knows its side.
+SettingsDialog* MakeDialog(const MapPlace& place, SettingsTask task, QWidget* parent, const EditedCard& edited) {
     task.name = "card";
     const bool isNew = place.cards.isEmpty() && !edited->source;
     const bool hasTitle = !task.title.isEmpty();
-    if (!hasTitle) task.title = TitleOf(side, edited->card.name, isNew);
+    if (!hasTitle) task.title = TitleOf(edited->side, edited->card.name, isNew);
     if (place.source) {
         task.where = QString("%1, %2").arg(place.source->Name(), place.source->Source().Name(place.Map()));
         task.whereTip = place.source->Source().Path();
@@ -153,8 +154,8 @@ SettingsDialog* MakeDialog(const MapPlace& place, Side side, SettingsTask task, 
                      });
     edited->partner = edited->card.partner;
     QObject::connect(&tree.Settings(), &SettingsModel::Edited, dialog, [=] {
-        if (side == Side::Output) NoteInput(dialog->Place(), *edited);
-        if (!hasTitle) dialog->setWindowTitle(TitleOf(side, edited->card.name, isNew));
+        if (edited->side == Side::Output) NoteInput(dialog->Place(), *edited);
+        if (!hasTitle) dialog->setWindowTitle(TitleOf(edited->side, edited->card.name, isNew));
     });
     return dialog;
 }
@@ -173,21 +174,29 @@ void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent, CardUse u
     OpenDialogs::Of(focus.Sources()).Show(card, [&] {
         const auto edited = std::make_shared<Edited>();
         edited->card = *stored;
+        edited->side = side;
         FitAdapter(edited->card.access.adapter, side);
         const auto now = [edited, card] { return edited->dialog ? edited->dialog->Place() : card; };
         const SettingsTask task{.title = {},
                                 .where = {},
-                                .rows = [edited, side, now] { return CardRows(edited->card, side, Around(now())); },
+                                .rows = [edited, now] { return CardRows(edited->card, edited->side, Around(now())); },
                                 .stored =
-                                    [side](const MapPlace& at) {
+                                    [](const MapPlace& at) {
                                         CCard in =
-                                            at.source->Source().Card(at.Map(), side, at.Card()).value_or(CCard());
-                                        FitAdapter(in.access.adapter, side);  // as what the dialog began with
-                                        return CardRows(std::as_const(in), side, Around(at));
+                                            at.source->Source().Card(at.Map(), *at.side, at.Card()).value_or(CCard());
+                                        FitAdapter(in.access.adapter, *at.side);  // as what the dialog began with
+                                        return CardRows(std::as_const(in), *at.side, Around(at));
                                     },
                                 .store = [edited, &focus](const MapPlace& at) { return StoreCard(focus, at, *edited); },
-                                .isReadOnly = isReadOnly};
-        return MakeDialog(card, side, task, parent, edited);
+                                .isReadOnly = isReadOnly,
+                                .follow =
+                                    [edited](const MapPlace& at) {
+                                        if (*at.side == edited->side) return;
+                                        edited->side = *at.side;
+                                        BringToSide(edited->card, edited->side);
+                                        edited->dialog->setWindowTitle(TitleOf(edited->side, at.Card(), false));
+                                    }};
+        return MakeDialog(card, task, parent, edited);
     });
 }
 
@@ -196,6 +205,7 @@ void AddNewCard(MapFocus& focus, const MapPlace& place, Side side, const CCard& 
     const MapPlace map{.source = place.source, .maps = place.maps, .side = side, .object = card.type};
     const auto edited = std::make_shared<Edited>();
     edited->card = card;
+    edited->side = side;
     const SettingsTask task{
         .title = {},
         .where = {},
@@ -213,7 +223,7 @@ void AddNewCard(MapFocus& focus, const MapPlace& place, Side side, const CCard& 
                 if (end) focus.Ask({.source = at.source, .maps = at.maps, .side = side, .cards = {edited->card.name}});
                 return end;
             }};
-    OpenDialogs::Of(focus.Sources()).Show(map, [&] { return MakeDialog(map, side, task, parent, edited); });
+    OpenDialogs::Of(focus.Sources()).Show(map, [&] { return MakeDialog(map, task, parent, edited); });
 }
 
 SettingsDialog* MakeKeptCardDialog(const KeptCard& kept, std::function<void(const CCard&)> keep, QWidget* parent) {
@@ -225,7 +235,7 @@ SettingsDialog* MakeKeptCardDialog(const KeptCard& kept, std::function<void(cons
     const std::optional<CCard> stored = edited->source->Card(map, kept.side, kept.name);
     if (!kept.name.isEmpty() && !stored) return nullptr;
     edited->card = kept.record ? *kept.record : stored.value_or(CCard());
-    const Side side = kept.side;
+    const Side side = edited->side = kept.side;
     const auto rows = [edited, side, map, name = kept.name] {
         CardSurroundings around = Around(*edited->source, map, name);
         around.allowsUnfinished = true;
@@ -237,7 +247,7 @@ SettingsDialog* MakeKeptCardDialog(const KeptCard& kept, std::function<void(cons
     };
     const QString where =
         kept.where.isEmpty() ? QString("%1, %2").arg(QFileInfo(kept.source).fileName(), kept.map) : kept.where;
-    auto* const dialog = MakeDialog({}, side,
+    auto* const dialog = MakeDialog({},
                                     {.title = kept.title,
                                      .where = where,
                                      .whereTip = edited->source->Path(),

@@ -8,6 +8,7 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "design/compiler/compiler.h"
 #include "designer/kit/hint_line.h"
@@ -25,37 +26,48 @@ constexpr char kLast[] = "last platform";
 struct PlatformText {
     int platform;
     const char* text;
+    const char* ending = nullptr;  ///< null: the platform's own
 };
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::PlatformDialog", text)
 constexpr PlatformText kPlatforms[] = {
-    {4, T("Big-endian machine")},  {6, T("Big-endian machine")},      {kMainframePlatform, T("Mainframe, EBCDIC")},
-    {12, T("Big-endian machine")}, {22, T("PC, lines end in CR LF")}, {kNativePlatform, T("Linux")},
-    {24, T("Big-endian machine")},
+    {kNativePlatform, T("This machine"), "qmc"},
+    {kNativePlatform, T("Another Linux machine")},
+    {22, T("PC, lines end in CR LF")},
+    {kMainframePlatform, T("Mainframe, EBCDIC")},
+    {4, T("Big-endian machine HP")},
+    {24, T("Big-endian machine HPI")},
+    {12, T("Big-endian machine SUN")},
+    {6, T("Big-endian machine WRM")},
 };
 #undef T
+constexpr int kAnother = 1;  ///< the row that is offered before one was chosen
 
-QString EndingOf(int platform) {
+QString EndingOf(const PlatformText& platform) {
+    if (platform.ending) return platform.ending;
     char16_t ending[4] = {};
-    GetPlatformInfo(ending, uint32_t(platform));
+    GetPlatformInfo(ending, uint32_t(platform.platform));
     return QString::fromUtf16(ending);
 }
 
 }  // namespace
 
-PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, bool asksRuntimes, QWidget* parent)
+PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, PlatformBuild what, QWidget* parent)
     : QDialog(parent),
       folder_(QFileInfo(doc.Source().Path()).path()),
       map_(doc.Source().Name(map)),
+      isAll_(what != PlatformBuild::Chosen),
       platforms_(new QListWidget),
       output_(new QLineEdit),
       below_(new HintLine) {
-    setWindowTitle(tr("Build for another platform"));
+    setWindowTitle(isAll_ ? tr("Build all") : tr("Build for another platform"));
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
-    auto* const about = new QLabel(map_.isEmpty() ? tr("Several maps of %1").arg(doc.Name()) : map_);
+    auto* const about = new QLabel(isAll_            ? tr("All maps of %1 that can run").arg(doc.Name())
+                                    : map_.isEmpty() ? tr("Several maps of %1").arg(doc.Name())
+                                                     : map_);
     about->setForegroundRole(QPalette::PlaceholderText);
     parts->addWidget(about);
-    if (asksRuntimes) {
+    if (what == PlatformBuild::AllOfBothRuntimes) {
         const bool isAppliance = CMapEditWorkSpace::GetItsInstance().Options().newMapsForAppliance;
         engine_ = new QCheckBox(tr("Maps that &run on a machine"));
         engine_->setChecked(!isAppliance);
@@ -68,7 +80,7 @@ PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, bool asksR
     }
     platforms_->setObjectName("platforms");
     for (const PlatformText& platform : kPlatforms)
-        platforms_->addItem(QString("%1 (.%2)").arg(tr(platform.text), EndingOf(platform.platform)));
+        platforms_->addItem(QString("%1 (.%2)").arg(tr(platform.text), EndingOf(platform)));
     parts->addWidget(platforms_);
     auto* const label = new QLabel(map_.isEmpty() ? tr("&Ending of the compiled maps") : tr("&Compiled map"));
     label->setBuddy(output_);
@@ -88,12 +100,10 @@ PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, bool asksR
     connect(output_, &QLineEdit::textChanged, this, &PlatformDialog::Follow);
 
     const int last = CMapEditWorkSpace::Remembered(kLast).toInt();
-    int row = 0;
-    for (int at = 0; at < int(std::size(kPlatforms)); ++at) {
-        if (kPlatforms[at].platform == kNativePlatform && row == 0) row = at;
-        if (kPlatforms[at].platform == last) row = at;
-    }
-    platforms_->setCurrentRow(row);
+    const auto known = std::find_if(std::begin(kPlatforms) + kAnother, std::end(kPlatforms),
+                                    [&](const PlatformText& each) { return each.platform == last; });
+    const int another = known == std::end(kPlatforms) ? kAnother : int(known - std::begin(kPlatforms));
+    platforms_->setCurrentRow(isAll_ ? 0 : another);
 }
 
 int PlatformDialog::Platform() const {
@@ -101,7 +111,7 @@ int PlatformDialog::Platform() const {
 }
 
 void PlatformDialog::Offer() {
-    const QString ending = EndingOf(Platform());
+    const QString ending = EndingOf(kPlatforms[platforms_->currentRow()]);
     output_->setText(map_.isEmpty() ? ending : folder_ + '/' + map_ + '.' + ending);
     Follow();
 }
@@ -134,7 +144,7 @@ void PlatformDialog::accept() {
                      "error");
         return output_->setFocus();
     }
-    CMapEditWorkSpace::Remember(kLast, QString::number(Platform()));
+    if (!isAll_) CMapEditWorkSpace::Remember(kLast, QString::number(Platform()));
     QDialog::accept();
 }
 

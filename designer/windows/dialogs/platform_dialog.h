@@ -21,11 +21,14 @@ struct BuildTarget {
     bool withEngineMaps = true, withApplianceMaps = true;
 };
 
+/// What is built for a platform. Both: there are maps of both runtimes, so that it is asked which of them.
+enum class PlatformBuild { Chosen, All, AllOfBothRuntimes };
+
 class PlatformDialog : public QDialog {
     Q_OBJECT
   public:
-    /// `map`: the one that is built; None: several. The boxes for both runtimes are there only when asked for.
-    PlatformDialog(const CMapEditDoc&, MapNumber map, bool asksRuntimes, QWidget* parent);
+    /// `map`: the one that is built; None: several.
+    PlatformDialog(const CMapEditDoc&, MapNumber map, PlatformBuild, QWidget* parent);
     BuildTarget Target() const;
     void accept() override;
 
@@ -35,6 +38,7 @@ class PlatformDialog : public QDialog {
     int Platform() const;
 
     const QString folder_, map_;
+    const bool isAll_;
     QListWidget* platforms_;
     QLineEdit* output_;
     QCheckBox *engine_ = nullptr, *appliance_ = nullptr;

@@ -68,7 +68,7 @@ SystemWnd::SystemWnd(MapFocus& focus, std::unique_ptr<SystemDocument> document)
     connect(tree_, &QTreeView::activated, this, &SystemWnd::Change);
     connect(tree_->selectionModel(), &QItemSelectionModel::selectionChanged, this, &SystemWnd::ShowTools);
     connect(document_.get(), &SystemDocument::Changed, this, &SystemWnd::Refresh);
-    connect(this, &QMdiSubWindow::aboutToActivate, this, [this] {
+    WhenEntered(*this, [this] {
         focus_.Move({});
         Refresh();  // maps may have been built since
     });

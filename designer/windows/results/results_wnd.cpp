@@ -61,7 +61,7 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
         if (page && page->isAncestorOf(QApplication::focusWidget())) FocusPage();
     });
     // Commands work on the map whose results the person looks at.
-    connect(this, &QMdiSubWindow::aboutToActivate, this, [this] {
+    WhenEntered(*this, [this] {
         const MapPlace& now = focus_.Place();
         const bool isThere = now.source == place_.source && now.maps.contains(place_.Map());
         if (place_.source && !isThere && focus_.Typed().Leave()) focus_.Move(place_);

@@ -14,7 +14,7 @@ TornOffPage::TornOffPage(MapFocus& focus, CMapEditDoc& source, MapNumber map, co
     setWidget(page);
     ShowTitle();
     // Commands work on the map whose results the person looks at.
-    connect(this, &QMdiSubWindow::aboutToActivate, this, [this] {
+    WhenEntered(*this, [this] {
         if (focus_.Place().source == place_.source && focus_.Place().Map() == place_.Map()) return;
         if (focus_.Typed().Leave()) focus_.Move({.source = place_.source, .maps = place_.maps});
     });

@@ -1,0 +1,70 @@
+#include "designer/shell/written_sources.h"
+
+#include <QApplication>
+#include <QDateTime>
+#include <QFileInfo>
+
+#include "designer/kit/ask.h"
+#include "designer/kit/command.h"
+#include "designer/model/base/stored_paths.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/model/source/waiting_rules.h"
+#include "designer/shell/run_control.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr char kOwnEdits[] = "edits count, not the file of";  ///< property of the document: the file's time
+
+bool HasEdits(CMapEditDoc& source) {
+    return source.IsChanged() || !TextOfWaiting(source).isEmpty();
+}
+
+void SayRead(QWidget* window, const CMapEditDoc& source) {
+    Say(window, Commands::tr("Another program has written %1. It was read again.").arg(source.Name()), "information");
+}
+
+bool ReadOne(CMapEditDoc& source, QWidget* parent) {
+    if (!source.IsFileNewer()) return true;
+    if (HasEdits(source)) {
+        const QDateTime written = QFileInfo(source.Source().Path()).lastModified();
+        if (source.property(kOwnEdits) == written) return true;
+        const QString question = Commands::tr(
+            "Another program has written %1, and you have edits that are not saved. Go on with your edits, or lose them "
+            "and read the file?");
+        const std::optional<bool> isOwn =
+            ChooseWay(parent, question.arg(source.Name()), Commands::tr("Keep my edits"), Commands::tr("Read the file"));
+        if (!isOwn) return false;
+        if (*isOwn) {
+            source.setProperty(kOwnEdits, written);
+            return true;
+        }
+    }
+    if (!Tell(parent, source.Reload())) return false;
+    SayRead(parent, source);
+    return true;
+}
+
+}  // namespace
+
+void FollowWrittenSources(MapFocus& focus, QWidget* window) {
+    QObject::connect(&focus.Sources(), &MapSources::Written, window, [&focus, window](CMapEditDoc* source) {
+        // Else it waits for the next build or run.
+        const bool isBusy = HasEdits(*source) || focus.Typed().IsAny() || QApplication::activeModalWidget() ||
+                            RunControl::Of(window).IsRunning();
+        if (source->IsFileNewer() && !isBusy && source->Reload()) SayRead(window, *source);
+    });
+}
+
+bool ReadWritten(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
+    focus.Sources().ReadReferences();
+    if (!ReadOne(source, parent)) return false;
+    for (const MapNumber map : source.Source().Maps()) {
+        const std::optional<QString> file = source.Source().Reference(map);
+        CMapEditDoc* const open = file ? focus.Sources().Find(FullPath(source.Source().Path(), *file)) : nullptr;
+        if (open && !ReadOne(*open, parent)) return false;
+    }
+    return true;
+}
+
+}  // namespace weft::designer

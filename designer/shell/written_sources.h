@@ -1,0 +1,15 @@
+// Map sources that another program writes while they are open here: `buildmap`, `git checkout`, another designer. Without
+// edits they are read again at once, as type trees are; with edits the person says what counts.
+#pragma once
+
+#include "designer/model/source/map_focus.h"
+
+namespace weft::designer {
+
+/// From now on, for all sources of the window.
+void FollowWrittenSources(MapFocus&, QWidget* window);
+/// Before something is made of the source: what was written is read, that of sources that it refers to, too. False: it
+/// cannot be read, or the person has cancelled.
+bool ReadWritten(MapFocus&, CMapEditDoc&, QWidget* parent);
+
+}  // namespace weft::designer

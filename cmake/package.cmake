@@ -58,8 +58,10 @@ file(GLOB interface RELATIVE ${CMAKE_SOURCE_DIR} platform/*.h platform/*.def for
 foreach(library compiler mapcheck mapintake ruleparse sourcestore treesmith treestore)
     list(APPEND interface design/${library}/${library}.h)
 endforeach()
-foreach(file IN LISTS interface ITEMS querycatalog/querycatalog.h formats/trace_callback.h maprun/maprun.h maprun/run_host.h host/blocks.h
-        host/bytes.h host/export.h host/file_state.h host/files.h host/paths.h host/texts.h host/threads.h)
+foreach(file IN LISTS interface ITEMS design/treesmith/wizard/treewizard.h formats/trace_callback.h host/blocks.h host/bytes.h
+        host/export.h host/file_state.h host/files.h host/paths.h host/texts.h host/threads.h
+        java/platformjni/platformjni.h java/sourcectl/sourcectl.h maprun/maprun.h maprun/run_host.h
+        querycatalog/querycatalog.h)
     get_filename_component(folder ${file} DIRECTORY)
     install(FILES ${file} DESTINATION include/weftmaker/${folder})
 endforeach()

@@ -59,4 +59,8 @@ const DatabaseType* FindDatabaseType(std::string_view name, std::string_view pla
     return found == std::end(kTypes) ? nullptr : found;
 }
 
+bool IsDatabaseName(std::string_view name) {
+    return !name.empty() && std::ranges::find(kTypes, name, &DatabaseType::name) != std::end(kTypes);
+}
+
 }  // namespace weft

@@ -35,5 +35,7 @@ struct DatabaseType {
 /// Null when there is none. The keyword may be cut as in a query block.
 const DatabaseType* FindDatabaseType(std::string_view keyword);
 const DatabaseType* FindDatabaseType(std::string_view name, std::string_view platform);
+/// Whether any platform has a type of this name.
+bool IsDatabaseName(std::string_view name);
 
 }  // namespace weft

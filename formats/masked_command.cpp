@@ -45,6 +45,12 @@ size_t WordEnd(std::string_view text, size_t start) {
     return std::min(text.find_first_of(kBlanks, start), text.size());
 }
 
+/// Behind the parenthesis in PGP(-PW x), which opens the command of a second adapter; `start` when there is none.
+size_t OpenedCommand(std::string_view text, size_t start) {
+    const size_t at = text.find_first_of(" \t\r\n-:=/@'\"(", start);
+    return at != text.npos && text[at] == '(' ? at + 1 : start;
+}
+
 /// Where user:password@host ends at the latest. Passwords may hold "?" and "#", and people write them with a "/", too:
 /// what stands behind the colon is a port only when it is a number.
 size_t LoginEnd(std::string_view text) {
@@ -125,6 +131,11 @@ std::string GetAdptMaskedCmd(std::string_view command) {
         const size_t start = std::min(command.find_first_not_of(kBlanks, at), command.size());
         masked.append(command.substr(at, start - at));
         if (start == command.size()) break;
+        at = passwordFollows || urlFollows ? start : OpenedCommand(command, start);
+        if (at > start) {
+            masked.append(command.substr(start, at - start));
+            continue;
+        }
         at = WordEnd(command, start);
         const std::string_view word = command.substr(start, at - start);
         const size_t before = passwordFollows ? 0 : LengthBeforePassword(word);

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "host/immortal.h"
 #include "host/process.h"
@@ -99,7 +100,22 @@ bool Ask(std::string_view caption, std::string_view text, bool otherwise) {
     return answer == 'n' || answer == 'N' ? false : otherwise;
 }
 
+namespace {
+thread_local const PumpOfThread* pumpOfThread = nullptr;
+}
+
+PumpOfThread::PumpOfThread(PumpHook goesOn)
+    : goesOn_(std::move(goesOn)), outer_(pumpOfThread), before_(std::exchange(pumpOfThread, this)) {}
+PumpOfThread::PumpOfThread(const PumpOfThread* other) : outer_(other), before_(std::exchange(pumpOfThread, this)) {}
+PumpOfThread::~PumpOfThread() {
+    pumpOfThread = before_;
+}
+const PumpOfThread* PumpOfThread::Current() {
+    return pumpOfThread;
+}
+
 bool Pump() {
+    if (pumpOfThread && !pumpOfThread->GoesOn()) return false;
     if (auto hook = All().pump.Get()) return (*hook)();
     return !Interrupted();
 }

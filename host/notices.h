@@ -26,4 +26,22 @@ using PumpHook = std::function<bool()>;
 void SetPumpHook(PumpHook hook);
 bool Pump();
 
+/// While it lives, Pump also gives false on this thread when `goesOn` does: what belongs to one job ends with it.
+class PumpOfThread {
+  public:
+    explicit PumpOfThread(PumpHook goesOn);
+    /// For work that another thread waits for: its Current().
+    explicit PumpOfThread(const PumpOfThread* other);
+    PumpOfThread(const PumpOfThread&) = delete;
+    ~PumpOfThread();
+
+    static const PumpOfThread* Current();
+    bool GoesOn() const { return (!goesOn_ || goesOn_()) && (!outer_ || outer_->GoesOn()); }
+
+  private:
+    const PumpHook goesOn_;
+    const PumpOfThread* const outer_;
+    const PumpOfThread* const before_;
+};
+
 }  // namespace weft

@@ -66,7 +66,8 @@ std::optional<int> RunCommand(const std::vector<std::string>& command, const Com
                               std::error_code* error = nullptr);
 
 /// From now on an interrupt from the keyboard, or a request to end, does not end the program but is remembered; it
-/// only ends a wait for a file. Writing to a pipe that nobody reads any more is a failed write.
+/// only ends a wait for a file; the next one ends it, unless this is called again, which forgets the first. Writing to
+/// a pipe that nobody reads any more is a failed write.
 void WatchInterrupts();
 bool Interrupted();
 

@@ -10,14 +10,16 @@
 namespace weft {
 namespace {
 
-std::atomic<int64_t> interrupted = 0;  // when that was first asked for, as SteadyNanoseconds tells it
+std::atomic<bool> interrupted = false;
+std::atomic<int64_t> lastRequest = 0;  // as SteadyNanoseconds tells it
 
 /// A second request ends the program at once, but not one that comes along with the first: some send theirs to the
 /// program and to its group.
 void Interrupt(int signal) {
-    int64_t first = 0;
-    if (interrupted.compare_exchange_strong(first, SteadyNanoseconds())) return;
-    if (SteadyNanoseconds() - first < kNanosecondsPerSecond) return;
+    const int64_t now = SteadyNanoseconds();
+    int64_t last = lastRequest;
+    if (last != 0 && now - last < kNanosecondsPerSecond) return;
+    if (!lastRequest.compare_exchange_strong(last, now) || !interrupted.exchange(true)) return;
     struct sigaction action = {};
     action.sa_handler = SIG_DFL;
     sigaction(signal, &action, nullptr);
@@ -27,6 +29,7 @@ void Interrupt(int signal) {
 }  // namespace
 
 void WatchInterrupts() {
+    interrupted = false;
     struct sigaction action = {};
     action.sa_handler = Interrupt;  // also wakes the program where it waits for a pipe
     sigaction(SIGINT, &action, nullptr);
@@ -42,7 +45,7 @@ void WatchInterrupts() {
 }
 
 bool Interrupted() {
-    return interrupted != 0;
+    return interrupted;
 }
 
 }  // namespace weft

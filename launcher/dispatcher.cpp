@@ -158,8 +158,9 @@ bool Dispatcher::Look(Watch& watch, int64_t now, std::optional<int64_t>& next) {
         const std::lock_guard guard(watch.lock);
         WaitingRuns& waiting = *watch.waiting;
         const size_t count = waiting.Count(), complete = waiting.Complete();
-        waiting.Tick(now, watch.running != 0);
-        if (waiting.Complete() != 0 && HasRoom(watch)) run = waiting.TakeNext(now);
+        if (!isFinishing_) waiting.Tick(now, watch.running != 0);
+        if (waiting.Complete() != 0 && HasRoom(watch))
+            run = isFinishing_ ? waiting.TakeFetched() : waiting.TakeNext(now);
         if (run) ++watch.running;
         CountWaiting(watch, count, complete);
         if (const std::optional<int64_t> time = waiting.NextTime(now); time && (!next || *time < *next)) next = time;
@@ -267,11 +268,32 @@ void Dispatcher::Continue() {
     Wake();
 }
 
+void Dispatcher::Finish() {
+    {
+        const std::lock_guard guard(starts_);
+        isFinishing_ = true;
+        isPaused_ = false;
+    }
+    finishes_.Set();
+    Wake();
+}
+
+size_t Dispatcher::Unfinished() {
+    const std::lock_guard starts(starts_);
+    size_t count = Running();
+    for (const std::unique_ptr<Watch>& watch : watches_) {
+        const std::lock_guard guard(watch->lock);
+        count += watch->waiting->Fetched();
+    }
+    return count;
+}
+
 void Dispatcher::Close() {
     {
         const std::lock_guard guard(starts_);
         isClosed_ = true;
     }
+    finishes_.Set();
     closed_.Set();
     Wake();
     const std::lock_guard guard(lock_);
@@ -283,12 +305,16 @@ bool Dispatcher::WaitForRuns(std::chrono::milliseconds time) {
     return changed_.wait_for(guard, time, [this] { return running_ == 0; });
 }
 
-bool Dispatcher::GoesOn() const {
-    return !isClosed_ && !(isPaused_ && services_.settings.endsRetriesOnPause);
+bool Dispatcher::MayBegin(const WaitingRun& run) const {
+    return !isClosed_ && (!isFinishing_ || run.HasFetched());
 }
 
-bool Dispatcher::Wait(std::chrono::milliseconds time) const {
-    return !closed_.WaitFor(time);
+bool Dispatcher::GoesOn(const WaitingRun& run) const {
+    return MayBegin(run) && !(isPaused_ && services_.settings.endsRetriesOnPause);
+}
+
+bool Dispatcher::Wait(const WaitingRun& run, std::chrono::milliseconds time) const {
+    return !(run.HasFetched() ? closed_ : finishes_).WaitFor(time);
 }
 
 }  // namespace weft::launcher

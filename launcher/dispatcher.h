@@ -40,15 +40,19 @@ class Dispatcher : public RunControl {
 
     void Pause();
     void Continue();
+    /// Only what was fetched still starts, at once and also when all was paused.
+    void Finish();
+    /// Runs that are under way, and those that still start after Finish.
+    size_t Unfinished();
     /// Nothing starts any more; waits of runs that have not begun end.
     void Close();
     /// False when runs were still under way when the time was over.
     bool WaitForRuns(std::chrono::milliseconds time);
     uint32_t Running() const;
 
-    bool MayBegin() const override { return !isClosed_; }
-    bool GoesOn() const override;
-    bool Wait(std::chrono::milliseconds time) const override;
+    bool MayBegin(const WaitingRun& run) const override;
+    bool GoesOn(const WaitingRun& run) const override;
+    bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const override;
 
   private:
     using Clock = std::chrono::steady_clock;
@@ -77,10 +81,10 @@ class Dispatcher : public RunControl {
     std::function<void(std::error_code)> onFailure_;
     uint32_t mostRuns_ = 1;
 
-    std::atomic<bool> isClosed_ = false, isPaused_ = false;
+    std::atomic<bool> isClosed_ = false, isFinishing_ = false, isPaused_ = false;
     std::atomic<int64_t> complete_ = 0;  ///< runs of all watches that only wait for their turn
     std::atomic<int32_t> instances_ = 0;
-    mutable Event closed_;
+    mutable Event finishes_, closed_;
 
     std::mutex starts_;        ///< before all others; whoever pauses or closes finds each started run counted
     mutable std::mutex lock_;  ///< after a watch's lock, never before

@@ -281,22 +281,46 @@ void Launcher::TellRunning() {
     }
 }
 
+void Launcher::TellDropped(int32_t messages) {
+    if (messages == 0) return;
+    hasFailed_ = true;
+    Tell(LauncherEvent::MapFails, "Messages that were fetched and not mapped are lost: " + std::to_string(messages));
+}
+
 void Launcher::Tell(LauncherEvent event, const std::string& text) {
     Trace(event, text);
     summary_.Add(text);
     Notify("launcherapp", text);
 }
 
+/// False when somebody asks again to stop, or no run ends for long.
+bool Launcher::FinishRuns() {
+    using Clock = std::chrono::steady_clock;
+    if (hasFailed_) return dispatcher_.WaitForRuns(settings_.timeToFinish);
+    WatchInterrupts();  // for another one
+    dispatcher_.Finish();
+    std::optional<size_t> left;
+    for (Clock::time_point end;;) {
+        const bool isFetched = triggers_.Finish();
+        const size_t now = dispatcher_.Unfinished();
+        if (isFetched && now == 0) return true;
+        if (left != now) end = Clock::now() + settings_.timeToFinish;
+        left = now;
+        if (Clock::now() >= end || NextRequest() == Request::Stop) return false;
+    }
+}
+
 void Launcher::Stop() {
     Trace(LauncherEvent::Stops);
     if (!hasFailed_) statistics_.StateIs(State::Stopping);
     triggers_.Hold(HoldReason::Stop, true);
-    dispatcher_.Close();
-    TellWaiting();
-    if (!dispatcher_.WaitForRuns(settings_.timeToFinish)) {
+    if (hasFailed_) dispatcher_.Close();
+    if (!FinishRuns()) {
         Trace(LauncherEvent::CancelsMaps, dispatcher_.Running());
         SetPumpHook([] { return false; });
     }
+    dispatcher_.Close();
+    TellWaiting();
     entries_.Close();
     const bool areDone = dispatcher_.WaitForRuns(settings_.timeToFinish);
     statistics_.StateIs(State::Stopped);
@@ -304,11 +328,12 @@ void Launcher::Stop() {
     statistics_.Observe(nullptr);
     server_.reset();
     if (areDone) {
-        triggers_.Stop();
+        TellDropped(triggers_.Stop());
         if (settings_.cachedMaps) DestroyRunMapTable();
         ExitPAPI();
     } else {
         TellRunning();
+        TellDropped(RMCountMessages());
     }
     summary_.Exits(statistics_.Now());
     Trace(LauncherEvent::HasEnded);

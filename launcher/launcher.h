@@ -1,8 +1,9 @@
 // The Launcher as a whole: how it starts, what state it is in, and how it ends.
 //
 // The main thread starts everything, then waits for requests: from the control port, or a signal to end. A stop lets
-// running maps finish for up to a minute, then cancels them; the program ends without those that do not answer. What
-// has arrived and has not begun stays where it is and comes again with the next start.
+// running maps finish, and those run whose messages were fetched, as nobody gives these again. When none ends for a
+// minute, or with a second request, it cancels them; the program ends without those that do not answer. Files that have
+// arrived stay where they are and come again with the next start.
 
 #pragma once
 
@@ -47,9 +48,11 @@ class Launcher {
     void Pause();
     void Continue();
     void Stop();
+    bool FinishRuns();
     void TellConflicts();
     void TellWaiting() const;
     void TellRunning();
+    void TellDropped(int32_t messages);
     /// Whoever is responsible, wherever they look.
     void Tell(LauncherEvent event, const std::string& text);
     std::optional<Request> NextRequest();

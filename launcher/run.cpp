@@ -56,8 +56,8 @@ TriggeredRun::~TriggeredRun() {
 std::unique_ptr<WaitingRun> TriggeredRun::Run() {
     const WatchDefinition& definition = watch_.Definition();
     if (const int nice = NiceValue(definition.priority); nice != 0) SetNiceness(nice);
-    if (definition.startDelay != 0 && !services_.control.Wait(std::chrono::milliseconds(definition.startDelay)))
-        return nullptr;
+    const std::chrono::milliseconds delay(definition.startDelay);
+    if (delay.count() != 0 && !services_.control.Wait(*waiting_, delay)) return nullptr;
     StartClock();
     TraceRun(record_.instance, LauncherEvent::RunBegins, definition.map);
     TraceRun(record_.instance, LauncherEvent::MapBegins, definition.map);
@@ -89,8 +89,8 @@ bool TriggeredRun::WaitForNextAttempt() {
     Waits(record_.pause, record_.trouble);
     constexpr std::chrono::milliseconds kStep(100);
     for (std::chrono::milliseconds left = record_.pause; left.count() > 0; left -= kStep)
-        if (!services_.control.GoesOn() || !services_.control.Wait(kStep)) return false;
-    return services_.control.GoesOn();
+        if (!services_.control.GoesOn(*waiting_) || !services_.control.Wait(*waiting_, kStep)) return false;
+    return services_.control.GoesOn(*waiting_);
 }
 
 /// What arrives under their names from now on is for another run.
@@ -127,7 +127,7 @@ RunHost TriggeredRun::Host() {
     host.begins = [](void* user, const RunStart* start) { return Self(user).Begins(*start); };
     host.ends = [](void* user, const RunEnd* end) { Self(user).Ends(*end); };
     host.opens = [](void* user, uint16_t card, const FileState* file) { Self(user).Opens(card, *file); };
-    host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn()}; };
+    host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn(*Self(user).waiting_)}; };
     host.waits = [](void* user, int32_t seconds, const char* why) {
         Self(user).Waits(std::chrono::seconds(seconds), why);
     };
@@ -218,7 +218,7 @@ int32_t TriggeredRun::EnterFiles(const RunStart& start) {
     const int32_t entry = services_.entries.Enter(watch_.Index(), definition.priority, start, pending);
     entered_.push_back({start.lpszMap, entry});
     if (entry == ResourceEntries::kRefused) {
-        if (services_.control.MayBegin())
+        if (services_.control.MayBegin(*waiting_))
             TraceAt(start.nDepth, LauncherEvent::RunIsRefused, LauncherEvent::CalledMapIsRefused);
         return kMapResourceMgrFail;
     }
@@ -240,7 +240,7 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
         if (start.lpFiles[i].wCard == 0) record_.auditFile = start.lpFiles[i].lpszPath;
 
     const int32_t refused = EnterFiles(start);
-    if (!services_.control.MayBegin()) {
+    if (!services_.control.MayBegin(*waiting_)) {
         isGivenUp_ = true;
         return kMapUserAborted;
     }

@@ -18,16 +18,16 @@ class Statistics;
 class SummaryLog;
 class ResourceEntries;
 
-/// What whoever starts runs may want of them meanwhile.
+/// What whoever starts runs may want of them meanwhile. Runs with something fetched go on longer, as it would be lost.
 class RunControl {
   public:
     virtual ~RunControl() = default;
     /// False: what has not begun to run shall not.
-    virtual bool MayBegin() const = 0;
+    virtual bool MayBegin(const WaitingRun& run) const = 0;
     /// False: no further attempts to open files that are in use.
-    virtual bool GoesOn() const = 0;
+    virtual bool GoesOn(const WaitingRun& run) const = 0;
     /// False when a stop ended the wait.
-    virtual bool Wait(std::chrono::milliseconds time) const = 0;
+    virtual bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const = 0;
 };
 
 /// What all runs share.

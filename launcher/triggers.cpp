@@ -79,19 +79,25 @@ bool Triggers::Start(const Settings& settings, StartErrors& errors) {
     return false;
 }
 
-void Triggers::Stop() {
+bool Triggers::Finish() {
+    return !isStarted_ || RMFinishTriggers() <= 0;
+}
+
+int32_t Triggers::Stop() {
     bool wasStarted = false;
     {
         const std::lock_guard guard(lock_);
         std::swap(wasStarted, isStarted_);
     }
     if (wasStarted) RMFreeTriggers();
+    const int32_t dropped = wasStarted ? RMCountMessages() : 0;
     if (table_) DestroyTable(table_);
     table_ = nullptr;
     theTriggers = nullptr;
     for (QPIOBJ* map : maps_)
         if (map) qpiObjectDestroy(map);
     maps_.clear();
+    return dropped;
 }
 
 void Triggers::OnEvents(EXITPARAM* batch) {

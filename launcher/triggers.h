@@ -36,8 +36,10 @@ class Triggers {
     Triggers(const Triggers&) = delete;
 
     bool Start(const Settings& settings, StartErrors& errors);
-    /// No event comes once it returns.
-    void Stop();
+    /// What was fetched arrives, however little it is, and nothing else is fetched. To be called until it gives true.
+    bool Finish();
+    /// No event comes once it returns. Gives how many messages were fetched and have had no run.
+    int32_t Stop();
 
     /// True when that changed something.
     bool Hold(HoldReason reason, bool holds);

@@ -28,6 +28,10 @@ bool WaitingRun::IsComplete() const {
     return std::ranges::none_of(inputs, &WaitingInput::isMissing);
 }
 
+bool WaitingRun::HasFetched() const {
+    return std::ranges::any_of(inputs, &WaitingInput::isFetched);
+}
+
 WaitingRuns::WaitingRuns(const WatchDefinition& watch, int64_t now) : watch_(watch) {
     const WatchSchedule& schedule = watch.schedule;
     const auto triggers = std::ranges::count(watch.cards, true, &WatchedCard::triggers);
@@ -80,7 +84,7 @@ bool WaitingRuns::Add(const ArrivedInput& event, int64_t now) {
     auto place = FindOpen(event, wildcard);
     if (place == incomplete_.end()) place = incomplete_.insert(place, NewRun(now));
     WaitingRun& run = **place;
-    run.inputs[event.card] = {false, std::string(event.text), event.entry};
+    run.inputs[event.card] = {false, std::string(event.text), event.entry, !IsFileAdapter(card.adapter)};
     if (wildcard && !run.wildcard) run.wildcard = std::move(wildcard);
     if (!run.IsComplete()) return true;
 
@@ -133,6 +137,19 @@ std::unique_ptr<WaitingRun> WaitingRuns::TakeNext(int64_t now) {
         if (hasOneTrigger_) break;  // nobody overtakes
     }
     return nullptr;
+}
+
+std::unique_ptr<WaitingRun> WaitingRuns::TakeFetched() {
+    const auto place = std::ranges::find_if(complete_, [](const auto& entry) { return entry.second->HasFetched(); });
+    if (place == complete_.end()) return nullptr;
+    Run run = std::move(place->second);
+    complete_.erase(place);
+    return run;
+}
+
+size_t WaitingRuns::Fetched() const {
+    return static_cast<size_t>(
+        std::ranges::count_if(complete_, [](const auto& entry) { return entry.second->HasFetched(); }));
 }
 
 void WaitingRuns::Begins(const WaitingRun& run) {

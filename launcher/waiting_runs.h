@@ -24,8 +24,9 @@ namespace weft::launcher {
 
 struct WaitingInput {
     bool isMissing = false;
-    std::string text;    ///< what arrived; empty: as the watch says
-    int32_t entry = -1;  ///< among the resources in use, below 0 none
+    std::string text;        ///< what arrived; empty: as the watch says
+    int32_t entry = -1;      ///< among the resources in use, below 0 none
+    bool isFetched = false;  ///< it is nowhere else any more, as a file would be
 };
 
 struct WaitingRun {
@@ -36,6 +37,7 @@ struct WaitingRun {
     uint32_t attempts = 0;  ///< that failed for a passing reason
 
     bool IsComplete() const;
+    bool HasFetched() const;
 };
 
 /// What drives a watch.
@@ -63,6 +65,9 @@ class WaitingRuns {
     void Tick(int64_t now, bool isBusy);
     /// Null when no run may start now.
     std::unique_ptr<WaitingRun> TakeNext(int64_t now);
+    /// Of those that have fetched something, whatever their time: it would be lost. Null when there is none.
+    std::unique_ptr<WaitingRun> TakeFetched();
+    size_t Fetched() const;
     /// It reads its inputs from now on: what arrives under their names is new.
     void Begins(const WaitingRun& run);
     /// An earlier run reads what has arrived there since it began.

@@ -49,6 +49,7 @@ bool CommandParser::IsOption(Value otherwise) const {
     const std::string_view word = text_.substr(at_);
     const size_t blank = word.find_first_of(kBlanks), quote = word.find('\'');
     if (otherwise == Value::Data) return blank == word.npos && quote == word.npos;
+    if (otherwise == Value::AdapterCommand && !IsOptionLetter(Peek(1))) return false;  // "-help"
     // Commands may quote what has blanks, names of options end at the quote that begins their value.
     const size_t nameEnd = std::min(word.find('='), otherwise == Value::Name ? quote : word.npos);
     return blank == word.npos || nameEnd < blank;
@@ -244,6 +245,10 @@ const CommandParser::Option CommandParser::kOptions[] = {
     {'C', &CommandParser::ReadConfirmExit, ""},
     {'N', &CommandParser::ReadKeepSettings, ""},
 };
+
+bool CommandParser::IsOptionLetter(char letter) {
+    return std::ranges::find(kOptions, UpperAscii(letter), &Option::letter) != std::end(kOptions);
+}
 
 std::string CommandParser::Help() {
     std::string text;

@@ -60,6 +60,7 @@ class CommandParser {
     /// What the word would be if it were no option. Of a shell's arguments, some that begin with a hyphen are values.
     enum class Value { Name, AdapterCommand, Data };
     bool IsOption(Value otherwise) const;
+    static bool IsOptionLetter(char letter);
     void SkipComment();
     Quoted TakeName();
     Quoted TakeRest();              ///< of an argument, whatever it holds

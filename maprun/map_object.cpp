@@ -14,7 +14,8 @@ MapObjectCalls& PlatformCalls() {
                               platform->Find<int32_t(void*, int32_t, int32_t, int32_t)>("qpiPropertySetInteger"),
                               platform->Find<int32_t(void*, int32_t, void**)>("qpiMapGetInputCardObject"),
                               platform->Find<int32_t(void*, int32_t, void**)>("qpiMapGetOutputCardObject"),
-                              platform->Find<int32_t(void*, int32_t, const char*)>("qpiObjectSetError")};
+                              platform->Find<int32_t(void*, int32_t, const char*)>("qpiObjectSetError"),
+                              platform->Find<int32_t(void*)>("qpiMapIsAborted")};
     }();
     return calls;
 }

@@ -28,6 +28,7 @@ struct MapObjectCalls {
     int32_t (*getInput)(void* map, int32_t number, void** card);
     int32_t (*getOutput)(void* map, int32_t number, void** card);
     int32_t (*setError)(void* object, int32_t code, const char* text);
+    int32_t (*isAborted)(void* map);
 };
 MapObjectCalls& PlatformCalls();
 
@@ -43,6 +44,9 @@ class MapObject {
                                         static_cast<int32_t>(second));
     }
     bool GoesOn() const { return !object_ || !PlatformCalls().goesOn || PlatformCalls().goesOn(object_) != 0; }
+
+    /// The same at once, also while the run is to pause.
+    bool IsAborted() const { return object_ && PlatformCalls().isAborted && PlatformCalls().isAborted(object_) != 0; }
 
     /// Of its run; 0 for none.
     int32_t Instance() const;

@@ -119,6 +119,7 @@ void HandOut(RunCall& call, const MapRun& map, EchoData& output) {
 }
 
 uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
+    std::string reason;  // hosts hear it by themselves
     const int32_t code = Guarded(int32_t{kMapRunNoMemory}, [&]() -> int32_t {
         RunCall call;
         call.platform = "Platform API for Linux";
@@ -157,9 +158,10 @@ uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
         const int32_t refusal = RefusalOf(map, request.input, request.output);
         const int32_t result = refusal != 0 ? refusal : RunOneMap(call, map);
         if (!EntriesOf(request.output).empty()) HandOut(call, map, *request.output);
+        if (!request.host) reason = map.Reason(result);
         return result;
     });
-    if (message) CopyText(message, messageSize, ReturnText(code));
+    if (message) CopyText(message, messageSize, Explained(code, reason));
     return static_cast<uint16_t>(code);
 }
 

@@ -62,6 +62,15 @@ std::string ReturnText(int32_t code, std::string_view wrong) {
     return text;
 }
 
+std::string Explained(int32_t code, const std::string& reason) {
+    std::string text = ReturnText(code);
+    if (reason.empty()) return text;
+    while (text.ends_with('.')) text.pop_back();
+    const bool hasLines = reason.starts_with('\n');
+    if (code == kMapCompleted) return text + (hasLines ? ", but:" : ", but ") + reason;
+    return text + (hasLines ? ":" : ": ") + reason;
+}
+
 }  // namespace weft::maprun
 
 int32_t MapReturnText(int32_t code, char* buffer, uint32_t size) {

@@ -216,6 +216,7 @@ int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, st
     card.message = Text(text);
     map_->NoteTrouble(card.IsFile() ? card.text : CardName(card.input, card.number),
                       reason.empty() ? std::string_view(card.message) : reason);
+    if (!card.IsFile() && !reason.empty()) card.message.append(": ").append(reason);
     return ENV_NO_HANDLE;
 }
 

@@ -36,6 +36,7 @@ class Runner {
     int32_t Run() {
         const RemarksOfThread listening(map_.remarks);
         map_.remarks.waits = WaitsOf(call_);
+        const PumpOfThread goingOn([this] { return !map_.object.IsAborted(); });
         map_.started = SteadyNanoseconds();
         map_.sequence = ++runsOfProcess;
         map_.instance = FindInstance();
@@ -48,6 +49,8 @@ class Runner {
             code = CallEngine();
             if (code == kMapOpenInputFailed) NoteLargeCards();
             code = SettleCards(call_, map_, code);
+            // An adapter that gave up its wait for this reason told a failure.
+            if (map_.object.IsAborted() && !Classify(code, map_.options.dwFailFlags).succeeded) code = kMapUserAborted;
             WriteTraceBanner(call_, map_, false);
             if (map_.audit || call_.host) AuditLog::ExamineCards(map_);
             if (map_.audit) map_.audit->Finish(code, SteadyNanoseconds() - map_.started);

@@ -10,6 +10,28 @@
  * input stream (streams.h). Operations answer 0 or more for success, a negative code of results.h for failure.
  * One that has done its work, but not all of it, answers 0 or more and leaves a warning on the adapter object,
  * qpiObjectSetError(adapter, 1, "2 of 5 files were not read"): people are told, and the card fails where it says so.
+ *
+ * adapters.ini of the home folder (VRX_HOME, else where the system is installed) makes it known, under a number from
+ * 150 to 254 that is nobody else's. Cards and rules use it by its name. The record of this one is queueadapter_config:
+ *
+ *     [160]
+ *     Name=QUEUE
+ *     Library=/opt/queue/libqueueadapter.so
+ *
+ * ValidateProperties reads the command, QPI_ADAPT_COMMAND_LINE. -qty and -lsn are not in it then, but later.
+ *
+ * A source of messages has Listener = 1. Get writes at most QPI_ADAPT_QUANTITY of them (0: all) to the output stream
+ * and sets QPI_ADAPT_NUM_MESSAGES to how many; it may wait for them up to QPI_ADAPT_LISTEN_TIME seconds, and is called
+ * again while the card wants more. For maps that messages start, Listen fetches them. It returns when some have come,
+ * when that time is over, or when OnNotify gets the code 6, and has appended all that it took to the adapter's
+ * collection:
+ *
+ *     qpiPropertyGetObject(adapter, QPI_ADAPT_MESSAGES, 0, &messages);
+ *     qpiMsgCollNewMsg(messages, data, size, "", 0, NULL, NULL);
+ *
+ * The map's run has an adapter of its own, whose Get finds them in that collection, and takes those from its position
+ * on with qpiMsgCollGetNext (messages.h), before it asks anybody else. CombinedListen does the same as Listen for
+ * several cards. tests/resourcehub/plugins has small adapters of both kinds.
  */
 #pragma once
 

@@ -102,6 +102,8 @@ WEFT_EXPORT int qpiMapReportEvent(QPIOBJ* map, int event, int value1, int value2
 WEFT_EXPORT int qpiMapReportStatus(QPIOBJ* map, const char* text, int* goesOn);
 /* Waits while the map is paused; 1 to go on, 0 to stop. */
 WEFT_EXPORT int qpiMapStatusProcedure(QPIOBJ* map);
+/* 1 once qpiMapAbort was called, until the next run. Never waits. */
+WEFT_EXPORT int qpiMapIsAborted(QPIOBJ* map);
 
 #ifdef __cplusplus
 }
@@ -144,6 +146,7 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
     static void Reload(const char* name, const char* fileName, const void* image, unsigned length);
 
     int StatusProcedure();
+    bool IsAborted() const { return isAborted_; }
     void ReportEventA(int event, int value1, int value2);
     int ReportStatus(const char* text);
     void RegisterStatusMethod(QPIMAPSTATUSPROC procedure, int mask);

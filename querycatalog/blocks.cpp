@@ -55,7 +55,8 @@ class BlockBuilder {
 
 void FillConnection(QueryBlock& head, const Database& database, Form form) {
     CopyText(head.szType, sizeof head.szType, database.type->keyword);
-    head.cQualified = database.isQualified;
+    const bool isTold = database.isQualified != '\0' || form == Form::Keys || form == Form::Records;
+    head.cQualified = isTold ? database.isQualified : 'N';
     database.surround.copy(head.szSurround, sizeof head.szSurround);
     const ConnectionTexts texts = TextsFor(database, form);
     for (const ConnectionField& field : database.type->fields) {

@@ -42,7 +42,7 @@ bool ElementReader::EndInDatabase(std::string_view element, const std::string& t
     if (element == "TYPE") {
         database.typeName = text;
         if (!isXml) database.type = FindDatabaseType(text);
-        return isXml || database.type;
+        return isXml ? IsDatabaseName(text) : database.type != nullptr;
     }
     if (element == "PLATFORM") {
         database.platform = text;

@@ -55,6 +55,14 @@ int GiveBlock(const std::vector<uint8_t>& bytes, int32_t* size, void** block) {
     return 0;
 }
 
+/// With a word of the columns that found no room.
+int GiveRow(const Row& row, const std::vector<uint8_t>& bytes, int32_t* size, void** block) {
+    const size_t columns = NumberIn(reinterpret_cast<const QueryBlock*>(bytes.data())->nColumns);
+    if (columns < row.columns.size())
+        Fault() = FormatTemplate("its rows have %d columns, a map can hold %d of them", row.columns.size(), columns);
+    return GiveBlock(bytes, size, block);
+}
+
 enum class Names : uint8_t { Exact, Folded };
 
 /// `name` null: the first one.
@@ -157,7 +165,7 @@ int RetrieveQueryInfo(const char* path, const char* query, const char* database,
         }
         std::vector<uint8_t> bytes;
         const int made = MakeQueryBlock(source, file.form, texts, row, bytes);
-        return made != 0 ? made : GiveBlock(bytes, size, block);
+        return made != 0 ? made : GiveRow(row, bytes, size, block);
     });
 }
 
@@ -184,7 +192,7 @@ int RetrieveDBTableInfo(const char* path, const char* database, const char* tabl
         }
         std::vector<uint8_t> bytes;
         const int made = MakeQueryBlock(source, file.form, texts, row, bytes);
-        return made != 0 ? made : GiveBlock(bytes, size, block);
+        return made != 0 ? made : GiveRow(row, bytes, size, block);
     });
 }
 

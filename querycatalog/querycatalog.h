@@ -44,7 +44,8 @@ struct DatabaseEntry {
 
 extern "C" {
 
-/// Why the calling thread's last question failed, for people; lives until its next one.
+/// Why the calling thread's last question failed, or what its block has no room for; for people. Lives until its next
+/// one.
 WEFT_EXPORT const char* GetQueryFileFault();
 
 /// How to reach a database: the texts of kDatabaseBlockMark. `tail` null: what stands behind a ":" in `database`.

@@ -28,7 +28,7 @@ struct Refused {};  ///< ends the parse
 
 class Handler : public xml::DefaultHandler {
   public:
-    explicit Handler(QueryFile& file) : elements_(file), fault_(file.fault) {}
+    explicit Handler(QueryFile& file) : elements_(file), databases_(file.databases), fault_(file.fault) {}
 
     void setDocumentLocator(const xml::Locator* locator) override { locator_ = locator; }
     void startElement(const XMLCh*, const XMLCh* element, const XMLCh*, const xml::Attributes& attributes) override {
@@ -38,7 +38,11 @@ class Handler : public xml::DefaultHandler {
     }
     void characters(const XMLCh* text, XMLSize_t length) override { text_.append(text, length); }
     void endElement(const XMLCh*, const XMLCh* element, const XMLCh*) override {
-        if (!elements_.End(ToUtf8(text_))) Refuse("'" + ToUtf8(text_) + "' is unknown as " + ToUtf8(element));
+        if (!elements_.End(ToUtf8(text_))) {
+            const bool isBehindPlatform = std::u16string_view(element) != u"TYPE";
+            if (isBehindPlatform && databases_.back().platform.empty()) Refuse("the database has no PLATFORM");
+            Refuse("'" + ToUtf8(text_) + "' is unknown as " + ToUtf8(element));
+        }
         text_.clear();
     }
 
@@ -64,6 +68,7 @@ class Handler : public xml::DefaultHandler {
     }
 
     ElementReader elements_;
+    const std::vector<Database>& databases_;
     std::string& fault_;
     const xml::Locator* locator_ = nullptr;
     std::u16string text_;

@@ -65,7 +65,8 @@ WEFT_EXPORT const char* RMGetLastError(void);
 
 /* 0, or a result code and no adapter. The first object of a type loads its plug-in. */
 WEFT_EXPORT int32_t RMCreateAdapterObject(QPIOBJ* card, int32_t adapterId, QPIOBJ** adapter);
-/* QPI_ILLEGAL_CALL while a connection or an open transaction uses the adapter, which then lives on. With `force`, too:
+/* Also ends what listens for the adapter, whoever has made it.
+ * QPI_ILLEGAL_CALL while a connection or an open transaction uses the adapter, which then lives on. With `force`, too:
  * the object is then this library's, which rolls back and destroys it once nobody uses it. The caller has taken its
  * card away (CQpiAdapter::Detach). */
 WEFT_EXPORT int32_t RMDestroyAdapterObject(QPIOBJ* adapter, int32_t force);
@@ -113,6 +114,12 @@ WEFT_EXPORT int32_t RMPauseTriggers(void);
 WEFT_EXPORT int32_t RMContinueTriggers(void);
 WEFT_EXPORT int32_t RMPauseTrigger(QPIOBJ* map);
 WEFT_EXPORT int32_t RMContinueTrigger(QPIOBJ* map);
+/* For a process that is about to end: listeners fetch no more and tell of all that they have, also while they are
+ * paused. Answers 1 while any is still at it, so it is called until it answers 0. The runs can follow then, before
+ * RMFreeTriggers. */
+WEFT_EXPORT int32_t RMFinishTriggers(void);
+/* Messages that were fetched and that no run has taken yet, or can take any more. */
+WEFT_EXPORT int32_t RMCountMessages(void);
 /* The run of an event of an adapter is over, or there will be none: what has arrived goes. `data` as in the event. */
 WEFT_EXPORT void RMForgetEvent(const char* data);
 

@@ -174,7 +174,8 @@ WEFT_EXPORT int32_t GetDatabaseConnection(DBCONN** list, QPIOBJ* adapter, DBCONN
                                           int32_t* isReused);
 /* Opens the session of a connection that a transaction's end has disconnected. */
 WEFT_EXPORT int32_t DBS_ConnectToDatabase(QPIOBJ* adapter, DBCONN* connection, char** message);
-/* Ends the session; what was not committed is rolled back. It leaves the list that it joined. */
+/* Ends the session; what was not committed is rolled back, but with Sybase committed. It leaves the list that it
+   joined. */
 WEFT_EXPORT int32_t DBS_FreeConnection(DBCONN* connection);
 /* 0 or -13: the session is gone. */
 WEFT_EXPORT int32_t DBS_TestConnection(DBCONN* connection);

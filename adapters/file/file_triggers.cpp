@@ -86,6 +86,16 @@ size_t FileTriggers::Count() const {
     return watches_.size();
 }
 
+void FileTriggers::Remove(uint32_t number, uint16_t card) {
+    {
+        const std::lock_guard guard(lock_);
+        std::erase_if(watches_, [&](const Watch& watch) { return watch.number == number && watch.card == card; });
+        if (std::ranges::find(watches_, number, &Watch::number) == watches_.end()) pausedWatches_.erase(number);
+    }
+    isUrgent_ = true;
+    Wake();
+}
+
 bool FileTriggers::Pause(std::optional<uint32_t> number) {
     trace_.Print(number ? "Pause watch %d" : "Pause", number.value_or(0));
     if (!number) {
@@ -181,6 +191,9 @@ void FileTriggers::Run() {
         WaitWhilePaused();
         if (isUrgent_.exchange(false)) {
             const std::lock_guard guard(lock_);
+            std::erase_if(folders_, [this](const Folder& folder) {
+                return std::ranges::find(watches_, folder.path, &Watch::folder) == watches_.end();
+            });
             for (const Watch& watch : watches_)
                 if (std::ranges::find(folders_, watch.folder, &Folder::path) == folders_.end())
                     folders_.push_back({.path = watch.folder});
@@ -288,8 +301,8 @@ bool FileTriggers::IsWanted(const std::string& folder, const std::string& name, 
 
 bool FileTriggers::IsWhole(const std::string& folder, const std::string& name, const FileState& file) {
     const auto watched = std::ranges::find(folders_, folder, &Folder::path);
-    const bool hasWriter = system_ && watched != folders_.end() && watched->watched &&
-                           system_->HasWriter(*watched->watched, name);
+    const bool hasWriter =
+        system_ && watched != folders_.end() && watched->watched && system_->HasWriter(*watched->watched, name);
     const std::string path = folder + name;
     if (const std::optional<bool> isBeingWritten = IsBeingWritten(path)) return !*isBeingWritten;
     const auto now = std::chrono::steady_clock::now();

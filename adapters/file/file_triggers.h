@@ -42,6 +42,8 @@ class FileTriggers {
     /// Begins to watch, or watches these, too. False when watches of one folder have different marks; nothing changes.
     bool Add(std::vector<Watch> watches, Callback callback);
     size_t Count() const;
+    /// The file that it is told of just now may still come.
+    void Remove(uint32_t watch, uint16_t card);
 
     /// Null: all watches. False when there is no watch of this number.
     bool Pause(std::optional<uint32_t> watch);

@@ -1,6 +1,7 @@
 #include "adapters/file/fileadapter.h"
 
 #include <new>
+#include <span>
 
 #include "adapters/file/file_triggers.h"
 #include "adapters/file/journal.h"
@@ -126,7 +127,13 @@ int32_t StopFileTriggers(EXITPARAM*) {
     return 0;
 }
 
-int32_t DestroyFileTriggers(EXITPARAM*) {
+/// With entries, as they were given to InitFileTriggers, only these end.
+int32_t DestroyFileTriggers(EXITPARAM* call) {
+    if (call && call->dwToLen != 0 && call->lpDataToApp) {
+        for (const TriggerEntry& entry : std::span(static_cast<const TriggerEntry*>(call->lpDataToApp), call->dwToLen))
+            TheAdapter().triggers.Remove(entry.wWatch, entry.wCard);
+        return 0;
+    }
     TheAdapter().triggers.End();
     TheAdapter().hasBegun = false;
     return 0;

@@ -150,10 +150,14 @@ bool PassOver(FtpRun& run, bool isLastAttempt) {
     return true;
 }
 
-/// False when the server was to find all that fit a pattern.
+/// False when the server was to find all that fit a pattern. "report[1].csv" is none: it fits one name only.
 bool NamesOneFile(std::string_view name) {
     constexpr std::string_view kPatterns = "*?[{";
-    return !name.empty() && name.find_first_of(kPatterns) == name.npos;
+    constexpr size_t kOneLetter = 3;  // with its brackets
+    size_t at = name.find_first_of(kPatterns);
+    while (at != name.npos && name[at] == '[' && name.find(']', at) == at + kOneLetter - 1)
+        at = name.find_first_of(kPatterns, at + kOneLetter);
+    return !name.empty() && at == name.npos;
 }
 
 /// The files of this call: a unit, and never more than the quantity over all calls.

@@ -173,6 +173,7 @@ class HttpLink::Transfer {
     size_t TakeBody(std::string_view data);
     size_t GiveBody(char* buffer, size_t size);
     int SeekBody(curl_off_t offset, int origin);
+    bool IsHarmless() const;
     bool MayRepeat() const;
     void WriteBody();
     bool EndHeaders();
@@ -358,6 +359,8 @@ void HttpLink::Transfer::SetRequest() {
         }
     }
     Set(CURLOPT_CUSTOMREQUEST, request_.method.c_str());
+    // The server may be about to end a connection from before, and nobody would know what became of the request.
+    Set(CURLOPT_FRESH_CONNECT, IsHarmless() ? 0L : 1L);
     // Without a value libcurl wants a semicolon, as a colon takes a line of its own out.
     for (const std::string& line : request_.headers)
         headers_.Add(WithoutBlanks(line).ends_with(':') && line.find(':') == WithoutBlanks(line).size() - 1
@@ -371,13 +374,18 @@ void HttpLink::Transfer::SetRequest() {
     Set(CURLOPT_HTTPHEADER, headers_.Get());
 }
 
-/// libcurl sends a request again when a connection from before ends without an answer. The server may have done what it
-/// was asked for: only some methods do nothing more the second time.
-bool HttpLink::Transfer::MayRepeat() const {
+/// Whether the method does nothing more the second time.
+bool HttpLink::Transfer::IsHarmless() const {
     constexpr std::string_view kHarmless[] = {"GET", "HEAD", "PUT", "DELETE", "OPTIONS", "TRACE"};
+    return std::ranges::any_of(kHarmless,
+                               [&](std::string_view method) { return EqualFolded(request_.method, method); });
+}
+
+/// libcurl sends a request again when a connection from before ends without an answer. The server may have done what it
+/// was asked for.
+bool HttpLink::Transfer::MayRepeat() const {
     const bool isSent = isHeaderSent_ && (isBodySent_ || request_.BodySize() == 0);
-    return !isSent || std::ranges::any_of(
-                          kHarmless, [&](std::string_view method) { return EqualFolded(request_.method, method); });
+    return !isSent || IsHarmless();
 }
 
 curl_socket_t HttpLink::Transfer::OpenSocket() {

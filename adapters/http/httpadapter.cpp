@@ -73,6 +73,8 @@ OwnStream NewStream() {
     return OwnStream(new CQpiStream(kMostInMemory, nullptr, nullptr, 0));
 }
 
+constexpr int32_t kNothing = 204;  ///< the code of an answer without content
+
 /// Belongs to the adapter that connected it, and serves all whose settings lead the same way.
 class HttpConnection final : public CQpiConnection {
   public:
@@ -278,7 +280,16 @@ bool HttpAdapter::GiveHelp() {
 }
 
 int HttpAdapter::Get(CQpiConnection& connection) {
-    if (!GiveHelp() && !TakeMessages()) Exchange(static_cast<HttpConnection&>(connection), "GET", GetOutputStream());
+    if (GiveHelp() || TakeMessages()) return QPI_SUCCESS;
+    CQpiStream& output = GetOutputStream();
+    const uint32_t start = output.GetSize();
+    const int32_t code = Exchange(static_cast<HttpConnection&>(connection), "GET", output);
+    // To a source that waits for messages or counts them, this is none.
+    const bool listens = IntegerOf(this, QPI_ADAPT_LISTEN_TIME) > 0 || IntegerOf(this, QPI_ADAPT_QUANTITY) != 1;
+    if (code == kNothing && listens) {
+        output.SetSize(start);
+        SetInteger(this, QPI_ADAPT_NUM_MESSAGES, 0);
+    }
     return QPI_SUCCESS;
 }
 
@@ -318,7 +329,6 @@ void HttpAdapter::OnNotify(int code, int, CQpiBase*) {
 }
 
 bool HttpAdapter::ListenTo(HttpConnection& connection, CQpiStream& output) {
-    constexpr int32_t kNothing = 204;
     isStopped_ = false;                    // whoever stops it says so again until it ends
     if (run_) run_->facts.retryCount = 0;  // the resource manager tries again by itself
     return Exchange(connection, "GET", output) != kNothing;

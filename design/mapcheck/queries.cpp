@@ -167,6 +167,9 @@ void AddObjects(MapModel& model, const compiler::RuleObject& rule, ByteView valu
         ForEachObject(model, rule, *record, partitioned, [&](const auto& path, const auto& object) {
             if (std::exchange(isPartitioned, false)) partitioned = object;
             RuleObjectItem item = {};
+            const std::optional<CardId> card = object ? object->card : model.CardOf(path);
+            item.lpszCard = KeepText(card ? model.Types().cards[*card].name : u"");
+            item.lpszTree = KeepText(card ? model.TreeOf(*card).path : u"");
             item.lpszObject = KeepText(ReferenceText(path));
             if (object) {
                 std::vector<uint16_t> types, indexes;
@@ -176,8 +179,6 @@ void AddObjects(MapModel& model, const compiler::RuleObject& rule, ByteView valu
                     indexes.push_back(step.pick == Pick::First ? uint16_t{1} : step.occurrence);
                 }
                 item.hType = TypeIn(target, model.Types().types[object->type]);
-                item.lpszCard = KeepText(model.Types().cards[object->card].name);
-                item.lpszTree = KeepText(model.TreeOf(object->card).path);
                 item.types = KeepAll(types);
                 item.indexes = KeepAll(indexes);
                 item.pathLength = static_cast<uint32_t>(types.size());

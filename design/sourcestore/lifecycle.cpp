@@ -32,21 +32,31 @@ int AccessTo(const std::shared_ptr<MapSource>& source) {
     return access;
 }
 
+/// A remark whose texts are gone is none.
+void DropLostRemarks(MapSource& source) {
+    for (MapRecord& map : source.tables.maps.records) {
+        for (size_t i = map.remarks.items.size(); i-- > 0;)
+            if (!source.Texts(Pool::Remarks).Has(map.remarks.items[i])) source.RemoveAt(map.remarks, i);
+    }
+}
+
 MapSourceHandle Open(const std::string& name, int access) {
     if (name.empty()) throw Refused();
+    // Without the right to read, a handle would be of no use, not even to close it. The file is made all the same.
+    const bool isUseless = (access & kSourceRead) == 0;
     const std::string path = AbsolutePath(ExpandAliases(name), CurrentFolder());
     if (std::shared_ptr<MapSource> open = FindOpen(path)) {
         const int others = AccessTo(open);
         const bool isExclusive = ((access | others) & kSourceExclusive) != 0;
-        if (isExclusive || (access & others & kSourceWrite) != 0) throw Refused();
+        if (isUseless || isExclusive || (access & others & kSourceWrite) != 0) throw Refused();
         return OpenSources().Add({std::move(open), access, {}});
     }
     // An open for writing leaves an empty file where there was none.
     if (!File(path, access == kSourceRead ? FileMode::Read : FileMode::ReadWrite)) throw Refused();
     const std::optional<std::vector<uint8_t>> content = ReadBinaryFile(path);
     std::shared_ptr<MapSource> source = content ? DecodeSource(*content) : nullptr;
-    // Without the right to read, a handle would be of no use, not even to close it.
-    if (!source || (access & kSourceRead) == 0) throw Refused();
+    if (!source || isUseless) throw Refused();
+    DropLostRemarks(*source);
     source->path = path;
     source->hasFile = true;
     return OpenSources().Add({std::move(source), access, {}});

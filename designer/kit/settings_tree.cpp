@@ -114,7 +114,8 @@ std::optional<QString> SettingsTree::Picked(const SettingRow& row) {
     const QString value = row.value.toString();
     switch (row.editor) {
         case SettingEditor::File:
-            return Kept(row, AskFile(this, {FileQuestion::Want::Open, row.label, PathOf(*this, value), row.picker, {}}));
+            return Kept(row,
+                        AskFile(this, {FileQuestion::Want::Open, row.label, PathOf(*this, value), row.picker, {}}));
         case SettingEditor::Folder:
             return AskFile(this, {FileQuestion::Want::Folder, row.label, PathOf(*this, value), {}, {}});
         case SettingEditor::Colour: {

@@ -30,10 +30,11 @@ bool ReadOne(CMapEditDoc& source, QWidget* parent) {
         const QDateTime written = QFileInfo(source.Source().Path()).lastModified();
         if (source.property(kOwnEdits) == written) return true;
         const QString question = Commands::tr(
-            "Another program has written %1, and you have edits that are not saved. Go on with your edits, or lose them "
-            "and read the file?");
+            "Another program has written %1, and you have edits that are not saved. Go on with your edits, or lose "
+            "them and read the file?");
         const std::optional<bool> isOwn =
-            ChooseWay(parent, question.arg(source.Name()), Commands::tr("Keep my edits"), Commands::tr("Read the file"));
+            ChooseWay(parent, question.arg(source.Name()), Commands::tr("Keep my edits"),
+                      Commands::tr("Read the file"));
         if (!isOwn) return false;
         if (*isOwn) {
             source.setProperty(kOwnEdits, written);

@@ -1,5 +1,5 @@
-// Map sources that another program writes while they are open here: `buildmap`, `git checkout`, another designer. Without
-// edits they are read again at once, as type trees are; with edits the person says what counts.
+// Map sources that another program writes while they are open here: `buildmap`, `git checkout`, another designer.
+// Without edits they are read again at once, as type trees are; with edits the person says what counts.
 #pragma once
 
 #include "designer/model/source/map_focus.h"

@@ -250,7 +250,7 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
         return false;
     }
     if (result.value.isGroup && result.value.object) {
-        if (const std::optional<bool> isBuilt = BuildCopy(part.type, around, result.value)) return *isBuilt;
+        if (BuildCopy(part.type, around, result.value)) return true;
         state_.RecordParts(result.value.card, result.value.object);
     }
     if (values_.Place(part.type, around, result.value)) return true;
@@ -314,10 +314,11 @@ std::optional<bool> CardBuilder::BuildRow(const RowMap* map, TypeId type, const 
     return isBuilt;
 }
 
-std::optional<bool> CardBuilder::BuildCopy(TypeId type, const OpenGroup* around, const Value& row) {
+/// False also for a row of nothing but delimiters.
+bool CardBuilder::BuildCopy(TypeId type, const OpenGroup* around, const Value& row) {
     copied_.inputs.resize(1);
     copied_.inputs[0] = {.card = row.card, .object = row.object};
-    return BuildRow(plan_.Rows().FindCopy(row.type, type), type, around, copied_);
+    return BuildRow(plan_.Rows().FindCopy(row.type, type), type, around, copied_).value_or(false);
 }
 
 /// More occurrences of what was built last by a map that makes rows.

@@ -73,7 +73,7 @@ class CardBuilder {
     /// What BuildCall does, the short way. Null when the general one has to be taken.
     std::optional<bool> BuildRow(const RowMap* map, TypeId type, const OpenGroup* around, const Scope& called);
     /// The same for the value of a rule that copies a row.
-    std::optional<bool> BuildCopy(TypeId type, const OpenGroup* around, const Value& row);
+    bool BuildCopy(TypeId type, const OpenGroup* around, const Value& row);
     uint32_t BuildMore(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most);
 
     Run& run_;

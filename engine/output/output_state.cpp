@@ -46,9 +46,11 @@ void OutputState::RecordParts(Card*& card, ObjectRef& object) {
     aside.data.Append(data);
     for (size_t part = 0; part < fields.size(); ++part) {
         const InputType& type = *group.components[part].type;
-        if (fields[part].empty() || !type.isRecorded) continue;
+        const bool isOnlyPlace = fields[part].empty();
+        if (!fields[part].data() || (isOnlyPlace && !group.tracksPlaces) || !type.isRecorded) continue;
         aside.objects.Add({.type = type.number,
                            .level = 2,
+                           .flags = isOnlyPlace ? Object::kOnlyPlace : Flags<ObjectFlag>(),
                            .start = static_cast<uint32_t>(fields[part].data() - data.data()),
                            .length = static_cast<uint32_t>(fields[part].size())});
     }

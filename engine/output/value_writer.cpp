@@ -2,16 +2,21 @@
 
 #include <algorithm>
 
+#include "engine/rules/places.h"
 #include "engine/rules/value_forms.h"
 
 namespace weft::engine {
 namespace {
 
+bool IsRight(const Object& original) {
+    return !original.IsOnlyPlace() && !original.IsInvalid();
+}
+
 /// Whether an object was recorded for the syntax around it alone: a blank line is a line, and so is an element whose
 /// text is an empty CDATA section.
 bool StandsEmpty(Card& from, ObjectRef ref) {
     const Object original = from.objects.Get(ref);
-    return from.SizeOf(ref, original) == 0 && !original.IsOnlyPlace() && !original.IsInvalid();
+    return from.SizeOf(ref, original) == 0 && IsRight(original);
 }
 
 bool HasSyntax(const OutputType& type) {
@@ -46,8 +51,8 @@ bool ValueWriter::PlaceEmpty(TypeId number, const OpenGroup* around, Card& from,
     const TypeId partition = PartitionOf(number, from, original);
     const OutputType& type = plan_.Type(partition != kNoType ? partition : number);
     const bool isDelimited = around && around->type.delimited != OutputType::Delimited::No;
-    if (!StandsEmpty(from, original) || !(HasSyntax(type) || isDelimited) || !type.input->partitions.empty())
-        return false;
+    const bool isEmpty = isCopied ? StandsEmpty(from, original) : IsRight(from.objects.Get(original));
+    if (!isEmpty || !(HasSyntax(type) || isDelimited) || !type.input->partitions.empty()) return false;
     if (type.item) {
         // Where places count, an empty one is right whatever the type wants.
         const bool isPlace = isDelimited && around->type.isExplicit && !HasSyntax(type);
@@ -68,7 +73,8 @@ bool ValueWriter::HasPlace(const OpenGroup* around, Card& from, ObjectRef origin
 bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original) {
     objects_.Copy(type, from, original);
     OpenGroup group = objects_.Open(type, around);
-    if (!type.input->outside && StandsEmpty(from, original) && HasSyntax(type)) text_.Append({});
+    const bool isKept = !type.input->outside && HasSyntax(type);
+    if (isKept && StandsEmpty(from, original)) text_.Append({});
     const size_t first = originals_.size();
     FindParts(from, original);
     if (type.input->outside && originals_.size() == first) text_.Append({});  // an element without content
@@ -79,6 +85,8 @@ bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Car
     if (isOther || (type.input->outside && isSequence)) OrderParts(*type.input->group, first);
     CopyParts(group, from, first, type.input->outside && source.number == type.input->number);
     originals_.resize(first);
+    // A record of nothing but delimiters keeps them.
+    if (isKept && text_.Placed() == group.placed && HoldsNothing(run_, {&from, original})) text_.Append({});
     return objects_.Close(group);
 }
 

@@ -114,8 +114,17 @@ bool Debugger::IsPacked(const Value& value) const {
     return format && (format->form == NumberFormat::Form::Packed || format->form == NumberFormat::Form::BinaryCoded);
 }
 
-/// UTF-8, whatever set the text has in its card. What western texts hold beyond ASCII often is that already.
-std::string Debugger::Readable(std::string_view text, CharsetCode charset) const {
+/// UTF-8, whatever set the text has in its card. What western texts hold beyond ASCII often is that already. The data of
+/// a group are in the set of its first item.
+std::string Debugger::Readable(std::string_view text, TypeId type, CharsetCode charset) const {
+    constexpr int kMostLevels = 64;
+    const CompiledMap& file = run_.map.file;
+    for (int level = 0; charset == kCharsetAscii && type != kNoType && level < kMostLevels; ++level) {
+        if (!run_.map.rules->FormOf(type).isGroup) break;
+        const auto& group = file.Types()[type].group;
+        type = group.componentCount == 0 ? kNoType : file.Components()[group.firstComponent].type;
+        if (type != kNoType) charset = run_.map.rules->FormOf(type).charset;
+    }
     const bool isWestern = charset == kCharsetAscii || charset == kCharsetLatin1;
     if (isWestern && IsUtf8(text)) return std::string(text);
     return ConvertedText(run_.texts, isWestern ? kCharsetLatin1 : charset, kConverterUtf8, text);
@@ -143,7 +152,7 @@ bool Debugger::Show(ObjectData& request) {
             const size_t asked = std::min(length * kMostBytesOfCharacter, size - offset);
             std::string_view part =
                 data.Get(static_cast<uint32_t>(view_->start + offset), static_cast<uint32_t>(asked), text_);
-            if (form.kind == Value::Kind::Text) part = text_ = Readable(part, form.charset);
+            if (form.kind == Value::Kind::Text) part = text_ = Readable(part, visits_.back().type, form.charset);
             return part.substr(0, wanted);
         });
     }
@@ -156,7 +165,7 @@ bool Debugger::Show(ObjectData& request) {
         else if (const std::string_view text = TextOf(run_, value); value.IsRaw())
             text_ = text;
         else
-            text_ = Readable(text, CharsetOf(run_, value));
+            text_ = Readable(text, value.type, CharsetOf(run_, value));
     }
     const bool isShown = show(
         text_.size(), [&](size_t offset, size_t length) { return std::string_view(text_).substr(offset, length); });

@@ -44,7 +44,7 @@ class Debugger {
 
   private:
     bool IsPacked(const Value& value) const;
-    std::string Readable(std::string_view text, CharsetCode charset) const;
+    std::string Readable(std::string_view text, TypeId type, CharsetCode charset) const;
 
     struct Visit {
         MapId map;

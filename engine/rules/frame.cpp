@@ -488,7 +488,7 @@ bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* m
         if (!member || !IsOfSeries(argument)) continue;
         const Place place = argument.kind == NodeKind::Reference ? At(argument) : Place{binding.card, binding.object};
         if (!place.object) continue;
-        if (IsEmpty(place)) {
+        if (HoldsNothing(run, place)) {
             *member = {place.card, place.object};
         } else {
             hasFullMember = true;

@@ -142,6 +142,24 @@ Value ReadPlace(Run& run, const Place& place) {
 
 // ---------------------------------------------------------------------------------------------------------- objects
 
+bool HoldsNothing(Run& run, const Place& place) {
+    constexpr uint32_t kMostSyntax = 4096;  // whatever is longer has data
+    const Object object = place.card->objects.Get(place.object);
+    if (place.field != kNoType || object.flags.Has(ObjectFlag::OwnValue)) return false;
+    if (object.length == 0) return true;
+    const InputType& type = run.map.input->Type(object.type);
+    if (!type.group || object.length > kMostSyntax) return false;
+    std::string_view data = place.card->data.Look(object.start, object.length, RulesOf(run).row);
+    if (type.outside) {
+        const size_t tagEnd = data.find_first_of("=>");
+        return tagEnd != data.npos && data[tagEnd] == '>' && data.find_first_not_of(" \t\r\n", tagEnd + 1) == data.npos;
+    }
+    const std::string_view delimiter =
+        type.group->delimiter ? type.group->delimiter->literal.ExactText() : std::string_view();
+    while (!delimiter.empty() && data.starts_with(delimiter)) data.remove_prefix(delimiter.size());
+    return data.empty();
+}
+
 ObjectRef FindPartition(Card& card, ObjectRef whole, TypeId partition) {
     const Object object = card.objects.Get(whole);
     if (object.type == partition) return whole;

@@ -102,6 +102,10 @@ bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field)
 /// The value of what a step stands on: an object or a field.
 Value ReadPlace(Run& run, const Place& place);
 
+/// Whether an object is there without anything in it: a blank line, a record of nothing but delimiters, an element
+/// without attributes and content.
+bool HoldsNothing(Run& run, const Place& place);
+
 /// The object seen as that partition of it, which may be itself; none when it is not one.
 ObjectRef FindPartition(Card& card, ObjectRef object, TypeId partition);
 /// The partition of which a partitioned object is; none when it was not recorded.

@@ -12,6 +12,7 @@
 #include <string_view>
 #include <type_traits>
 
+#include "formats/adapters.h"
 #include "formats/watched_cards.h"
 #include "host/blocks.h"
 #include "host/files.h"
@@ -169,6 +170,10 @@ class Reader {
         card_ = &cards[place];
         if (words.AtEnd()) return;
         card_->text = words.Rest();
+        const size_t blank = card_->text.find(' ');
+        const bool hasOption = blank != std::string::npos && blank == card_->text.find(" -");
+        if (hasOption && GetAdptFromString(card_->text) != kAdapterUnknown)
+            throw Mistake("here is the place of a file; what an adapter does stands in the map: " + card_->text);
         card_->adapter = CARD_ADAPTER_FILE;
     }
     void On(Words& words) {

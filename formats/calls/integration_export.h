@@ -5,6 +5,7 @@
 #pragma once
 
 #include <stdint.h>
+#include <uchar.h>
 
 #ifdef __cplusplus
 extern "C" {

@@ -97,6 +97,11 @@ jobject JavaFrame::Pop(jobject result) {
     return env_->PopLocalFrame(result);
 }
 
+const char* JavaError::Words() const {
+    constexpr std::string_view kClass = "com.korvane.skyloom.vrx.vrxpi.MException: ";
+    return text_.c_str() + (text_.starts_with(kClass) ? kClass.size() : 0);
+}
+
 void JavaFrame::Throw() {
     thrown_ = env_->ExceptionOccurred();
     env_->ExceptionClear();

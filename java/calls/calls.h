@@ -52,6 +52,8 @@ class JavaError : public std::exception {
 
     explicit JavaError(std::string text, int code = kFailed) : text_(std::move(text)), code_(code) {}
     const char* what() const noexcept override { return text_.c_str(); }
+    /// For people: without the name of the class when that is MException, which whoever has words for them throws.
+    const char* Words() const;
     /// That of an MException, kFailed for all others.
     int Code() const { return code_; }
 

@@ -34,7 +34,7 @@ auto Explained(const CQpiBase& object, Body body) {
     } catch (const JavaError& error) {
         const std::string own = TextOf(told, QPI_ERROR_MSG);
         const bool hasWords = !own.empty() && own != before;
-        qpiObjectSetError(told, error.Code(), hasWords ? own.c_str() : error.what());
+        qpiObjectSetError(told, error.Code(), hasWords ? own.c_str() : error.Words());
         Fail(error);
     }
 }
@@ -76,7 +76,7 @@ struct Transfer {
 class CQjpiAdapter final : public CQpiAdapter {
   public:
     explicit CQjpiAdapter(CQpiCard& card) : CQpiAdapter(card) {
-        ForPlatform([&] {
+        Explained(card, [&] {
             JavaFrame java(QjpiThreadJniEnv(), qjpiFindClass);
             const AdapterClasses classes(java.Env(), static_cast<uint16_t>(card.GetAdapterType()));
             const jclass type = java.Class(classes.adapter.c_str());
@@ -202,6 +202,9 @@ constexpr Getter kGetters[] = {
     {"getDefTargetOnFailure", &QPI_ADAPTER_CONFIG::DefTargetOnFailure},
 };
 
+/// Why the thread's last platformjniGetConfig failed.
+thread_local std::string configError;
+
 /// The template of commands, which an adapter may do without.
 std::string ReadCommandMask(JavaFrame& java, jobject settings) {
     constexpr size_t kLongestMask = 1023;
@@ -252,9 +255,19 @@ QPIOBJ* qjpiGetCallingAdapter(void) {
 int platformjniGetConfig(const char* alias, QPI_ADAPTER_CONFIG** config) {
     return Answer([&] {
         if (!alias || !config) Fail(QPI_NULL_ARGUMENT, "platformjniGetConfig");
+        configError = "Java cannot be used";
         QjpiInitialize(nullptr);
-        *config = static_cast<QPI_ADAPTER_CONFIG*>(ReadConfig(QjpiThreadJniEnv(), alias).Release());
+        try {
+            *config = static_cast<QPI_ADAPTER_CONFIG*>(ReadConfig(QjpiThreadJniEnv(), alias).Release());
+        } catch (const JavaError& error) {
+            configError = error.what();
+            throw;
+        }
     });
+}
+
+const char* platformjniGetConfigError(void) {
+    return configError.c_str();
 }
 
 int qjpiInitializeLibrary(void) {
@@ -297,9 +310,14 @@ int qjpiCombinedListen(QPIOBJ* adapters, QPIOBJ* connection) {
         auto& all = static_cast<CQpiAdaptColl&>(*adapters);
         all.GotoFirst();
         const CQpiAdapter* first = all.GetNext();
-        JavaFrame java(QjpiThreadJniEnv(), qjpiFindClass);
-        return java.CallStatic<jint>(java.Env()->GetObjectClass(PeerOf(*first)), "combinedListen",
-                                     "(" VRXPI "MAdapterCollection;" VRXPI "MConnection;)I", PeerOf(*adapters),
-                                     PeerOf(*connection));
+        try {
+            JavaFrame java(QjpiThreadJniEnv(), qjpiFindClass);
+            return java.CallStatic<jint>(java.Env()->GetObjectClass(PeerOf(*first)), "combinedListen",
+                                         "(" VRXPI "MAdapterCollection;" VRXPI "MConnection;)I", PeerOf(*adapters),
+                                         PeerOf(*connection));
+        } catch (const JavaError& error) {
+            for (all.GotoFirst(); !all.IsEnd();) qpiObjectSetError(all.GetNext(), error.Code(), error.what());
+            throw;
+        }
     });
 }

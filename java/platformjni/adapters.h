@@ -12,6 +12,8 @@ extern "C" {
 
 /* The record is the caller's from now on, as a block; 0 or a result code. */
 WEFT_EXPORT int platformjniGetConfig(const char* alias, QPI_ADAPTER_CONFIG** config);
+/* Why the calling thread's last one failed. */
+WEFT_EXPORT const char* platformjniGetConfigError(void);
 
 /* What the record names. */
 WEFT_EXPORT int qjpiInitializeLibrary(void);

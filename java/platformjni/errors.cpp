@@ -32,10 +32,14 @@ void Fail(int code, const char* function) {
     throw ErrorOf(code, function);
 }
 
-void Fail(const JavaError& error) {
+void TraceThrown(const JavaError& error) {
     const bool isNamed = error.Code() != JavaError::kFailed;
     const char* text = *error.what() ? error.what() : "Java exception thrown";
     Trace().Printf(isNamed ? "*ERR: MException - %s" : "*ERR: %s", text);
+}
+
+void Fail(const JavaError& error) {
+    TraceThrown(error);
     Fail(error.Code(), "QjpiCheckJavaException");
 }
 

@@ -21,6 +21,7 @@ const char* BindingText(int code);
 /// With the texts of the codes above and of the platform API's.
 CQpiException ErrorOf(int code, const char* function);
 [[noreturn]] void Fail(int code, const char* function);
+void TraceThrown(const JavaError& error);
 /// What Java threw becomes an exception of the platform API.
 [[noreturn]] void Fail(const JavaError& error);
 

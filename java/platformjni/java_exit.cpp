@@ -15,7 +15,7 @@ namespace {
 constexpr size_t kTexts = 4;
 constexpr const char* kDispatcher = "com/korvane/skyloom/vrx/vrxpi/MDispatchFunction";
 
-/// What people are told in place of the code's own text.
+/// What people are told where Java has no words.
 struct ExitFailure {
     const char* text;
 };
@@ -54,8 +54,8 @@ std::string Dispatch(jint instance, const char* const* texts) {
 
 void Answer(EXITPARAM& parameters) {
     const Visit visit;
-    const std::string answer = ForPlatform(
-        [&] { return Dispatch(jint(parameters.dwMapInstance), static_cast<const char* const*>(parameters.lpv)); });
+    const std::string answer =
+        Dispatch(jint(parameters.dwMapInstance), static_cast<const char* const*>(parameters.lpv));
     Trace().Printf(QPI_TRACE_INFO, "JExit: Method called.");
     parameters.lpDataFromApp = Block::CopyOf(answer.c_str(), answer.size() + 1).Release();
     parameters.dwFromLen = static_cast<uint32_t>(answer.size());
@@ -78,6 +78,9 @@ void JExit(EXITPARAM* parameters) {
     } catch (const ExitFailure& failure) {
         Trace().Printf("ERROR: JExit exception encountered: %s", failure.text);
         fail(failure.text);
+    } catch (const weft::JavaError& error) {
+        TraceThrown(error);
+        fail(error.Words());
     } catch (const CQpiException& exception) {
         QjpiTraceException(Trace(), exception);
         fail(exception.GetText());

@@ -164,7 +164,8 @@ void AdapterUse::TellDatabase(const std::string& statement, void* information) {
 
 void AdapterUse::Begin(int32_t context, const std::string& command) {
     const AdapterApi& api = run_->api;
-    Need(api.qpiCardGetAdapterObject(card_, &adapter_));
+    if (api.qpiCardGetAdapterObject(card_, &adapter_) < 0)
+        throw AdapterMissing{std::string(TextView(api.RMGetLastError()))};
     if (ownCard_ && command.size() >= sizeof ownCard_->szFileName) {
         constexpr size_t kRoom = 64;  // for options that others add
         longCommand_ = command;

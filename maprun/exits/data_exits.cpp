@@ -79,6 +79,7 @@ bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
     const int32_t result = use->Transfer(false);
     TellTrace(call.run, kTraceAdapterEnds, shown + "rc=" + std::to_string(result) + " (rule)");
     Tell(call.parameters, result, result == 0 ? std::string_view() : use->Message());
+    if (result < 0) call.reason = use->Message();  // those parameters have little room
     call.foundNothing = request.isSource && result == kProgramWroteNothing &&
                         AdptTestCondition(request.adapter, AdapterAbility::RunsPrograms);
     if (use->HasWarned()) TellLoss(request.name, use->Message());

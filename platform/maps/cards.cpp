@@ -10,6 +10,7 @@
 #include "platform/maps/mapped_values.h"
 #include "platform/maps/outer_libraries.h"
 #include "platform/maps/pause.h"
+#include "platform/object_values.h"
 
 using namespace weft;
 using namespace weft::platform;
@@ -53,6 +54,9 @@ int CreateAdapter(CQpiCard& card, QPIOBJ** adapter) {
 bool DestroyAdapter(CQpiAdapter* adapter) {
     if (!adapter->IsPart()) return TheResourceManager().RMDestroyAdapterObject(adapter, 0) != QPI_ILLEGAL_CALL;
     std::unique_ptr<CQpiAdapter> owned(adapter);
+    // Files may be watched for it.
+    if (IntegerOf(adapter, QPI_ADAPT_CONTEXT) == kListeningCard)
+        TheResourceManager().RMDestroyAdapterObject(adapter, 0);
     return true;
 }
 

@@ -156,14 +156,18 @@ void CQpiMap::Run() {
 }
 
 void CQpiMap::Perform(DebugSession* session) {
-    constexpr size_t kMessageSize = 256;
+    constexpr size_t kMessageSize = 4096;
     audit_->Empty();
     audit_->data.wCount = options_.bMemoryLog != 0;
     isAborted_ = false;
     Deck& deck = decks_.back();
     for (CQpiCard& card : deck.cards) {
         qpiObjectSetError(&card, QPI_SUCCESS, "");
-        card._EnsureAdapterLoaded();
+        try {
+            card._EnsureAdapterLoaded();
+        } catch (const CQpiException&) {
+            // The run fails at this card and tells why, if it comes to it.
+        }
     }
 
     const auto mapEvent = javaMapEvent.load();
@@ -445,4 +449,7 @@ int qpiMapReportStatus(QPIOBJ* map, const char* text, int* goesOn) {
 
 int qpiMapStatusProcedure(QPIOBJ* map) {
     return static_cast<CQpiMap*>(map)->StatusProcedure();
+}
+int qpiMapIsAborted(QPIOBJ* map) {
+    return static_cast<CQpiMap*>(map)->IsAborted();
 }

@@ -109,6 +109,7 @@ ChainedCard::ChainedCard(QPIOBJ* firstAdapter, const ChainedCommand& chained)
 }
 
 ChainedCard::~ChainedCard() {
+    const KeptLastError kept;
     // A map that ends takes this card away before those of its own.
     const bool isThere = !adapter_->isGone && !adapter_->isAbandoned;
     adapter_ = nullptr;

@@ -79,12 +79,21 @@ int32_t RMCreateAdapterObject(QPIOBJ* card, int32_t adapterId, QPIOBJ** adapter)
     if (!adapter) return QPI_NULL_ARGUMENT;
     int result = QPI_SUCCESS;
     const std::shared_ptr<AdapterType> type = visit->types->Get(static_cast<uint16_t>(adapterId), result);
-    if (!type) return result;
+    if (!type) {
+        qpiObjectSetError(card, result, RMGetLastError());
+        return result;
+    }
 
     QPIOBJ* made = nullptr;
+    qpiObjectSetError(card, QPI_SUCCESS, "");  // there the plug-in may say why it fails
     result = CallPlugin(*visit, PluginCall::CreateAdptInst, {*type}, [&] { return type->CreateAdapter(made, card); });
-    if (result < 0) return result;
-    if (!made) return QPI_FUNCTION_FAILED;
+    if (result >= 0 && !made) result = QPI_FUNCTION_FAILED;
+    if (result < 0) {
+        const std::string why = TextOf(card, QPI_ERROR_MSG);
+        SetLastError(type->Name() + ": " + (why.empty() ? qpiErrorGetText(result) : why));
+        qpiObjectSetError(card, result, RMGetLastError());
+        return result;
+    }
     SetText(made, QPI_ADAPT_ABBREV, type->Name());
     QPIOBJ* messages = nullptr;
     result = qpiMsgCollCreate(&messages);
@@ -100,11 +109,11 @@ int32_t RMCreateAdapterObject(QPIOBJ* card, int32_t adapterId, QPIOBJ** adapter)
 }
 
 int32_t RMDestroyAdapterObject(QPIOBJ* adapter, int32_t force) {
-    const std::shared_ptr<AdapterRecord> record = TheAdapterObjects().Find(adapter);
-    if (!record) return QPI_INVALID_OBJECT;
     // The object goes with or without an open table, but never while it listens.
     const Visit visit(Visit::Admission::WhileClosing);
     if (visit) visit->listeners->Remove(adapter);
+    const std::shared_ptr<AdapterRecord> record = TheAdapterObjects().Find(adapter);
+    if (!record) return QPI_INVALID_OBJECT;
     if (force) record->isAbandoned = true;
     const std::unique_lock calls(record->calls, std::try_to_lock);
     if (calls && record->isGone) return QPI_INVALID_OBJECT;

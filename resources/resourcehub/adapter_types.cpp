@@ -1,5 +1,7 @@
 #include "resources/resourcehub/adapter_types.h"
 
+#include <stdexcept>
+
 #include "formats/adapters.h"
 #include "platform/messages.h"
 #include "resources/resourcehub/hub.h"
@@ -53,31 +55,39 @@ class ObjectAdapterType final : public AdapterType {
     bool isStarted_ = false;
 };
 
+/// Throws a text for people when it cannot be used.
 std::shared_ptr<AdapterType> LoadPlugin(uint16_t id) {
     constexpr const char* kJavaLibrary = "platformjni";
     const std::string name(GetAdptString(id, AdapterText::ShortName)), java(GetAdptString(id, AdapterText::JavaAlias));
     const std::string path = java.empty() ? std::string(GetAdptString(id, AdapterText::Library)) : kJavaLibrary;
-    if (path.empty()) return nullptr;
+    if (path.empty()) throw std::runtime_error("there is no adapter " + std::to_string(id));
     Library library(path);
-    if (!library) return nullptr;
+    if (!library) throw std::runtime_error(library.Error());
 
     const QPI_ADAPTER_CONFIG* config = nullptr;
+    const std::string record = PluginRecordName(path);
     if (!java.empty()) {
         QPI_ADAPTER_CONFIG* made = nullptr;
         auto* make = library.Find<int(const char*, QPI_ADAPTER_CONFIG**)>("platformjniGetConfig");
         if (make && make(java.c_str(), &made) == QPI_SUCCESS) config = made;
+        auto* why = library.Find<const char*()>("platformjniGetConfigError");
+        if (!config) throw std::runtime_error(why ? why() : "Java cannot be used");
     } else {
-        config = static_cast<const QPI_ADAPTER_CONFIG*>(library.Find(PluginRecordName(path) + "_config"));
+        config = static_cast<const QPI_ADAPTER_CONFIG*>(library.Find(record + "_config"));
+        if (!config) throw std::runtime_error(path + " has no " + record + "_config");
     }
-    if (!config || config->size != QPI_ADAPTER_CONFIG_LAYOUT) return nullptr;
+    if (config->size != QPI_ADAPTER_CONFIG_LAYOUT)
+        throw std::runtime_error(path + ": the size in " + record + "_config is not " +
+                                 std::to_string(QPI_ADAPTER_CONFIG_LAYOUT));
 
     std::shared_ptr<AdapterType> type;
     if (config->CreateAdapterInstance) {
         type = std::make_shared<ObjectAdapterType>(id, name, *config, !java.empty());
     } else {
-        type = LoadOldAdapters(id, name, *config, library, PluginRecordName(path));
+        type = LoadOldAdapters(id, name, *config, library, record);
+        if (!type) throw std::runtime_error(path + " lacks functions of an adapter");
     }
-    if (type) library.Detach();
+    library.Detach();
     return type;
 }
 
@@ -90,9 +100,16 @@ std::shared_ptr<AdapterType> AdapterTypes::Get(uint16_t id, int& result) {
     const std::lock_guard guard(lock_);
     result = QPI_SUCCESS;
     if (const auto found = types_.find(id); found != types_.end()) return found->second;
-    std::shared_ptr<AdapterType> type = LoadPlugin(id);
-    result = type ? CallPlugin(hub_, PluginCall::Init, {*type}, [&] { return type->Start(); })
-                  : static_cast<int>(QPI_NO_MEMORY);
+    std::shared_ptr<AdapterType> type;
+    try {
+        type = LoadPlugin(id);
+        result = CallPlugin(hub_, PluginCall::Init, {*type}, [&] { return type->Start(); });
+        if (result < 0) SetLastError(type->Name() + ": " + qpiErrorGetText(result));
+    } catch (const std::runtime_error& error) {
+        result = QPI_LIBRARY_LOAD_FAILED;
+        const std::string_view name = GetAdptString(id, AdapterText::ShortName);
+        SetLastError(std::string(name).append(name.empty() ? "" : ": ").append(error.what()));
+    }
     if (result < 0) {
         hub_.Trace({kModule, 4522}, "**RMLoadAdapter %d rc=%d: ", id, result);
         return nullptr;

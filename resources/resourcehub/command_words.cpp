@@ -1,11 +1,16 @@
 #include "resources/resourcehub/command_words.h"
 
+#include <algorithm>
+
 #include "host/texts.h"
 
 namespace weft::resources {
 
+namespace {
+constexpr std::string_view kBlanks = " \t\r\n";
+}
+
 std::optional<CommandWord> NextWord(std::string_view command, size_t from) {
-    constexpr std::string_view kBlanks = " \t\r\n";
     const size_t begin = command.find_first_not_of(kBlanks, from);
     if (begin == std::string_view::npos) return std::nullopt;
     char quote = '\0';
@@ -34,7 +39,11 @@ std::optional<std::string> TakeOption(std::string& command, std::string_view opt
     if (!name) return std::nullopt;
     const std::optional<CommandWord> value = NextWord(command, name->end);
     std::string text = value ? command.substr(value->begin, value->end - value->begin) : std::string();
-    command.erase(name->begin, (value ? value->end : name->end) - name->begin);
+    // With the blanks before it, or behind it when it is the first: some adapters' commands are a single path.
+    size_t begin = name->begin, end = value ? value->end : name->end;
+    while (begin > 0 && kBlanks.find(command[begin - 1]) != kBlanks.npos) --begin;
+    if (begin == 0) end = std::min(command.find_first_not_of(kBlanks, end), command.size());
+    command.erase(begin, end - begin);
     return text;
 }
 

@@ -16,44 +16,60 @@ struct Connection;
 
 struct Event {
     Event() {
-        qpiMsgCollCreate(&messages);
-        qpiMsgCollCreate(&undone_);
+        for (QPIOBJ** collection : {&messages, &taken_, &undone_}) qpiMsgCollCreate(collection);
     }
     Event(const Event&) = delete;
     ~Event() {
-        qpiMsgCollDestroy(messages);
-        qpiMsgCollDestroy(undone_);
+        for (QPIOBJ* collection : {messages, taken_, undone_}) qpiMsgCollDestroy(collection);
     }
 
-    /// Takes out the messages before the position, so that the next burst goes on behind them.
-    void EndBurst(bool isUndone) {
-        int taken = 0, isEnd = 0;
-        qpiMsgCollGetCount(messages, &taken);
-        for (QPIOBJ* message; qpiMsgCollIsEnd(messages, &isEnd) == QPI_SUCCESS && !isEnd; --taken)
+    int Count() const {
+        int count = 0;
+        qpiMsgCollGetCount(messages, &count);
+        return count;
+    }
+    /// Takes out the messages before the position, so that the next Get goes on behind them wherever it begins.
+    /// False when there are none.
+    bool TakeOut() {
+        int count = Count(), isEnd = 0;
+        for (QPIOBJ* message; qpiMsgCollIsEnd(messages, &isEnd) == QPI_SUCCESS && !isEnd; --count)
             qpiMsgCollGetNextHandle(messages, &message);
-        TakeOut(taken, isUndone);
+        Move(messages, count, taken_);
+        return count > 0;
+    }
+    void EndBurst(bool isUndone) {
+        TakeOut();
+        if (isUndone) {
+            MoveAll(taken_, undone_);
+        } else {
+            qpiMsgCollEmpty(taken_);
+        }
     }
     /// Those of undone bursts are there again, before the rest.
     void Restore() {
-        int count = 0;
-        qpiMsgCollGetCount(messages, &count);
-        TakeOut(count, true);
+        MoveAll(taken_, undone_);
+        MoveAll(messages, undone_);
         std::swap(messages, undone_);
     }
 
-    QPIOBJ* messages = nullptr;
+    QPIOBJ* messages = nullptr;  ///< that the adapter has still to get
     /// On which they came, when the adapter wants its run to go on there.
     std::shared_ptr<Connection> connection;
 
   private:
-    void TakeOut(int count, bool isUndone) {
-        qpiMsgCollGotoFirst(messages);
-        QPIOBJ* message = nullptr;
-        for (; count > 0 && qpiMsgCollDelete(messages, 0, &message) == QPI_SUCCESS; --count)
-            isUndone ? qpiMsgCollNewMsgFromHandle(undone_, message) : qpiMsgDestroy(message);
+    static void Move(QPIOBJ* from, int count, QPIOBJ* to) {
+        qpiMsgCollGotoFirst(from);
+        for (QPIOBJ* message; count > 0 && qpiMsgCollDelete(from, 0, &message) == QPI_SUCCESS; --count)
+            qpiMsgCollNewMsgFromHandle(to, message);
+    }
+    static void MoveAll(QPIOBJ* from, QPIOBJ* to) {
+        int count = 0;
+        qpiMsgCollGetCount(from, &count);
+        Move(from, count, to);
     }
 
-    QPIOBJ* undone_ = nullptr;
+    QPIOBJ* taken_ = nullptr;   ///< in the present burst
+    QPIOBJ* undone_ = nullptr;  ///< in bursts that were rolled back
 };
 
 class Events {
@@ -72,6 +88,13 @@ class Events {
     void Remove(uint32_t id) {
         const std::lock_guard guard(lock_);
         events_.erase(id);
+    }
+    /// Messages that no run has taken.
+    int Count() const {
+        const std::lock_guard guard(lock_);
+        int count = 0;
+        for (const auto& [id, event] : events_) count += event->Count();
+        return count;
     }
 
   private:

@@ -71,6 +71,11 @@ void SetLastError(std::string text) {
     lastError = std::move(text);
 }
 
+KeptLastError::KeptLastError() : text_(lastError) {}
+KeptLastError::~KeptLastError() {
+    lastError = std::move(text_);
+}
+
 bool IsClosing() {
     return TheGate().isClosing;
 }

@@ -43,6 +43,7 @@ struct TracePoint {
 
 struct Counters {
     std::atomic<int32_t> failedTriggers = 0, triggers = 0;
+    std::atomic<int32_t> droppedMessages = 0;  ///< of listeners that were ended before they told of them
     std::atomic<int32_t> waitingForConnection = 0, failedConnections = 0, newConnections = 0;
 };
 
@@ -55,6 +56,7 @@ class Hub {
     void Trace(const TracePoint& point, std::string_view text, const Values&... values) {
         if (WantsTrace(point.number)) WriteTrace(point, FormatTemplate(text, values...));
     }
+    bool WantsTrace(int32_t number) const { return traceCallback_ || log_.Wants(number); }
     void SetTraceCallback(TraceCallback trace) { traceCallback_ = trace; }
 
     void SetCallbacks(const RMCallbacks& callbacks);
@@ -71,7 +73,6 @@ class Hub {
     std::unique_ptr<Listeners> listeners;
 
   private:
-    bool WantsTrace(int32_t number) const { return traceCallback_ || log_.Wants(number); }
     void WriteTrace(const TracePoint& point, const std::string& text);
 
     std::atomic<TraceCallback> traceCallback_;
@@ -117,5 +118,15 @@ class CurrentInstance {
 
 /// What RMGetLastError tells this thread: a text, or a key of the bundle "adptres".
 void SetLastError(std::string text);
+/// What this thread was told stays, whatever is called meanwhile.
+class KeptLastError {
+  public:
+    KeptLastError();
+    KeptLastError(const KeptLastError&) = delete;
+    ~KeptLastError();
+
+  private:
+    std::string text_;
+};
 
 }  // namespace weft::resources

@@ -58,7 +58,9 @@ int32_t ParseCommand(Hub& hub, const AdapterType& type, QPIOBJ* adapter, bool is
         CallPlugin(hub, PluginCall::Parse, {type, adapter}, [&] { return qpiAdaptValidateProperties(adapter); });
     if (mayListen) SetText(adapter, QPI_ADAPT_COMMAND_LINE, command);
     if (result < 0 && result != QPI_ILLEGAL_CALL) return result;
-    return options.isEndless ? static_cast<int32_t>(QPI_INVALID_PROPERTY) : static_cast<int32_t>(QPI_SUCCESS);
+    if (!options.isEndless) return QPI_SUCCESS;
+    qpiObjectSetError(adapter, QPI_INVALID_PROPERTY, "-qty s needs -lsn, the seconds after which it ends.");
+    return QPI_INVALID_PROPERTY;
 }
 
 }  // namespace weft::resources

@@ -96,6 +96,7 @@ bool Listener::Remove(const std::function<bool(const Watch&)>& matches) {
     for (const auto& watch : removed) {
         --hub_.counters.triggers;
         if (!watch->isWorking && watch->since) --hub_.counters.failedTriggers;
+        hub_.counters.droppedMessages += CountMessages(watch->adapter->object);
     }
     Resume();
     const bool isLeft = !watches_.empty();
@@ -120,6 +121,16 @@ void Listener::PauseAll(bool isPaused) {
     if (isPaused_ != isPaused) hub_.Trace({kModule, isPaused ? 2506 : 2507}, "%s", type_->Name());
     isPaused_ = isPaused;
     changed_.notify_all();
+}
+
+bool Listener::Finish() {
+    constexpr std::chrono::seconds kOnItsWay(1);  // a server may have given the next message already
+    const std::lock_guard guard(lock_);
+    const auto now = std::chrono::steady_clock::now();
+    if (!finishing_) finishing_ = now;
+    changed_.notify_all();
+    if (isInPlugin_ && now - *finishing_ >= kOnItsWay) Notify(kListeningEnds);
+    return isFinished_ || watches_.empty();
 }
 
 bool Listener::IsPaused() const {
@@ -175,6 +186,17 @@ void Listener::Rest(Lock& lock, milliseconds time) {
     changed_.wait_for(lock, time, [this] { return MustStop(); });
 }
 
+milliseconds Listener::UntilLate() const {
+    milliseconds rest = hub_.settings.pollMaximum;
+    const auto now = std::chrono::steady_clock::now();
+    for (const auto& watch : watches_) {
+        if (!watch->firstMessage || watch->options.seconds < 0 || watch->pauses > 0) continue;
+        const auto late = *watch->firstMessage + std::chrono::seconds(watch->options.seconds);
+        rest = std::min(rest, std::chrono::ceil<milliseconds>(std::max(late, now) - now));
+    }
+    return rest;
+}
+
 /// Whoever watches hears of a watch that begins to fail, and by the thread's last error why.
 void Listener::SetWorking(Lock& lock, int32_t result) {
     const bool isWorking = result >= 0;
@@ -203,15 +225,17 @@ void Listener::SetWorking(Lock& lock, int32_t result) {
 }
 
 /// One listen of all adapters together, with the connection opened first when there is none.
-int32_t Listener::Listen(Lock& lock) {
+int32_t Listener::Listen(Lock& lock, int& messages) {
     QPIOBJ *adapters = nullptr, *first = watches_.front()->adapter->object;
     constexpr int kUnlimited = std::numeric_limits<int>::max();
     int quantity = kUnlimited;
     // Not every adapter ends its listen when it is told to.
-    int seconds = static_cast<int>(std::chrono::ceil<std::chrono::seconds>(hub_.settings.pollMaximum).count());
+    int seconds = static_cast<int>(std::chrono::ceil<std::chrono::seconds>(UntilLate()).count());
+    messages = 0;
     qpiAdaptCollCreate(&adapters);
     for (const auto& watch : watches_) {
         qpiAdaptCollAddAdapt(adapters, watch->adapter->object);
+        messages -= CountMessages(watch->adapter->object);
         if (watch->options.quantity > 0) quantity = std::min(quantity, watch->options.quantity);
         if (watch->options.seconds >= 0) seconds = std::min(seconds, watch->options.seconds);
     }
@@ -236,7 +260,6 @@ int32_t Listener::Listen(Lock& lock) {
     isInPlugin_ = false;
     changed_.notify_all();
     const auto passed = std::chrono::round<milliseconds>(std::chrono::steady_clock::now() - begin);
-    int messages = 0;
     for (const auto& watch : watches_) messages += CountMessages(watch->adapter->object);
     hub_.Trace({kModule, 1518}, "%d : %d", messages, passed.count());
     return result;
@@ -249,17 +272,18 @@ bool Listener::Deliver(Lock& lock) {
     std::deque<std::string> texts;
     std::vector<uint32_t> ids;
     for (const auto& watch : watches_) {
-        if (isPaused_ || watch->pauses > 0) continue;
+        if (!finishing_ && (isPaused_ || watch->pauses > 0)) continue;
         QPIOBJ* adapter = watch->adapter->object;
         const int wanted = std::max(watch->options.quantity, 0);
         const int limit = watch->options.seconds;
         for (int count; (count = CountMessages(adapter)) > 0;) {
             const bool isEnough = wanted > 0 && count >= wanted;
-            const auto waited = std::chrono::duration_cast<std::chrono::seconds>(now - watch->lastEvent);
+            if (!watch->firstMessage) watch->firstMessage = now;
+            const auto waited = std::chrono::duration_cast<std::chrono::seconds>(now - *watch->firstMessage);
             const bool isLate = limit >= 0 && waited >= std::chrono::seconds(limit);
             hub_.Trace({kModule, 1513}, "watch=%d %d of %d messages, %d of %d seconds", watch->watch, count, wanted,
                        waited.count(), limit);
-            if (!isEnough && !isLate) break;
+            if (!isEnough && !isLate && !finishing_) break;
             auto event = std::make_shared<Event>();
             // Without a thread of its own, its calls could come at once.
             const bool isShared = IntegerOf(adapter, QPI_ADAPT_LISTEN_USE_SAME_CONN) != 0;
@@ -273,7 +297,7 @@ bool Listener::Deliver(Lock& lock) {
                               .dwWildcardLength = static_cast<uint32_t>(wildcard.size()),
                               .wWatch = watch->watch,
                               .wCard = watch->card});
-            watch->lastEvent = now;
+            watch->firstMessage.reset();
         }
     }
     if (events.empty()) return false;
@@ -300,15 +324,21 @@ uint32_t Listener::Run() {
     milliseconds retry = kFirstRetry;
     Lock lock(lock_);
     while (!ends_) {
-        if (halts_ > 0 || watches_.empty() || IsPaused()) {
+        if (halts_ > 0 || watches_.empty() || (IsPaused() && !finishing_)) {
             changed_.wait(lock);
             continue;
         }
         if (Deliver(lock)) continue;  // what came while the watches were paused
+        if (finishing_) {
+            isFinished_ = true;
+            changed_.wait(lock);
+            continue;
+        }
         LeaveConnectionToRuns(lock);
         if (MustStop()) continue;
         const auto begin = std::chrono::steady_clock::now();
-        const int32_t result = Listen(lock);
+        int messages = 0;
+        const int32_t result = Listen(lock, messages);
         if (MustStop()) continue;
         SetWorking(lock, result);
         if (result < 0) {
@@ -320,10 +350,10 @@ uint32_t Listener::Run() {
             continue;
         }
         retry = kFirstRetry;
-        if (Deliver(lock)) continue;
+        if (Deliver(lock) || messages > 0) continue;
         // An adapter that only looks and does not wait is not asked all the time.
         const auto passed = std::chrono::steady_clock::now() - begin;
-        const milliseconds pause = hub_.settings.pollMinimum;
+        const milliseconds pause = std::min(hub_.settings.pollMinimum, UntilLate());
         if (passed < pause) {
             const auto rest = std::chrono::ceil<milliseconds>(pause - passed);
             hub_.Trace({kModule, 1515}, "%d", rest.count());

@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "host/threads.h"
@@ -34,8 +35,8 @@ struct Watch {
     // Of its listener.
     int pauses = 0;
     bool isWorking = false;
-    int64_t since = 0;  ///< of its state, in seconds since 1970
-    std::chrono::steady_clock::time_point lastEvent = std::chrono::steady_clock::now();
+    int64_t since = 0;                                                  ///< of its state, in seconds since 1970
+    std::optional<std::chrono::steady_clock::time_point> firstMessage;  ///< of those that wait for more
 
     /// As RM_DETAILS_ACTIVE_TRIGGERS has it.
     void AddTo(DetailsBlock& block) const;
@@ -59,6 +60,9 @@ class Listener {
     /// A map's watches rest until as many changes down followed as up.
     void Pause(QPIOBJ* map, int change);
     void PauseAll(bool isPaused);
+    /// Listens no more and tells of all that was fetched, paused or not. True once that is done, until then to be
+    /// called again; never waits.
+    bool Finish();
     template <class Body>
     void ForEach(Body&& body) const {
         const std::lock_guard guard(lock_);
@@ -74,11 +78,14 @@ class Listener {
     void Halt(Lock& lock);
     void Resume();
     bool IsPaused() const;
-    bool MustStop() const { return halts_ > 0 || ends_; }
+    bool MustStop() const { return halts_ > 0 || finishing_ || ends_; }
     void Rest(Lock& lock, std::chrono::milliseconds time);
+    /// When the first watch has waited long enough for more messages.
+    std::chrono::milliseconds UntilLate() const;
     void LeaveConnectionToRuns(Lock& lock);
 
-    int32_t Listen(Lock& lock);
+    /// Counts what came.
+    int32_t Listen(Lock& lock, int& messages);
     void Close(Lock& lock);
     /// Also tells whoever watches the process.
     void SetWorking(Lock& lock, int32_t result);
@@ -95,6 +102,8 @@ class Listener {
     bool isInPlugin_ = false;  ///< the thread uses adapters or the connection
     int halts_ = 0;
     bool isPaused_ = false;
+    std::optional<std::chrono::steady_clock::time_point> finishing_;  ///< since then
+    bool isFinished_ = false;
     bool ends_ = false;
     Thread thread_;
 };

@@ -1,6 +1,7 @@
 #include "resources/resourcehub/listeners.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 #include <stdexcept>
 
@@ -30,7 +31,7 @@ std::string ReasonOf(QPIOBJ* card, int32_t result) {
     if (GetAdptString(static_cast<uint16_t>(type), AdapterText::ShortName).empty())
         return "there is no adapter " + std::to_string(type);
     QPIOBJ* adapter = nullptr;
-    qpiCardGetAdapterObject(card, &adapter);
+    if (qpiCardGetAdapterObject(card, &adapter) < 0) return TextOf(card, QPI_ERROR_MSG);
     return ErrorTextOf(adapter, result);
 }
 
@@ -107,8 +108,7 @@ int32_t Listeners::StartFiles(const std::vector<FileWatch>& files) {
     const auto* type = dynamic_cast<const OldAdapterType*>(fileType_.get());
     if (!type) return result < 0 ? result : static_cast<int>(QPI_NOT_SUPPORTED);
     std::vector<TriggerEntry> entries;
-    for (const FileWatch& file : files)
-        entries.push_back({file.pattern.c_str(), file.watch, file.card, file.low, file.high});
+    for (const FileWatch& file : files) entries.push_back(file.Entry());
     EXITPARAM record{.dwSize = EXITPARAM_SIZE,
                      .dwToLen = static_cast<uint32_t>(entries.size()),
                      .lpv = reinterpret_cast<void*>(&HandOn),
@@ -174,8 +174,25 @@ void Listeners::Sweep() {
     }
 }
 
+void Listeners::RemoveFiles(QPIOBJ* adapter) {
+    std::vector<FileWatch> removed;
+    {
+        const std::lock_guard guard(lock_);
+        std::ranges::copy_if(files_, std::back_inserter(removed), [&](const auto& f) { return f.adapter == adapter; });
+        std::erase_if(files_, [&](const FileWatch& file) { return file.adapter == adapter; });
+    }
+    const auto* type = dynamic_cast<const OldAdapterType*>(fileType_.get());
+    for (const FileWatch& file : removed) {
+        --hub_.counters.triggers;
+        TriggerEntry entry = file.Entry();
+        EXITPARAM record{.dwSize = EXITPARAM_SIZE, .dwToLen = 1, .lpDataToApp = &entry};
+        if (type) CallFiles(hub_, *type, type->Entries().destroy, &record);
+    }
+}
+
 void Listeners::Remove(QPIOBJ* adapter) {
     const std::lock_guard changing(changing_);
+    RemoveFiles(adapter);
     Listener* found = nullptr;
     const auto matches = [adapter](const Watch& watch) {
         return watch.cardAdapter == adapter || watch.adapter->object == adapter;
@@ -234,6 +251,14 @@ int32_t Listeners::GoOn(QPIOBJ* map) {
     return SetPaused(map, false);
 }
 
+bool Listeners::Finish() {
+    const std::lock_guard guard(lock_);
+    bool areFinished = true;
+    for (Listener& listener : listeners_)
+        if (!listener.Finish()) areFinished = false;
+    return areFinished;
+}
+
 void Listeners::AddTo(DetailsBlock& block, bool isWorking) {
     const std::lock_guard guard(lock_);
     for (const Listener& listener : listeners_)
@@ -290,6 +315,13 @@ int32_t RMPauseTrigger(QPIOBJ* map) {
 }
 int32_t RMContinueTrigger(QPIOBJ* map) {
     return WithMap(map, &Listeners::GoOn);
+}
+int32_t RMFinishTriggers(void) {
+    return WithListeners([](Listeners& listeners) { return listeners.Finish() ? 0 : 1; });
+}
+int32_t RMCountMessages(void) {
+    const Visit visit;
+    return visit ? visit->events->Count() + visit->counters.droppedMessages : 0;
 }
 void RMForgetEvent(const char* data) {
     const Visit visit;

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <vector>
 
+#include "formats/triggers.h"
 #include "resources/resourcehub/listener.h"
 
 namespace weft::resources {
@@ -22,6 +23,8 @@ class Listeners {
     /// Of a map's cards, or of all for null.
     int32_t Pause(QPIOBJ* map);
     int32_t GoOn(QPIOBJ* map);
+    /// As Listener::Finish, for all.
+    bool Finish();
     /// The adapter is about to go.
     void Remove(QPIOBJ* adapter);
 
@@ -33,10 +36,13 @@ class Listeners {
         uint16_t watch, card;
         std::string pattern;
         uint32_t low, high;
+
+        TriggerEntry Entry() const { return {pattern.c_str(), watch, card, low, high}; }
     };
 
     int32_t AddCard(QPIOBJ* map, QPIOBJ* card, uint16_t index, std::vector<FileWatch>& files);
     int32_t StartFiles(const std::vector<FileWatch>& files);
+    void RemoveFiles(QPIOBJ* adapter);
     int32_t StartAdapter(std::unique_ptr<Watch> watch);
     bool IsListening(QPIOBJ* adapter) const;
     int32_t SetPaused(QPIOBJ* map, bool isPaused);

@@ -7,6 +7,7 @@
 #include "formats/adapters.h"
 #include "host/clock.h"
 #include "host/fault_guard.h"
+#include "host/notices.h"
 #include "host/process.h"
 #include "host/remarks.h"
 #include "platform/object_values.h"
@@ -166,9 +167,11 @@ int32_t RunInThreadOf(const Connection* connection, const std::function<int32_t(
     if (!thread) return steps();
     const int32_t instance = CurrentInstance::current;
     Remarks* const remarks = RemarksOfThread::Current();
+    const PumpOfThread* const pump = PumpOfThread::Current();
     return thread->Run([&] {
         const CurrentInstance current(instance);
         const RemarksOfThread listening(remarks);
+        const PumpOfThread goingOn(pump);
         return steps();
     });
 }

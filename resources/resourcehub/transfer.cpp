@@ -14,6 +14,7 @@ namespace {
 
 constexpr const char *kModule = "rmgetput", *kGlobal = "rmgtx";
 constexpr uint8_t kSettles = 1;  ///< the bit of flags that ask for no data
+constexpr int64_t kUnlimited = std::numeric_limits<int>::max();
 
 /// What adapters are told by OnNotify.
 enum : int { kGetBegins = 1, kGetEnds = 2, kPutBegins = 3, kPutEnds = 4 };
@@ -160,7 +161,7 @@ int32_t Transfer::MoveHere(bool isBurst) {
     } else {
         QPIOBJ* output = nullptr;
         if (qpiAdaptGetOutputStreamObject(adapter_, &output) == QPI_SUCCESS) qpiStreamSetSize(output, 0);
-        result = event_ ? GetEvent(isBurst) : record_.type->GetsMessages() ? Listen(isBurst) : Get(isBurst);
+        result = !record_.type->GetsMessages() ? GetRows(isBurst) : event_ ? GetEvent(isBurst) : Listen(isBurst);
         if (result == QPI_ALL_DATA) isAtEnd_ = true;
         if (output) qpiStreamSeek(output, 0, QPI_SEEK_START);
     }
@@ -174,25 +175,59 @@ int32_t Transfer::Get(bool isBurst) {
     return Call(PluginCall::Get, [&] { return record_.type->Get(adapter_, connection_->object, isBurst); });
 }
 
-/// Nothing new is listened for: what comes now belongs to the next event.
-int32_t Transfer::GetEvent(bool isBurst) {
+/// Of a database. An event only tells that there are some.
+int32_t Transfer::GetRows(bool isBurst) {
+    if (!event_) return Get(isBurst);
+    int64_t count = 0;
+    const int32_t result = GetMessages(isBurst, kUnlimited, count);
+    isAtEnd_ = result >= 0 && count == 0;
+    return result;
+}
+
+/// An adapter that gives data and does not count them has got one message.
+int32_t Transfer::GetMessages(bool isBurst, int64_t wanted, int64_t& count) {
+    QPIOBJ* output = nullptr;
+    int before = 0, after = 0;
+    qpiAdaptGetOutputStreamObject(adapter_, &output);
+    qpiStreamGetSize(output, &before);
+    SetInteger(adapter_, QPI_ADAPT_QUANTITY, wanted == kUnlimited ? 0 : static_cast<int>(wanted));
     SetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, 0);
     const int32_t result = Get(isBurst);
-    isAtEnd_ = result >= 0 && CountMessages() == 0;
+    qpiStreamGetSize(output, &after);
+    count = std::max(IntegerOf(adapter_, QPI_ADAPT_NUM_MESSAGES), int{after > before});
     return result;
+}
+
+/// A fetch unit of them in a burst.
+int64_t Transfer::MostMessages(bool isBurst) const {
+    const int unit = isBurst ? IntegerOf(adapter_, QPI_ADAPT_FETCH_UNIT) : 0;
+    return unit > 0 ? unit : kUnlimited;
+}
+
+/// Nothing new is listened for: what comes now belongs to the next event.
+int32_t Transfer::GetEvent(bool isBurst) {
+    const int64_t wanted = std::min<int64_t>(event_->Count(), MostMessages(isBurst));
+    int64_t total = 0;
+    int32_t result = QPI_SUCCESS;
+    while (result == QPI_SUCCESS && total < wanted && event_->Count() > 0) {
+        int64_t count = 0;
+        result = GetMessages(isBurst, wanted - total, count);
+        const bool isCounted = IntegerOf(adapter_, QPI_ADAPT_NUM_MESSAGES) > 0;
+        const bool isTaken = event_->TakeOut();
+        hasTaken_ |= isTaken;
+        total += count;
+        // Some adapters fetch by themselves what the event only tells of.
+        if (count == 0 || !(isCounted || isTaken)) break;
+    }
+    SetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, static_cast<int>(total));
+    isAtEnd_ = result >= 0 && total == 0;
+    const bool isLast = isAtEnd_ || !isBurst;
+    return result >= 0 && isLast && hasTaken_ && event_->Count() > 0 ? static_cast<int32_t>(RM_NOT_ALL_MESSAGES)
+                                                                     : result;
 }
 
 bool Transfer::GoesOn() const {
     return !IsClosing() && MayWait(adapter_, "Retrieving %s data", record_.type->Name());
-}
-
-/// Messages of the last Get. An adapter that gives data and does not count them has got one.
-int64_t Transfer::CountMessages() const {
-    QPIOBJ* output = nullptr;
-    int size = 0;
-    const int64_t count = IntegerOf(adapter_, QPI_ADAPT_NUM_MESSAGES);
-    if (count > 0 || qpiAdaptGetOutputStreamObject(adapter_, &output) != QPI_SUCCESS) return count;
-    return qpiStreamGetSize(output, &size) == QPI_SUCCESS && size > 0;
 }
 
 /// Sleeps, but not longer than the map goes on; false when it does not.
@@ -205,39 +240,38 @@ bool Transfer::Pause(std::chrono::milliseconds time) const {
     return GoesOn();
 }
 
+std::chrono::milliseconds Transfer::TimeLeft() {
+    const auto now = std::chrono::steady_clock::now();
+    if (!listenEnd_) listenEnd_ = now + std::chrono::seconds(listen_.seconds);
+    return std::max(std::chrono::ceil<std::chrono::milliseconds>(*listenEnd_ - now), std::chrono::milliseconds(0));
+}
+
 /// Gets messages until there are enough of them, or the time is over. In bursts, a fetch unit of them at a time.
 int32_t Transfer::Listen(bool isBurst) {
-    using std::chrono::milliseconds;
-    constexpr int kUnlimited = std::numeric_limits<int>::max();
-    const int unit = isBurst ? IntegerOf(adapter_, QPI_ADAPT_FETCH_UNIT) : 0;
-    int64_t wanted = std::min(unit > 0 ? unit : kUnlimited, listen_.quantity > 0 ? listen_.quantity : kUnlimited);
-    bool hasMessages = false;
-    while (!isAtEnd_ && wanted > 0) {
-        SetInteger(adapter_, QPI_ADAPT_QUANTITY, wanted == kUnlimited ? 0 : static_cast<int>(wanted));
-        SetInteger(adapter_, QPI_ADAPT_LISTEN_TIME, listen_.seconds);
-        SetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, 0);
-        const auto begin = std::chrono::steady_clock::now();
-        const int32_t result = Get(isBurst);
+    const bool waits = listen_.seconds > 0;  // else the adapter itself does, as long as it likes
+    const int64_t most = MostMessages(isBurst);
+    int64_t total = 0;
+    while (!isAtEnd_ && total < most) {
+        const int seconds = waits ? static_cast<int>(std::chrono::ceil<std::chrono::seconds>(TimeLeft()).count()) : 0;
+        SetInteger(adapter_, QPI_ADAPT_LISTEN_TIME, waits ? seconds : listen_.seconds);
+        int64_t count = 0;
+        const int64_t open = most == kUnlimited ? most : most - total;
+        const int32_t result =
+            GetMessages(isBurst, listen_.quantity > 0 ? std::min<int64_t>(open, listen_.quantity) : open, count);
         if (result < 0) return result;
-        const int64_t messages = CountMessages();
-        hasMessages |= messages > 0;
-        if (wanted != kUnlimited) wanted -= messages;
+        total += count;
         if (listen_.quantity > 0) {
-            listen_.quantity = static_cast<int>(std::max<int64_t>(listen_.quantity - messages, 0));
+            listen_.quantity = static_cast<int>(std::max<int64_t>(listen_.quantity - count, 0));
             isAtEnd_ = listen_.quantity == 0;
         }
-        // Without a time to listen, the adapter itself waits as long as it likes.
-        if (result == QPI_ALL_DATA || (messages == 0 && listen_.seconds <= 0)) isAtEnd_ = true;
-        if (isAtEnd_ || listen_.seconds <= 0) continue;
-        if (messages == 0) {
-            const milliseconds rest = std::chrono::seconds(listen_.seconds);
-            if (!Pause(std::min(hub_.settings.pollMinimum, rest))) return QPI_MAP_RUN_FAILED;
-        }
-        const auto passed = std::chrono::round<std::chrono::seconds>(std::chrono::steady_clock::now() - begin);
-        listen_.seconds = std::max(listen_.seconds - static_cast<int>(passed.count()), 0);
-        isAtEnd_ = listen_.seconds == 0;
+        isAtEnd_ |= result == QPI_ALL_DATA || (count == 0 && !waits);
+        if (isAtEnd_) break;
+        const bool goesOn = waits && count == 0 ? Pause(std::min(hub_.settings.pollMinimum, TimeLeft())) : GoesOn();
+        if (!goesOn) return QPI_MAP_RUN_FAILED;
+        isAtEnd_ = waits && TimeLeft().count() == 0;
     }
-    return hasMessages ? static_cast<int32_t>(QPI_SUCCESS) : static_cast<int32_t>(RM_NO_MESSAGES);
+    SetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, static_cast<int>(total));
+    return total > 0 ? static_cast<int32_t>(QPI_SUCCESS) : static_cast<int32_t>(RM_NO_MESSAGES);
 }
 
 // ---------------------------------------------------------------------------------- One call of the exported functions
@@ -245,6 +279,7 @@ int32_t Transfer::Listen(bool isBurst) {
 std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
     const int code = IntegerOf(adapter, QPI_ERROR_CODE);
     if (result == RM_NO_MESSAGES && code != result) return "No messages were retrieved.";
+    if (result == RM_NOT_ALL_MESSAGES && code != result) return "Messages were retrieved but not processed.";
     const std::string text = TextOf(adapter, QPI_ERROR_MSG);
     if (!text.empty() && (code < 0) == (result < 0)) return text;
     const char* platformText = qpiErrorGetText(result);
@@ -305,11 +340,31 @@ int32_t Transport(Hub& hub, AdapterRecord& record, Direction direction, uint8_t&
 
 }  // namespace
 
+namespace {
+
+constexpr int32_t kMoveMessage = 1523;
+
+/// "CBE": continues, in bursts, at its end; small letters where it is not so.
+void TraceMove(Hub& hub, const AdapterRecord& record, char sign, uint8_t flags, int32_t result) {
+    if (!hub.WantsTrace(kMoveMessage)) return;
+    constexpr std::pair<int, const char*> kScopes[] = {{1, "map"}, {2, "burst"}, {4, "card"}};
+    QPIOBJ *adapter = record.object, *map = MapOf(adapter), *card = CardOf(adapter);
+    const int scope = IntegerOf(adapter, QPI_ADAPT_SCOPE);
+    const auto* named = std::ranges::find(kScopes, scope, &std::pair<int, const char*>::first);
+    hub.Trace({kModule, kMoveMessage},
+              "%cRMGPR: %c%c%c adpt=%p(%s) card=%p(%d) map=%p(%d) scope=%s(%d) ret=%d rc=%d gp=%p", sign,
+              flags & RM_TRANSACTION_OPEN ? 'C' : 'c', IntegerOf(card, QPI_CARD_MODE, 1) == 0 ? 'B' : 'b',
+              flags & RM_NO_MORE_DATA ? 'E' : 'e', adapter, record.type->Name(), card, IntegerOf(card, QPI_CARD_NUMBER),
+              map, IntegerOf(map, QPI_MAP_INSTANCE), named == std::end(kScopes) ? "unknown" : named->second, scope,
+              IntegerOf(map, QPI_ERROR_CODE), result, record.transfer.get());
+}
+
+}  // namespace
+
 int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& flags) {
     QPIOBJ *adapter = record.object, *map = MapOf(adapter);
     const CurrentInstance current(IntegerOf(map, QPI_MAP_INSTANCE, kNoInstance));
-    const int asked = flags;
-    hub.Trace({kModule, 1523}, "+RMGPR: %d adpt=%p(%s) map=%p", asked, adapter, record.type->Name(), map);
+    TraceMove(hub, record, '+', flags, 0);
 
     const bool settles = (flags & kSettles) != 0;
     if (!record.transfer) {
@@ -335,7 +390,7 @@ int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& 
         if (result < 0) hub.failures->Count(hub, *record.type, result);
     }
     if (result != QPI_SUCCESS) SetLastError(ErrorTextOf(adapter, result));
-    hub.Trace({kModule, 1523}, "-RMGPR: %d adpt=%p(%s) map=%p rc=%d", flags, adapter, record.type->Name(), map, result);
+    TraceMove(hub, record, '-', flags, result);
     return result;
 }
 

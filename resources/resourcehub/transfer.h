@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "resources/resourcehub.h"
@@ -62,12 +63,16 @@ class Transfer {
     int32_t EndTransaction(Outcome outcome, bool isLast = true);
     int32_t TakeEvent();
     void GiveEventBack(Outcome outcome);
-    int32_t GetEvent(bool isBurst);
     int32_t Get(bool isBurst);
+    /// At most `wanted` messages; counts those that came.
+    int32_t GetMessages(bool isBurst, int64_t wanted, int64_t& count);
+    int32_t GetRows(bool isBurst);
+    int32_t GetEvent(bool isBurst);
     int32_t Listen(bool isBurst);
+    int64_t MostMessages(bool isBurst) const;
+    std::chrono::milliseconds TimeLeft();
     bool GoesOn() const;
     bool Pause(std::chrono::milliseconds time) const;
-    int64_t CountMessages() const;
 
     Hub& hub_;
     AdapterRecord& record_;
@@ -83,7 +88,9 @@ class Transfer {
     int unsettled_ = 0;    ///< messages that were moved and may be rolled back
 
     ListenOptions listen_;
-    std::shared_ptr<Event> event_;   ///< what a listener has got for this card
+    std::optional<std::chrono::steady_clock::time_point> listenEnd_;  ///< from the first Get on
+    std::shared_ptr<Event> event_;                                    ///< what a listener has got for this card
+    bool hasTaken_ = false;                                           ///< messages out of it
     QPIOBJ* ownMessages_ = nullptr;  ///< the adapter's collection, while that of the event is in its place
 };
 

@@ -196,6 +196,7 @@ TEST_F(Ftp, WhatIsMissingIsTold) {
     const std::string path = server.Place("in/typo.csv");
     EXPECT_EQ(Get(url + "/typo.csv"), "1 " + path.substr(path.find('/') + 1) + " is not on the server.");
     EXPECT_EQ(Get(url + "/typo.csv -ignore 550"), "0 OK");
+    EXPECT_NE(Get(url + "/typo[1].csv").find("typo[1].csv is not on the server."), std::string::npos);
     std::filesystem::create_directory(server.Path("in/empty"));
     EXPECT_EQ(Get(url + "/empty"), "0 OK");
 

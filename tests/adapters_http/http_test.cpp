@@ -196,7 +196,8 @@ TEST_F(Http, AConnectionServesManyRequests) {
     EXPECT_EQ(server.Requests(), "+GET /1 HTTP/1.1;GET /2 HTTP/1.1;+GET /3 HTTP/1.1;GET /4 HTTP/1.1;+GET /4 HTTP/1.1;");
 }
 
-/// A server that ends a connection without an answer may have done its work.
+/// A server that ends a connection without an answer may have done its work. So that it has no reason to, what may be
+/// sent only once gets a connection of its own.
 TEST_F(Http, ARequestThatChangesSomethingIsSentOnce) {
     using enum ScriptedReply::Then;
     const std::string ok = "HTTP/1.1 200 OK|Content-Length: 2||ok";
@@ -205,9 +206,9 @@ TEST_F(Http, ARequestThatChangesSomethingIsSentOnce) {
         int attempts;
         std::string requests;
     } const cases[] = {
-        {"POST", "data", 0, "+POST /a HTTP/1.1;POST /b HTTP/1.1;"},
-        {"POST", "", 0, "+POST /a HTTP/1.1;POST /b HTTP/1.1;"},
-        {"POST", "data", 2, "+POST /a HTTP/1.1;POST /b HTTP/1.1;+POST /b HTTP/1.1;"},
+        {"POST", "data", 0, "+POST /a HTTP/1.1;+POST /b HTTP/1.1;"},
+        {"POST", "", 0, "+POST /a HTTP/1.1;+POST /b HTTP/1.1;"},
+        {"POST", "data", 2, "+POST /a HTTP/1.1;+POST /b HTTP/1.1;+POST /b HTTP/1.1;"},
         {"PUT", "data", 0, "+PUT /a HTTP/1.1;PUT /b HTTP/1.1;+PUT /b HTTP/1.1;"},
     };
     for (const auto& [method, data, attempts, requests] : cases) {

@@ -65,6 +65,10 @@ TEST_F(Designers, AskPostgres) {
     const auto call = Call<decltype(DescribeProcCall)>("DescribeProcCall");
     EXPECT_EQ(Columns(call(connection_, "CALL ?= twice(7)", 0)), "RETURN_VALUE 1 11 result");
     EXPECT_EQ(Columns(call(connection_, "CALL twice(?)", 0)), "n 1 11");
+    EXPECT_EQ(Columns(call(connection_, "CALL twice", 0)), "n 1 11");
+    EXPECT_EQ(procedure(connection_, "nowhere", &message, DB_COLUMN_IN | DB_COLUMN_RETURN, 0, nullptr), nullptr);
+    EXPECT_STREQ(message, "The stored procedure/function nowhere does not exist");
+    BlockFree(std::exchange(message, nullptr));
 
     // Nothing is run, and nothing stays locked.
     Sql("insert into orders (name) values ('a')");
@@ -124,7 +128,8 @@ TEST_F(Designers, ShareConnections) {
     EXPECT_EQ(test(nullptr), -13);
     EXPECT_EQ(Sql("select * from orders"), "1\n");
     EXPECT_GE(execute(adapter, first, &isOpen), 0);
-    EXPECT_EQ(close(nullptr, first, 1, 0), 0);
+    EXPECT_EQ(close(nullptr, first, 1, 1), 0);
+    EXPECT_EQ(close(nullptr, first, 1, 1), 0) << "the session is closed already";
     EXPECT_EQ(Sql("select * from orders"), "1\n");
     EXPECT_EQ(Call<decltype(DBS_FreeConnection)>("DBS_FreeConnection")(first), 0);
     EXPECT_EQ(list, nullptr);

@@ -134,6 +134,17 @@ TEST_F(DatabaseShop, WrongValuesAreToldWithTheirCard) {
 }
 
 /// Databases have one way to write a number or a date. In texts nothing changes.
+TEST_F(DatabaseShop, RowsThatAMapCannotHoldAreRefused) {
+    Use(Server::Sqlite);
+    std::vector<std::string> names;
+    for (int i = 0; i < 1200; ++i) names.push_back("C" + std::to_string(i));
+    Rows(names);
+    shop_.Map("Wide", {File("Given")}, {Table("wide")}, {{"Row:Target", "=Row:Given"}});
+    const Workshop::Result result = shop_.TryCompile("Wide");
+    EXPECT_EQ(result.status, kCompileOutputDatabase);
+    EXPECT_NE(result.object.find("1200 columns"), std::string::npos) << result.object;
+}
+
 TEST_F(DatabaseShop, ItemsSpellNumbersAndDatesTheirWay) {
     const std::string thisYear = std::to_string(LocalNow().year);
     const struct {

@@ -92,6 +92,16 @@ TEST_P(Databases, CountersAreKeysLikeOthers) {
     EXPECT_EQ(Sql("select count(*), sum(case when id in (1, 2) then 1 else 0 end) from a"), "5|0\n");
 }
 
+TEST_P(Databases, ColumnsHaveAnyName) {
+    Rows({"Id", "Count", "Group"});
+    Catalog("<TABLE name='odd'><KEYS>Kd.Nr</KEYS></TABLE>");
+    Sql("create table odd (\"Kd.Nr\" integer, \"total#\" integer, \"group\" varchar(9)); insert into odd values (1, 1, "
+        "'old')");
+    Write("Given.txt", "1|2|new\n2|3|more\n");
+    EXPECT_EQ(Copy(File("Given"), Table("odd", "-UPDATE")), "");
+    EXPECT_EQ(Sql("select * from odd order by 1"), "1|2|new\n2|3|more\n");
+}
+
 TEST_P(Databases, KeysAloneCannotBeChanged) {
     Rows({"Id", "Tag"});
     Catalog("<TABLE name='tags'><KEYS>id,tag</KEYS></TABLE>");

@@ -15,19 +15,28 @@ TEST_F(Postgres, RulesAskDatabases) {
         "create function many(n integer) returns text language sql as 'select repeat(''x'', n)'; "
         "create procedure halve(n integer, inout half integer) language plpgsql as 'begin half := n / 2; end'; "
         "create function parts(whole text, out head text, out tail text) language sql as "
-        "'select left(whole, 1), substr(whole, 2)'");
+        "'select left(whole, 1), substr(whole, 2)'; "
+        "create function odd(is_odd boolean) returns uuid language sql as "
+        "$$select '123E4567-E89B-12D3-A456-42661417400F'::uuid$$; "
+        "create procedure add_one() language sql as $$insert into people values (11, 'one')$$; "
+        "create function none_given(out a integer, out b text) language sql as $$select 7, 'seven'::text$$");
     const std::pair<const char*, const char*> cases[] = {
         {R"~(DBLOOKUP("select name from people where id = :bind(1)", "shop.qdq", "shop"))~", "O'Brien (\"Bob\")"},
         {R"~(DBLOOKUP("select id from people where name = :bind('O''Brien (""Bob"")') and 1 = :bind([N] 1)", "shop.qdq", "shop"))~",
          "1"},
         {R"~(DBLOOKUP("select name from people where name = ':bind(1)'", "shop.qdq", "shop"))~", ":bind(1)"},
         {R"~(DBLOOKUP("select :bind('[1]x') || :bind('[T] [1] x')", "shop.qdq", "shop"))~", "[1]x[1] x"},
+        {R"~(DBLOOKUP("select id from people where id = :bind([N]:1)", "shop.qdq", "shop"))~", "1"},
         {R"~(DBLOOKUP("select id from people where id = 7", "shop.qdq", "shop"))~", ""},
         {R"~(DBQUERY("select id, born from people order by id", "shop.qdq", "shop"))~", "1|1970-01-02\r\n2|\r\n"},
         {R"~(STREAMTOHEXTEXT(DBLOOKUP("select photo from people where id = 1", "shop.qdq", "shop")))~", "337C00FF7C"},
         {R"~(DBLOOKUP("CALL ?= twice(21)", "shop.qdq", "shop"))~", "42"},
         {R"~(NUMBERTOTEXT(SIZE(DBLOOKUP("CALL ?= many(60000)", "shop.qdq", "shop"))))~", "60000"},
-        {R"~(VALID(DBLOOKUP("CALL ?= many(70000)", "shop.qdq", "shop"), "too long"))~", "too long"},
+        {R"~(NUMBERTOTEXT(SIZE(DBLOOKUP("CALL ?= many(70000)", "shop.qdq", "shop"))))~", "70000"},
+        {R"~(DBLOOKUP("CALL ?= odd(1)", "shop.qdq", "shop"))~", "123e4567-e89b-12d3-a456-42661417400f"},
+        {R"~(DBQUERY("CALL add_one", "shop.qdq", "shop"))~", ""},
+        {R"~(DBLOOKUP("select count(*) from people where name = 'one'", "shop.qdq", "shop"))~", "1"},
+        {R"~(DBLOOKUP("call none_given", "shop.qdq", "shop"))~", "7|seven"},
         {R"~(DBLOOKUP("select 42", "-DBTYPE ODBC -SOURCE shop"))~", "42"},
         {R"~(DBQUERY("insert into people values (9, 'nine')", "shop.qdq", "shop"))~", ""},
         {R"~(VALID(DBLOOKUP("select 1 / 0", "shop.qdq", "shop"), LASTERRORMSG()))~",

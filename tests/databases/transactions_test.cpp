@@ -99,14 +99,16 @@ TEST_F(Transactions, AreOneInSeveralDatabases) {
 /// Whoever ends a map does not wait for the database, nor does this go on.
 TEST_F(Transactions, AStopIsHeardWhileTheDatabaseIsBusy) {
     Given(20);
-    Catalog("<QUERY name='long'><SQLStmt>select 1, pg_sleep(600)</SQLStmt></QUERY>");
+    Catalog(
+        "<QUERY name='long'><SQLStmt>select 1, pg_sleep(600)</SQLStmt></QUERY>"
+        "<QUERY name='rows'><SQLStmt>select n, pg_sleep(n - 1) from generate_series(1, 600) n</SQLStmt></QUERY>");
     Sql("create table slow (id integer, name text); create function rest() returns trigger language plpgsql as "
         "'begin perform pg_sleep(0.3); return null; end'; "
         "create trigger late after insert on slow for each row execute function rest(); "
         "create table locked (id integer, name text)");
     const ChildProcess other = PostgresServer::Shared().Begin("begin; lock table locked; select pg_sleep(600)");
-    const std::string maps[] = {Make(Query("long"), File("Got")), Make(File("Given"), Table("locked")),
-                                Make(File("Given"), Table("slow"))};
+    const std::string maps[] = {Make(Query("long"), File("Got")), Make(Query("rows"), File("Got")),
+                                Make(File("Given"), Table("locked")), Make(File("Given"), Table("slow"))};
     for (const std::string& map : maps) {
         ChildProcess run({WEFT_LUMO, map}, {.folder = Path("")});
         const std::string busy =

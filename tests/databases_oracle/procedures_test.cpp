@@ -21,6 +21,7 @@ class Procedures : public OracleShop {
             "create procedure add(inout a text[]) language plpgsql as $$ begin a := a || 'c'::text; end $$;"
             "create procedure tell(inout at timestamptz) language plpgsql as $$ begin at := '2024-07-02 03:04:05+02'; "
             "end $$;"
+            "create function next(day pg_catalog.date) returns pg_catalog.date language sql as 'select $1 + 1';"
             "create table days (day pg_catalog.date); insert into days values ('2024-01-02');"
             "create schema pkg;"
             "create function pkg.calc(a number) returns number language sql as 'select $1 * 2';"
@@ -45,6 +46,7 @@ TEST_F(Procedures, ArgumentsOfEachDirectionComeBack) {
     EXPECT_EQ(Call("CALL tell(?)").substr(0, 20), "2024-07-02 01:04:05 ");
     EXPECT_EQ(std::ranges::count(Call("CALL tell(?)"), ' '), 2) << "the zone stands there once";
     EXPECT_EQ(Call("select * from days"), "2024-01-02 00:00:00\n");
+    EXPECT_EQ(Call("CALL ?= next('2024-02-28')"), "2024-02-29 00:00:00\n");
     EXPECT_NE(Call("CALL change('7')").find("change has 3 parameters, the call 1"), std::string::npos);
     EXPECT_NE(Call("CALL ?= nobody()").find("nobody does not exist"), std::string::npos);
 

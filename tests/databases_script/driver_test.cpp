@@ -42,6 +42,9 @@ TEST_F(Driver, TriesAgainWhatMayPass) {
                   {"28000", "who?", 1},
                   {"08001", "password authentication failed", 1}};
     qpiPropertySetInteger(&source_.adapter, QPI_ADAPT_RETRY_ATTEMPTS, 0, 3);
+    script.failures["SQLConnect"] = {1, {{"08001", "nobody there"}}};
+    EXPECT_EQ(OdbcConnection().Connect(&source_.adapter), DB_CONNECT_FAILED) << "it is switched off";
+    qpiPropertySetInteger(&source_.adapter, QPI_ADAPT_RETRY, 0, 1);
     for (const auto& c : kCases) {
         script = {};
         script.failures["SQLConnect"] = {9, {{c.state, "first"}, {c.state, c.text}}};

@@ -1,7 +1,7 @@
 // What the driver says of a server, and of one that goes.
 
 #include "adapters/db/sybase/sybase_connection.h"
-#include "tests/databases/source_of_card.h"
+#include "tests/databases/asked_library.h"
 #include "tests/databases_sybase/sybase_shop.h"
 
 namespace weft::test {
@@ -61,6 +61,10 @@ TEST_F(SybaseDriver, TellsWhatThereIs) {
     EXPECT_EQ(connection_->DescribeProcedure("p", columns), 0);
     EXPECT_EQ(Text(columns), "RETURN_VALUE INT, @a INT, @b MONEY");
     EXPECT_TRUE(columns[1].passing == Passing::In && columns[2].passing == Passing::InOut);
+    columns.clear();
+    EXPECT_EQ(connection_->DescribeProcedure("nowhere", columns), 0);
+    EXPECT_EQ(Text(columns), "");
+    EXPECT_EQ(connection_->lastError, "The stored procedure/function nowhere does not exist");
 
     // A statement has to run before its columns are known; nothing of it stays.
     const auto statement = connection_->NewStatement();
@@ -113,6 +117,23 @@ TEST_F(SybaseDriver, RowsAreKeptForWhoeverReadsThem) {
         all += "\n";
     }
     EXPECT_EQ(all, std::string("1|\0\xff|one\n2|null|two\n3||null\n", 28));
+}
+
+/// Programs that load the adapter themselves see its types, and may leave the end of their work to it.
+TEST_F(SybaseDriver, ProgramsUseTheLibrary) {
+    Sql("create table orders (id int)");
+    AskedLibrary library("sybaseadapter");
+    library.Set(DB_USER, "dbo");
+    ASSERT_EQ(library.Connect(), 0);
+    Sql("create table numbers (is_true bit, single real, double_one float)");
+    EXPECT_EQ(library.Columns(library.Call<decltype(DBS_DescribeTable)>("DBS_DescribeTable")(
+                  library.connection, "numbers", nullptr, nullptr, 0)),
+              "is_true 0 1, single 4 4, double_one 5 8");
+    library.Set(DB_STATEMENT, "insert into orders values (1)");
+    const auto execute = library.Call<decltype(ExecuteSQL)>("ExecuteSQL");
+    EXPECT_GE(execute(&library.source.adapter, library.connection, nullptr), 0);
+    library.Disconnect();
+    EXPECT_EQ(Sql("select count(*) from orders"), "1\n");
 }
 
 TEST_F(SybaseDriver, FailuresAreNoSuccess) {

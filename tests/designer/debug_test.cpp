@@ -3,6 +3,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDir>
 #include <QDockWidget>
 #include <QFile>
 #include <QHeaderView>
@@ -21,6 +22,7 @@
 #include "designer/model/debug/breakpoints.h"
 #include "designer/model/debug/held_run.h"
 #include "designer/model/debug/map_run.h"
+#include "designer/model/debug/result_files.h"
 #include "designer/model/debug/rule_rows.h"
 #include "designer/model/debug/run_plan.h"
 #include "designer/model/settings/workspace.h"
@@ -310,6 +312,31 @@ TEST_F(Debugging, OutlivesAReaderThatGoesAway) {
     reader.close();
     EXPECT_TRUE(ended.wait(kPatience));
     EXPECT_NE(code, 0);
+}
+
+TEST_F(Debugging, ResultsAreFoundBehindResourceNames) {
+    ASSERT_TRUE(QDir(folder_.path()).mkdir("out"));
+    const QString names = folder_.filePath("names.txt");
+    ASSERT_FALSE(WriteFileSafely(names.toStdString(), "OUT=" + folder_.filePath("out").toStdString()));
+    DesignerOptions options;
+    options.resourceNames = names;
+    ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions(options));
+    const MapNumber map = Map("MakeInvoices");
+    CCard card = *source_->Source().Card(map, Side::Output, "InvoicesOut");
+    card.access.adapter.file = "%OUT%/invoices.txt";
+    ASSERT_TRUE(ChangeCard(*source_, map, Side::Output, "InvoicesOut", card));
+    CDGExecOptions settings = source_->Source().Settings(map);
+    settings.numbers.bTraceOn = 1;
+    settings.numbers.bUseQMCforTrace = 0;
+    settings.tracePath = "%OUT%/";
+    ASSERT_TRUE(SetMapSettings(*source_, map, settings, MapRuntime::Engine));
+    UnwatchedWork work;
+    ASSERT_EQ(BuildMaps(*source_, {map}, kNativePlatform, {}, work).front().end, BuildReport::End::Built);
+    QString path;
+    EXPECT_TRUE(FindCardData(*source_, map, Side::Output, "InvoicesOut", &path));
+    EXPECT_EQ(path, folder_.filePath("out/invoices.txt"));
+    EXPECT_EQ(PathOf(*source_, map, ResultFile::Trace), folder_.filePath("out/MakeInvoices.qtr"));
+    ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions({}));
 }
 
 TEST_F(Debugging, PlatformsAreAskedFor) {

@@ -69,6 +69,15 @@ TEST_F(Importing, WhatTheAnalysisFindsHasItsOwnLine) {
     EXPECT_TRUE(end.messages[0].text.startsWith("Component 'Lost'")) << end.messages[0].text.toStdString();
 }
 
+TEST_F(Importing, AsksForAScriptAndAPlaceForTheTree) {
+    const QString script = folder_.filePath("my trade.qts"), tree = folder_.filePath("trade.qtt");
+    EXPECT_TRUE(MayImport(script, tree));
+    EXPECT_FALSE(MayImport(folder_.path(), tree)) << "a folder is no script";
+    EXPECT_FALSE(MayImport(script, folder_.path()));
+    EXPECT_FALSE(MayImport(script, script));
+    EXPECT_FALSE(MayImport(script, folder_.filePath("none/trade.qtt")));
+}
+
 TEST_F(Importing, ATreeWithErrorsTakesThePlaceOfNone) {
     MakeOrders(folder_);
     const std::string tree = folder_.filePath("trade.qtt").toStdString();

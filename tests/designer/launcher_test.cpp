@@ -119,6 +119,22 @@ TEST_F(LauncherSettings, SayWhatWouldNeverRun) {
     EXPECT_EQ(Problem(), "map");
 }
 
+TEST_F(LauncherSettings, SayWhatStartsAMap) {
+    using Unit = WatchSchedule::Unit;
+    WatchDefinition watch = compiled_.built;
+    watch.schedule.isOn = true;
+    const struct {
+        int interval;
+        Unit unit;
+        const char* text;
+    } kCases[] = {{1, Unit::Days, "every day"}, {3, Unit::Hours, "every 3 hours"}, {10, Unit::Seconds, "every 10 seconds"}};
+    for (const auto& [interval, unit, text] : kCases) {
+        watch.schedule.interval = static_cast<uint16_t>(interval);
+        watch.schedule.unit = unit;
+        EXPECT_EQ(WhatStarts(watch, compiled_).toStdString(), text);
+    }
+}
+
 TEST_F(LauncherSettings, OfACardGoBackToThoseOfTheMap) {
     const auto isOffered = [this] {
         return FindRow(LauncherRows(edited_, compiled_), {"inputs", "OrdersIn"})->commands.value(0).isEnabled;

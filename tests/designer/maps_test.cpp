@@ -3,9 +3,11 @@
 
 #include <QDir>
 #include <QFile>
+#include <algorithm>
 
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/map_sources.h"
+#include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
 #include "host/files.h"
@@ -135,6 +137,38 @@ TEST_F(Maps, ThatLiveElsewhereAreThoseOfItsFile) {
     EXPECT_EQ(user->Source().Cards(map, Side::Input).size(), cards - 1);
     ASSERT_TRUE(sources.UseResourceNames({}));
     EXPECT_FALSE(user->Source().IsReachable(map));
+}
+
+TEST_F(Maps, ThatLiveElsewhereAreReadAgainAfterAnotherProgramHasWrittenThem) {
+    const QString home = source_->Source().Path(), newer = folder_.filePath("newer.qms");
+    const MapNumber map = Map("MakeInvoice");
+    ASSERT_TRUE(StoreRule(*source_, map, "Customer:InvoiceOut", "=\"new\""));
+    ASSERT_TRUE(source_->WriteCopy(newer));
+    source_.reset();
+    MapSources sources;
+    // One of them goes through a source that refers to it, too.
+    const QString between = folder_.filePath("between.qms");
+    CMapEditDoc* const doc = sources.Create();
+    ASSERT_TRUE(ReferToMap(*doc, "MakeInvoice", home));
+    ASSERT_TRUE(doc->SaveAs(between));
+    sources.Close(doc);
+    const auto refer = [&](const QString& file) {
+        CMapEditDoc* const user = sources.Create();
+        EXPECT_TRUE(ReferToMap(*user, "MakeInvoice", file));
+        return user;
+    };
+    const auto rule = [](const CMapEditDoc* user) {
+        const auto rules = user->Source().Rules(user->Source().Find("MakeInvoice"));
+        return std::ranges::find(rules, QString("Customer:InvoiceOut"), &RuleRecord::object)->text.toStdString();
+    };
+    const CMapEditDoc *const direct = refer(home), *const further = refer(between);
+    EXPECT_EQ(rule(direct), "=UPPERCASE(Customer:OrderIn)");
+    EXPECT_EQ(rule(further), "=UPPERCASE(Customer:OrderIn)");
+    QFile::remove(home);
+    ASSERT_TRUE(QFile::copy(newer, home));
+    sources.ReadReferences();
+    EXPECT_EQ(rule(direct), "=\"new\"");
+    EXPECT_EQ(rule(further), "=\"new\"");
 }
 
 TEST_F(Maps, ThatLiveElsewhereHoldNoOldFile) {

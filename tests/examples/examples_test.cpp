@@ -128,7 +128,7 @@ TEST(Examples, MessagesNameTheirMarksAndGoToXmlAndBack) {
         {"invoic", "InvoicesToXml", "InvoicesFromXml", "invoices.edi", "invoices.xml", "made.edi",
          "<buyer>Smith + Sons</buyer>"},
         {"hl7", "ResultsToXml", "ResultsFromXml", "results.hl7", "results.xml", "made.hl7",
-         "<value>fasting &amp; rested</value>"},
+         "<value>fasting &amp; rested\nno medication</value>"},
     };
     const Example example("formats");
     const auto replaceSample = [&](const std::string& name, const std::string& text) {
@@ -156,6 +156,12 @@ TEST(Examples, MessagesNameTheirMarksAndGoToXmlAndBack) {
     replaceSample("invoices.edi", "UNA;*,! ~\r\n" + other + "\n");
     EXPECT_EQ(example.Run({WEFT_LUMO, "InvoicesToXml", "-R0"}), Outcome());
     EXPECT_EQ(example.Read("invoices.xml"), document);
+
+    // What others would take for the end of a part is made data.
+    std::string numbered = document;
+    replaceSample("invoices.xml", numbered.replace(numbered.find("INV-17"), 6, "A:7"));
+    EXPECT_EQ(example.Run({WEFT_LUMO, "InvoicesFromXml", "-R0"}), Outcome());
+    EXPECT_NE(example.Read("made.edi").find("BGM+380+A?:7'"), document.npos);
 
     // An unknown segment refuses its own message.
     const size_t begin = message.find("UNH"), end = message.find("UNZ"), line = message.find("LIN");

@@ -73,6 +73,7 @@ TEST_F(BuildSystem, MistakesAreToldWithTheirLine) {
         {"system S\nmap Main.qmc\nbegin after 27:80\n", "3: 80 is not 0 to 59: the minute"},
         {"system S\nmap Main.qmc\npriority 6\n", "3: 6 is not 1 to 5: the priority"},
         {"system S\nmap Main.qmc\nrun 4\n", "3: \"run\" is not known"},
+        {"system S\nmap Main.qmc\noutput Target BATCH -cmd cat\n", "3: here is the place of a file; what an adapter does stands in the map: BATCH -cmd cat"},
         {"system S\nmap Main.qmc\npause at 100 20\nevery 1 day\n",
          "4: warning: with \"pause at\" only about 100 files run each time; the others wait for the times after it"},
         {"system S\nmap Main.qmc\non Source in/*\nmap Main.qmc\non Source in/a*\npause at 7 2\n",

@@ -436,6 +436,26 @@ TEST_F(Launched, APauseHoldsWhatArrives) {
     EXPECT_EQ(Stop(), 0);
 }
 
+/// Whoever gave the messages gives them only once.
+TEST_F(Launched, WhatWasFetchedIsMappedBeforeItEnds) {
+    constexpr uint16_t kQueue = 152;
+    environment = {"env", std::string("VRX_HOME=") + TEST_ADAPTERS, "ADAPTER_LOG=" + Path("calls")};
+    watch.cards[0] = {
+        .isInput = true, .adapter = kQueue, .text = "-lines -queue " + Path("queue") + " -qty 2", .triggers = true};
+    watch.cards[1] = {.text = "out/all.inv", .appends = true};
+    watch.mostRuns = 1;
+    std::string orders, invoices;
+    for (int i = 1; i <= 5; ++i) {
+        orders += "A" + std::to_string(i) + ",1,1.00\n";
+        invoices += "A" + std::to_string(i) + ",1.00\n";
+    }
+    Write("queue", orders);
+    Start();
+    EXPECT_TRUE(Soon([&] { return Read("calls").find("Fetched 5") != std::string::npos; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("out/all.inv"), invoices) << Read("summary.txt");
+}
+
 TEST_F(Launched, OtherUsersDoNotCommandIt) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
     Start();

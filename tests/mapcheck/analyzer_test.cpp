@@ -354,6 +354,9 @@ TEST_F(Analyzer, TellsWhatARuleNames) {
     EXPECT_EQ(list.entries[0].right.items[0].pathLength, 2u);
     EXPECT_EQ(ToUtf8(list.entries[0].right.items[0].lpszCard), "From1");
     EXPECT_EQ(ToUtf8(list.entries[0].right.items[0].lpszTree), shop_.Path("trade.qtt"));
+    const RuleObjectItem& lost = list.entries[0].right.items[1];
+    EXPECT_EQ(ToUtf8(lost.lpszCard) + " " + ToUtf8(lost.lpszObject), "From1 Lost:From1");
+    EXPECT_EQ(ToUtf8(lost.lpszTree), shop_.Path("trade.qtt"));
     EXPECT_EQ(FreeCardRuleList(&list), 1);
     EXPECT_EQ(GetCardRuleList(ToUtf16(Source()).c_str(), u"Main", 7, 1, &list, 0), 0);
 }

@@ -72,13 +72,14 @@ TEST_F(MapSets, GiveBackTheLogAndWhatWentWrong) {
     EchoEntry given{const_cast<char*>("A1,x,1.00\n"), 10, 1}, wanted[] = {{nullptr, 0, 1}, {nullptr, 0, 0}};
     const EchoData input{nullptr, &given, 1};
     EchoData output{nullptr, wanted, 2};
-    char message[40] = "";
+    char message[200] = "";
     options->bAuditOn = 1;
     options->dwAuditLog = 1;
     options->dwFailFlags = 0xFF;
     EXPECT_EQ(RunMapSet(set, options, cards, cardCount, &input, &output, message, sizeof message),
               static_cast<uint16_t>(-kMapInContainsErrWarn));
-    EXPECT_STREQ(message, "An input card contains errors.");
+    EXPECT_STREQ(message, "An input card contains errors:\n"
+                          "  input card 1 line 1: Order, Count 'x' is no number of its form");
     EXPECT_EQ(wanted[0].lpData, nullptr);
     EXPECT_TRUE(std::string(static_cast<char*>(wanted[1].lpData), wanted[1].dwLength).starts_with("<MapAudit"));
     FreeEchoData(&output);

@@ -179,6 +179,21 @@ TEST_F(Maps, TellWhatHappens) {
     EXPECT_EQ(qpiMapUnload(map), 0);
 }
 
+TEST_F(Maps, StopWhenAbortedWhileAnAdapterWaits) {
+    QPIOBJ *map = Load(), *card = nullptr, *adapter = nullptr;
+    EXPECT_EQ(qpiMapGetInputCardObject(map, 1, &card), 0);
+    EXPECT_EQ(qpiCardOverrideAdapter(card, "BATCH", 0), 0);
+    ASSERT_EQ(qpiCardGetAdapterObject(card, &adapter), 0) << Text(card, QPI_ERROR_MSG);
+    const std::string command = "-cmd \"sh -c 'touch " + (folder / "begun") + "; exec sleep 300'\"";
+    EXPECT_EQ(qpiPropertySetText(adapter, QPI_ADAPT_COMMAND_LINE, 0, command.c_str(), 0), 0);
+    std::thread run([map] { EXPECT_EQ(qpiMapRun(map), 0); });
+    while (!FileExists(folder / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(qpiMapAbort(map), 0);
+    run.join();
+    EXPECT_EQ(Number(map, QPI_ERROR_CODE), kMapUserAborted);
+    EXPECT_EQ(qpiMapUnload(map), 0);
+}
+
 /// Until the next one is done, the map says that a burst has failed and the run goes on.
 TEST_F(Maps, TellOfBurstsThatFailed) {
     static std::string restarts;

@@ -140,7 +140,7 @@ TEST_F(Plugins, ChangeWithTheirCard) {
     EXPECT_EQ(type, CARD_ADAPTER_FILE);
     EXPECT_EQ(Variable("adapterCount"), 0);
     EXPECT_EQ(qpiCardOverrideAdapter(input, nullptr, kAdapter + 1), 0);
-    EXPECT_EQ(qpiCardGetAdapterObject(input, &adapter), QPI_NO_MEMORY) << "what the resource manager said";
+    EXPECT_EQ(qpiCardGetAdapterObject(input, &adapter), QPI_LIBRARY_LOAD_FAILED) << "what the resource manager said";
 }
 
 /// An adapter that a connection still uses outlives its card and keeps its settings.

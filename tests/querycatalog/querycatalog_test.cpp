@@ -189,7 +189,10 @@ TEST_F(QueryFiles, FaultsAreToldWithTheirLine) {
     const std::string start = "<QDQ><VERSION>008</VERSION>\n<DATABASE name='shop'>\n<TYPE>ODBC</TYPE>\n";
     const std::string end = "<QUERY name='q'><SQLStmt>s</SQLStmt></QUERY></DATABASE></QDQ>";
     EXPECT_EQ(fault(start + "<PLATFORM>MOON</PLATFORM>" + end, "q"), ", line 4: 'MOON' is unknown as PLATFORM");
-    EXPECT_TRUE(fault(start + "<USER>a</USER><PLATFORM>LINUX</PLATFORM>" + end, "q").starts_with(", line 4: "));
+    EXPECT_EQ(fault(start + "<USER>a</USER><PLATFORM>LINUX</PLATFORM>" + end, "q"),
+              ", line 4: the database has no PLATFORM");
+    EXPECT_EQ(fault("<QDQ><VERSION>008</VERSION><DATABASE name='shop'><TYPE>FOO</TYPE>" + end, "q"),
+              ", line 1: 'FOO' is unknown as TYPE");
     EXPECT_EQ(fault(start + "<PLATFORM>LINUX</PLATFORM>" + end, "orders"), " has no query 'orders'");
     EXPECT_EQ(fault("nothing of the kind", "q"), " is no query file");
 }

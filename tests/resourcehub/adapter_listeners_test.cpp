@@ -1,5 +1,6 @@
 // Programs that listen on an adapter by way of the run library.
 
+#include "host/paths.h"
 #include "maprun/maprun.h"
 #include "tests/resourcehub/adapter_bench.h"
 #include "tests/resourcehub/arrivals.h"
@@ -53,6 +54,21 @@ TEST_F(AdapterListeners, HearOfEvents) {
     Add("once");
     EXPECT_EQ(arrived.Next(), "1 QUEUE");
     EXPECT_EQ(UnregisterAdapterListener(1), -1) << "it ended itself";
+}
+
+TEST_F(AdapterListeners, OfFilesEndByThemselves) {
+    const auto listen = [this](const char* pattern) {
+        return RegisterAdapterListener("FILE", (folder / pattern).c_str(), [](int32_t, const char*, const char* file) {
+            arrivals->Add(std::string(SplitPath(std::string_view(file)).Name()));
+        });
+    };
+    EXPECT_EQ(UnregisterAdapterListener(listen("*.txt")), 0);
+    WriteFileSafely(folder / "a.txt", "data");
+    EXPECT_EQ(listen("*.dat"), 1);
+    WriteFileSafely(folder / "b.dat", "data");
+    EXPECT_EQ(arrived.Next(), "b.dat");
+    EXPECT_EQ(listen("*.txt"), 2);
+    EXPECT_EQ(arrived.Next(), "a.txt") << "nobody was told of it";
 }
 
 }  // namespace

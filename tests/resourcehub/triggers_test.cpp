@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "host/threads.h"
 #include "tests/resourcehub/adapter_bench.h"
 #include "tests/resourcehub/arrivals.h"
 
@@ -138,6 +139,23 @@ TEST_F(Triggers, GiveTheirMessagesInBursts) {
         }
         EXPECT_EQ(data, expected[run]);
     }
+}
+
+TEST_F(Triggers, TellOfAllThatWasFetchedBeforeTheyEnd) {
+    const std::string command = "-single -queue " + (folder / "a") + " -qty 3";
+    QPIOBJ* watch = MakeWatch(command);
+    ASSERT_EQ(RMInitTriggers(1, &watch), 0) << RMGetLastError();
+    Add("a", "one\ntwo\n");
+    while (Content("log").find("Fetched 2") == std::string::npos) Sleep(std::chrono::milliseconds(1));
+    EXPECT_EQ(RMPauseTrigger(watch), 0);
+    while (RMFinishTriggers() > 0) Sleep(std::chrono::milliseconds(1));
+    EXPECT_EQ(arrived.Next(), "0.0 wild " + command + " -event 1");
+    EXPECT_EQ(RMCountMessages(), 2);
+    QPIOBJ* const adapter = MakeMap({{kQueueAdapter, true, command + " -event 1"}}, 5).at(0);
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_EQ(Get(adapter, flags), 0) << RMGetLastError();
+    EXPECT_EQ(Received(adapter), "onetwo") << "though it gives one at a time";
+    EXPECT_EQ(RMCountMessages(), 0);
 }
 
 TEST_F(Triggers, EndWithTheirMap) {

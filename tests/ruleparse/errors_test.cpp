@@ -56,6 +56,7 @@ TEST(RuleErrors, TellWhatIsMissingWhere) {
         {kRuleMap, "= \"x\" + \"y\" + 1", 15, 1, "The rule is not valid."},
         {kRuleMap, "= 0x1F", 3, 1, "The rule is not valid."},
         {kRuleMap, "= \"open", 3, 1, "The rule is not valid."},
+        {kRuleMap, "= \"closed\"\"", 11, 11, "end-of-rule is missing."},
         {kRuleMap, "= EXTERNAL_FUNC(A)", 1, 1, "The rule is not valid."},
         {kRuleMap, "A", 1, 9, "'=' is missing."},
         {kRuleMap, " ", 1, 9, "'=' is missing."},

@@ -222,7 +222,9 @@ TEST(SourceFile, SharesWhatIsOpen) {
     EXPECT_TRUE(FileExists(path));
     ASSERT_EQ(SaveMapFile(TradeSource(path), "", kSourceInPlace), 1);
 
-    const OpenSource reader = OpenSource::Open(path), writer = OpenSource::Open(path, kSourceReadWrite);
+    const OpenSource reader = OpenSource::Open(path);
+    EXPECT_EQ(OpenSource::Open(path, kSourceWrite), 0u) << "such a handle could not even be closed";
+    const OpenSource writer = OpenSource::Open(path, kSourceReadWrite);
     ASSERT_NE(writer, 0u);
     EXPECT_EQ(writer.AddMap("New"), 3);
     EXPECT_EQ(GetMapCount(reader), 3);

@@ -24,10 +24,6 @@ std::u16string DeclarationOf(const DocumentEvents::Prefixes::Binding& binding) {
            ToUtf16(InQuotes(ToUtf8(binding.nameSpace)));
 }
 
-bool IsNameSpaceDeclaration(const Name& name) {
-    return name.prefix == kXmlns || (name.prefix.empty() && name.local == kXmlns);
-}
-
 }  // namespace
 
 /// For the run log. Its texts are made only when there is one.
@@ -155,8 +151,7 @@ void ObjectReader::KeepOuterPrefixes(const StartTag& tag) {
     std::erase_if(outerPrefixes_, [&](const Prefixes::Binding& binding) {
         return binding.nameSpace.empty() || binding.prefix == u"xml" || binding.prefix == kXmlns ||
                std::ranges::any_of(tag.attributes, [&](const Attribute& own) {
-                   return IsNameSpaceDeclaration(own.name) &&
-                          (own.name.prefix.empty() ? binding.prefix.empty() : own.name.local == binding.prefix);
+                   return own.name.IsDeclaration() && own.name.DeclaredPrefix() == binding.prefix;
                });
     });
 }
@@ -196,7 +191,7 @@ void ObjectReader::KeepPrefixes(OpenNode& item, std::u16string_view value, bool 
 /// One that the element's type does not have.
 void ObjectReader::KeepAttribute(const Attribute& attribute) {
     const bool isOfInstance = attribute.name.nameSpace == kInstanceNameSpace;
-    if (!form_.keepsNotes || !attribute.isGiven || IsNameSpaceDeclaration(attribute.name) ||
+    if (!form_.keepsNotes || !attribute.isGiven || attribute.name.IsDeclaration() ||
         (isOfInstance && !attribute.IsType() && !attribute.IsNil()))
         return;
     KeepPrefixes(Element(), attribute.value, attribute.IsType());
@@ -497,7 +492,7 @@ void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag
     const Match* match = FindAttribute(name);
     const bool isKnown = match != nullptr;
     if (!isKnown) {
-        if (IsNameSpaceDeclaration(name) || name.nameSpace == kInstanceNameSpace) return KeepAttribute(attribute);
+        if (name.IsDeclaration() || name.nameSpace == kInstanceNameSpace) return KeepAttribute(attribute);
         match = &matcher_.Find({kAnyAttribute, {}});
     }
     if (!*match) {

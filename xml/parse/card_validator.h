@@ -42,6 +42,9 @@ class CardValidator : public xercesc::SchemaValidator {
     bool handlesDTD() const override { return true; }
     bool handlesSchema() const override { return true; }
 
+    /// Of an element that no schema declares, the library would hold the type that it names against the next one.
+    void PassOverType() { setXsiType(u"", u"", xercesc::XMLElementDecl::fgInvalidElemId); }
+
     /// For who hears of an error.
     const CheckedValue& Checked() const { return checked_; }
 

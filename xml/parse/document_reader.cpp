@@ -200,6 +200,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         tag.tag = Step();
         TakeAttributes(attributes, count, tag);
         CorrectNil(tag);
+        if (validator_->getIsXsiTypeSet()) validator_->PassOverType();
+        Declare(tag);
         events_->StartElement(tag, TakeText());
         PlaceErrors();
         // The end of an empty element comes by itself and lies behind the tag.
@@ -263,12 +265,9 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void resetErrors() override {}
 
     std::u16string_view NameSpaceOf(std::u16string_view prefix) const override {
-        // The scanner would keep each prefix that it is asked about.
-        auto* context = scanner_->getNamespaceContext();
-        for (XMLSize_t i = 0; context && i < context->size(); ++i)  // from the inside out
-            if (View(scanner_->getPrefixForId(context->elementAt(i)->fPrefId)) == prefix)
-                return NameSpace(context->elementAt(i)->fURIId);
-        return {};
+        const auto found =
+            std::ranges::find(declarations_.rbegin(), declarations_.rend(), prefix, &Declaration::prefix);
+        return found == declarations_.rend() ? std::u16string_view() : found->nameSpace;
     }
 
     bool HasEntities() const override { return hasType_; }
@@ -277,18 +276,17 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     }
     std::vector<Binding> All() const override {
         std::vector<Binding> all;
-        auto* context = scanner_->getNamespaceContext();
-        for (XMLSize_t i = 0; context && i < context->size(); ++i) {
-            const xercesc::PrefMapElem& entry = *context->elementAt(i);
-            const std::u16string prefix(View(scanner_->getPrefixForId(entry.fPrefId)));
-            if (std::ranges::find(all, prefix, &Binding::prefix) == all.end())
-                all.push_back({prefix, std::u16string(NameSpace(entry.fURIId))});
-        }
+        for (size_t i = declarations_.size(); i-- > 0;)  // from the inside out
+            if (std::ranges::find(all, declarations_[i].prefix, &Binding::prefix) == all.end())
+                all.push_back(declarations_[i]);
         return all;
     }
 
   private:
     struct DataBehind {};
+    struct Declaration : Binding {
+        uint32_t level;
+    };
     struct Error {
         std::string text;
         uint8_t fault;
@@ -309,6 +307,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     // ------------------------------------------------------------------------------------------------------ the scan
     void BeginDocument() {
         events_->prefixes = this;
+        declarations_.clear();
         text_.clear();
         errors_.clear();
         depth_ = 0;
@@ -544,6 +543,14 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         tag.attributes = attributes_;
     }
 
+    /// The library forgets an element's prefixes before it tells the text at its end.
+    void Declare(const StartTag& tag) {
+        for (const Attribute& given : tag.attributes)
+            if (given.name.IsDeclaration())
+                declarations_.push_back(
+                    {{std::u16string(given.name.DeclaredPrefix()), std::u16string(given.value)}, depth_});
+    }
+
     /// The library knows "true" and "false" as values of xsi:nil, but not "1" and "0", and takes a "false" for the next
     /// element as well.
     void CorrectNil(const StartTag& tag) {
@@ -590,6 +597,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         PlaceErrors();
         const Extent tag = Step();
         events_->EndElement(tag, TakeText());
+        while (!declarations_.empty() && declarations_.back().level == depth_) declarations_.pop_back();
         if (--depth_ == 0) rootEnd_ = tag.end;
     }
 
@@ -680,6 +688,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     uint32_t stepBegin_ = 0;
     uint32_t rootEnd_ = 0;
 
+    std::vector<Declaration> declarations_;  ///< of prefixes, in the elements that are open
     std::vector<Attribute> attributes_;
     std::vector<AttributePlace> places_;
     PlacedText placed_;

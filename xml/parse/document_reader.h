@@ -48,6 +48,9 @@ struct Name {
     std::u16string_view local, nameSpace, prefix;
 
     bool IsSameAs(const Name& other) const { return local == other.local && nameSpace == other.nameSpace; }
+    /// Of an attribute that says what a prefix stands for.
+    bool IsDeclaration() const { return prefix == u"xmlns" || (prefix.empty() && local == u"xmlns"); }
+    std::u16string_view DeclaredPrefix() const { return prefix.empty() ? prefix : local; }
 };
 
 inline constexpr std::u16string_view kInstanceNameSpace = u"http://www.w3.org/2001/XMLSchema-instance";

@@ -98,12 +98,12 @@ std::optional<BoundText> TakeBinds(std::string_view statement) {
 
 char TakeTypeMark(std::string& value) {
     constexpr std::string_view kMarks[] = {"T", "TEXT", "N", "NUM", "NUMBER", "D", "DATE"};
-    constexpr std::string_view kEnd = "] ";  // without the blank it is a text such as "[1]"
-    const size_t end = value.find(kEnd);
-    if (!value.starts_with('[') || end == value.npos) return 0;
+    constexpr std::string_view kSeparators = " :";  // without one it is a text such as "[1]"
+    const size_t end = value.find(']');
+    if (!value.starts_with('[') || end + 1 >= value.size() || kSeparators.find(value[end + 1]) == value.npos) return 0;
     const std::string mark = UpperAscii(value.substr(1, end - 1));
     if (std::ranges::find(kMarks, mark) == std::end(kMarks)) return 0;
-    value.erase(0, end + kEnd.size());
+    value.erase(0, end + 2);
     return mark[0];
 }
 
@@ -120,6 +120,7 @@ std::optional<ProcedureCall> ReadCall(std::string_view statement) {
     PassBlanks(statement);
     if (statement.empty()) return call;
     if (!statement.starts_with('(')) return std::nullopt;
+    call.hasList = true;
     do {
         statement.remove_prefix(1);
         PassBlanks(statement);
@@ -161,8 +162,9 @@ int PlanCall(Connection& connection, std::string_view statement, CallPlan& plan)
     }
     if (!call->wantsReturn) std::erase_if(parameters, isReturn);
     for (Column& parameter : parameters) plan.parameters.push_back({std::move(parameter)});
-    const size_t first = call->wantsReturn ? 1 : 0, given = call->arguments.size();
-    for (size_t i = 0; i < given && first + i < parameters.size(); ++i) {
+    const size_t first = call->wantsReturn ? 1 : 0;
+    const size_t given = call->hasList ? call->arguments.size() : parameters.size() - first;
+    for (size_t i = 0; i < call->arguments.size() && first + i < parameters.size(); ++i) {
         plan.parameters[first + i].value = call->arguments[i].value;
         plan.parameters[first + i].isMarker = call->arguments[i].isMarker;
     }
@@ -175,6 +177,11 @@ int PlanCall(Connection& connection, std::string_view statement, CallPlan& plan)
     if (parameters.size() == given + first) return 0;
     connection.lastError =
         FormatTemplate("%s has %d parameters, the call %d.", call->name, parameters.size() - first, given);
+    if (call->wantsReturn) {
+        connection.lastError += FormatTemplate(
+            " Of functions with one name the first is called, with all parameters; SELECT %s(...) finds the others.",
+            call->name);
+    }
     return DB_BAD_CALL;
 }
 

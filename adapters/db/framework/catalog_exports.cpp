@@ -75,9 +75,8 @@ constexpr std::pair<ValueKind, DatabaseKind> kKinds[] = {
     {ValueKind::Decimal, DB_KIND_DECIMAL},
 };
 
-DatabaseKind KindOf(const Column& column, uint32_t options) {
-    // To whoever does not ask for dates they are texts of a certain width.
-    if (IsDate(column.kind)) return (options & DB_DESCRIBE_DATES) != 0 ? DB_KIND_DATE : DB_KIND_FIXED_TEXT;
+DatabaseKind KindOf(const Connection& connection, const Column& column, uint32_t options) {
+    if (IsDate(column.kind)) return connection.ShowsDate(column, options) ? DB_KIND_DATE : DB_KIND_FIXED_TEXT;
     if (column.isSingle) return DB_KIND_FLOAT4;
     const auto found = std::ranges::find(kKinds, column.kind, &std::pair<ValueKind, DatabaseKind>::first);
     return found == std::end(kKinds) ? DB_KIND_TEXT : found->second;
@@ -88,11 +87,11 @@ uint32_t FlagOf(Passing passing) {
     return kFlags[static_cast<size_t>(passing)];
 }
 
-DBCOLUMN* Describe(Chain<DBCOLUMN>& chain, const Column& column, uint32_t options) {
+DBCOLUMN* Describe(const Connection& connection, Chain<DBCOLUMN>& chain, const Column& column, uint32_t options) {
     DBCOLUMN* out = chain.Add(NewEntry(column.name, column.typeName, &DBCOLUMN::lpszTypeName));
     out->dwWidth = static_cast<uint32_t>(column.width);
     out->dwLongest = static_cast<uint32_t>(column.longest);
-    out->nKind = KindOf(column, options);
+    out->nKind = KindOf(connection, column, options);
     out->nType = column.type;
     out->nPrecision = column.precision;
     out->nScale = column.scale;
@@ -106,7 +105,7 @@ DBCOLUMN* Describe(Chain<DBCOLUMN>& chain, const Column& column, uint32_t option
     }
     if (!IsGroup(column.kind)) return out;
     out->dwFlags |= DB_COLUMN_GROUP_START | (column.kind == ValueKind::List ? DB_COLUMN_LIST : 0);
-    for (const Column& member : column.members) Describe(chain, member, options);
+    for (const Column& member : column.members) Describe(connection, chain, member, options);
     chain.Add(NewEntry(column.name, column.typeName, &DBCOLUMN::lpszTypeName))->dwFlags = DB_COLUMN_GROUP_END;
     return out;
 }
@@ -136,7 +135,7 @@ DBCOLUMN* weft::db::ListColumns(const Connection& connection, std::span<Column> 
     for (Column& column : columns) {
         const int charset = connection.CharsetAsDesigned(column, options);
         connection.ShowAsDesigned(column);
-        Describe(chain, column, options)->nCharset = charset;
+        Describe(connection, chain, column, options)->nCharset = charset;
     }
     return chain.Release();
 }
@@ -189,7 +188,9 @@ DBCOLUMN* DBS_DescribeProcedure(DBCONN* connection, const char* procedure, char*
     const auto isReturn = [](const Column& column) { return column.passing == Passing::Return; };
     if (returnsValue) *returnsValue = std::ranges::any_of(parameters, isReturn);
     std::erase_if(parameters, [&](const Column& column) { return (FlagOf(column.passing) & passing) == 0; });
-    if (parameters.empty() && message) *message = BlockOf("The stored procedure/function has no parameters");
+    std::string& why = connection->connection->lastError;  // it may not be there
+    if (parameters.empty() && why.empty()) why = kNoParameters;
+    if (!why.empty() && message) *message = BlockOf(why);
     return ListColumns(*connection->connection, parameters, options);
 }
 
@@ -201,7 +202,7 @@ DBCOLUMN* DescribeProcCall(DBCONN* connection, const char* call, uint32_t option
         for (const CallPlan::Parameter& parameter : plan.parameters) {
             if (parameter.isMarker) wanted.push_back(parameter.column);
         }
-        return code;
+        return code == DB_BAD_CALL && !plan.parameters.empty() ? 0 : code;  // the call may still be written
     };
     return Ask(connection, nullptr, describe) == 0 ? ListColumns(*connection->connection, wanted, options) : nullptr;
 }

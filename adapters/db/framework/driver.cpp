@@ -11,4 +11,9 @@ int Connection::RefuseValue(const Column& column, std::string_view text, int cod
     return code;
 }
 
+void Connection::TellMissingProcedure(const std::string& name) {
+    lastError = "The stored procedure/function " + name + " does not exist";
+    trace.Error("%s", lastError);
+}
+
 }  // namespace weft::db

@@ -94,6 +94,8 @@ class Statement {
     virtual int Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) = 0;
 };
 
+/// What designers hear of a procedure that takes and gives nothing.
+inline constexpr const char* kNoParameters = "The stored procedure/function has no parameters";
 /// Why cards with -GTX are refused.
 inline constexpr const char* kNoPartInGlobal = "-GTX: databases of this type cannot take part.";
 
@@ -122,10 +124,12 @@ class Connection {
     virtual std::unique_ptr<Statement> NewStatement() = 0;
 
     virtual int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) = 0;
-    /// `name`: schema.procedure, or the procedure alone.
+    /// `name`: schema.procedure, or the procedure alone. Of one that is not there, `lastError` says so.
     virtual int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) = 0;
     /// The text that calls a procedure with so many markers.
     virtual std::string CallText(const std::string& name, size_t markers, bool returnsValue) = 0;
+    /// Whether freeing the session commits what is open in it; else it is rolled back.
+    virtual bool CommitsWhenFreed() const { return false; }
     /// For a long value on its way into a column; null: the database only takes it in one piece.
     virtual std::shared_ptr<LargeValue> NewLargeValue(const Column&) { return nullptr; }
     /// What stands for the value at a place, from 0, in the statements that load rows.
@@ -156,6 +160,8 @@ class Connection {
     // For whoever designs maps.
     /// Gives a column the kind and the widths that designers know from this kind of database.
     virtual void ShowAsDesigned(Column&) const {}
+    /// Whether they see a date or time as such, and not as a text.
+    virtual bool ShowsDate(const Column&, uint32_t options) const { return (options & DB_DESCRIBE_DATES) != 0; }
     /// The character set that cards of designers are to have for it; 0: any. `options`: DatabaseDescribeOption.
     virtual int CharsetAsDesigned(const Column&, uint32_t) const { return 0; }
     virtual int ListTables(const TableFilter& filter, std::vector<std::string>& names) = 0;
@@ -168,6 +174,7 @@ class Connection {
 
     /// Says that the column cannot have such a value. Answers `code`.
     int RefuseValue(const Column& column, std::string_view text, int code);
+    void TellMissingProcedure(const std::string& name);
 
     RunTrace trace;         ///< of the call under way
     std::string lastError;  ///< the database's own words

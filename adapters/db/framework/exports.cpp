@@ -131,8 +131,9 @@ int32_t DBS_FreeConnection(DBCONN* connection) {
     DBCONN** link = connection->list;
     while (link && *link && *link != connection) link = &(*link)->next;
     if (link && *link) *link = connection->next;
-    delete connection;
-    return 0;
+    const std::unique_ptr<DBCONN> last(connection);
+    const bool isOpen = connection->connection && connection->isInTransaction;
+    return isOpen && connection->connection->CommitsWhenFreed() ? connection->connection->End(false) : 0;
 }
 
 int32_t DBS_TestConnection(DBCONN* connection) {
@@ -143,7 +144,8 @@ int32_t DBS_TestConnection(DBCONN* connection) {
 }
 
 int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBack, int32_t disconnects) {
-    if (!connection || !connection->connection) return DB_NO_SETTINGS;
+    if (!connection) return DB_NO_SETTINGS;
+    if (!connection->connection) return 0;  // it ended with the session
     connection->isInTransaction = false;
     connection->users = 0;
     const auto end = [&] { return End(adapter, *connection->connection, rollBack != 0); };

@@ -131,9 +131,11 @@ class OpenQuery {
             const bool isLong = !isCall_ && statement_->IsLong(i);
             const int code = isLong ? WriteLong(writer, i) : writer.Write(row_[i], fields_[i]);
             if (code != 0) {
-                connection_.trace.Error("The value of column %s does not fit into the card (rc = %d).",
-                                        columns_[i].name, code);
-                return code;
+                if (connection_.lastError.empty())
+                    connection_.lastError =
+                        FormatTemplate("A value of column %s does not fit into the card.", columns_[i].name);
+                connection_.trace.Error("%s (rc = %d)", connection_.lastError, code);
+                return code == DB_VALUE_TOO_LONG ? static_cast<int>(DB_NO_RESULT) : code;
             }
             hasBrokenValue_ |= writer.HasBrokenValue();
             // A single value is no row: it may be a document, which the card takes apart.

@@ -30,6 +30,7 @@ struct ProcedureCall {
     };
     std::string name;
     bool wantsReturn = false;
+    bool hasList = false;  ///< without one, the card gets all parameters
     std::vector<Argument> arguments;
 };
 std::optional<ProcedureCall> ReadCall(std::string_view statement);

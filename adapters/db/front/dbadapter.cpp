@@ -64,7 +64,9 @@ class DatabaseConnection : public CQpiConnection {
     ~DatabaseConnection() override { Disconnect(); }
     void Connect(const CQpiAdapter& adapter) override;
     void Disconnect() override {
-        if (handle) database->disconnect(std::exchange(handle, nullptr));
+        if (!handle) return;
+        if (hasWork) database->end(nullptr, handle, 1, 0);  // some databases would commit it
+        database->disconnect(std::exchange(handle, nullptr));
     }
 
     /// Servers end sessions that were idle, or start anew: the next map is to get one that works.

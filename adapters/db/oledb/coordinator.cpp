@@ -7,6 +7,7 @@
 #include "adapters/db/oledb/oledb_exports.h"
 #include "host/texts.h"
 #include "platform/maps.h"
+#include "platform/threads.h"
 #include "platform/trace.h"
 
 using namespace weft;
@@ -26,7 +27,7 @@ Context& TheContext() {
     return context;
 }
 
-thread_local bool isConnected = false;
+thread_local bool isKnown = false, isConnected = false;
 thread_local std::string reason;  ///< why the thread's last call failed
 
 template <class... Values>
@@ -39,7 +40,13 @@ template <class Work>
 int Traced(const char* name, const void* context, Work&& work) {
     QPIOBJ* trace = TheContext().trace;
     if (trace) qpiTraceEntry(trace, name);
-    const int code = context == &TheContext() ? work() : static_cast<int>(kWrongCall);
+    const bool isOurs = context == &TheContext();
+    if (isOurs && std::exchange(isKnown, true)) {
+        Trace("The existing GTX thread context was found");
+    } else if (isOurs) {
+        Trace("Created GTX thread context for the thread %d", qpiThreadId());
+    }
+    const int code = isOurs ? work() : static_cast<int>(kWrongCall);
     if (trace) qpiTraceExit(trace, name, code);
     return code;
 }

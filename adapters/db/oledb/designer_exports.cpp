@@ -26,7 +26,7 @@ extern "C" {
 
 int32_t DBS_BuildDatabaseList(DBCONN* handle, char*** names, int32_t* count) {
     constexpr int kNoDatabases = -1075;
-    if (!handle || !names || !count) return kNoDatabases;
+    if (!handle || !handle->connection || !names || !count) return kNoDatabases;
     *names = nullptr;
     *count = 0;
     const auto& connection = static_cast<const OdbcConnection&>(*handle->connection);
@@ -43,7 +43,7 @@ int32_t DBS_BuildDatabaseList(DBCONN* handle, char*** names, int32_t* count) {
 
 int32_t DBS_GetTriggerableTables(DBCONN* handle, const char* sql, const char* tables, char** found, char** others) {
     constexpr int kNothingToDo = -1092;
-    if (!handle || !sql || !tables) return kNothingToDo;
+    if (!handle || !handle->connection || !sql || !tables) return kNothingToDo;
     SqlServerTriggers* triggers = static_cast<ProviderConnection&>(*handle->connection).Triggers();
     if (!triggers) return DB_NO_TRIGGERS;
     std::vector<std::string> names;

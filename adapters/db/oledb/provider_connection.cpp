@@ -11,7 +11,7 @@
 namespace weft::db {
 namespace {
 
-constexpr int kSqlServerType = 7;
+constexpr int kSqlServerTypes[] = {4, 7};
 
 /// Results of this adapter have numbers of their own.
 constexpr std::pair<int, int> kResults[] = {
@@ -52,7 +52,7 @@ std::string ProviderConnection::SourceOf(QPIOBJ* adapter) const {
 }
 
 int ProviderConnection::Connect(QPIOBJ* adapter) {
-    isSqlServer_ = IntegerOf(adapter, DB_TYPE) == kSqlServerType;
+    isSqlServer_ = std::ranges::find(kSqlServerTypes, IntegerOf(adapter, DB_TYPE)) != std::end(kSqlServerTypes);
     user_ = TextOf(adapter, DB_USER);
     if (const int code = OdbcConnection::Connect(adapter)) {
         trace.Line("**ERROR**  Failed to create session");
@@ -152,6 +152,7 @@ int ProviderConnection::DescribeProcedure(const std::string& name, std::vector<C
     if (!isSqlServer_ || name.find('.') != name.npos) return OdbcConnection::DescribeProcedure(name, parameters);
     for (const std::string& schema : {user_, std::string("dbo")}) {
         if (schema.empty()) continue;
+        lastError.clear();  // it may be the owner's
         if (const int code = OdbcConnection::DescribeProcedure(schema + "." + name, parameters)) return code;
         if (parameters.empty()) continue;
         schemas_[name] = schema;

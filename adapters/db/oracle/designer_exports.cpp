@@ -55,7 +55,7 @@ DBQUEUE* NewQueue(const Row& row) {
 extern "C" {
 
 DBQUEUE* DBS_BuildQueueList(DBCONN* handle, uint32_t options) {
-    if (!handle) return nullptr;
+    if (!handle || !handle->connection) return nullptr;
     Connection& connection = *handle->connection;
     std::vector<Row> rows;
     const bool areAll = (options & DB_LIST_ALL_OWNERS) != 0;

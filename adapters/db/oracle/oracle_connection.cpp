@@ -172,6 +172,13 @@ void OracleConnection::SetType(Column& column, const std::string& declared) {
     column.precision = column.scale = 0;
 }
 
+/// There, everybody's synonyms have a schema that statements do not name.
+int OracleConnection::DescribeTable(const std::string& quotedName, std::vector<Column>& columns) {
+    constexpr std::string_view kEverybodys = "PUBLIC.";
+    const bool isSynonym = !isPostgres_ && quotedName.starts_with(kEverybodys);
+    return OdbcConnection::DescribeTable(quotedName.substr(isSynonym ? kEverybodys.size() : 0), columns);
+}
+
 // ---- Procedures
 
 int OracleConnection::FindInPostgres(const std::string& schema, const std::string& name,
@@ -180,7 +187,7 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
     const std::string binds[] = {name, name, schema, schema, schema};
     const char* text =
         "SELECT n.nspname, p.proname, p.oid, a.name::varchar(128), coalesce(a.mode, 'i')::varchar(1), "
-        "t.typname FROM pg_proc p"
+        "t.typname, format_type(t.oid, -1)::varchar(200) FROM pg_proc p"
         " JOIN pg_namespace n ON n.oid = p.pronamespace LEFT JOIN LATERAL ("
         "SELECT 0 AS place, 'RETURN_VALUE' AS name, 'r' AS mode, p.prorettype AS type"
         " WHERE p.prokind <> 'p' AND p.proargmodes IS NULL AND p.prorettype <> 'void'::regtype UNION ALL "
@@ -197,7 +204,7 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
     const int described = statement->Describe(columns);
     trace = ofCall;
     if (described != 0) return described;
-    enum Place { kSchema, kName, kId, kParameter, kMode, kType };
+    enum Place { kSchema, kName, kId, kParameter, kMode, kType, kCast };
     std::string id;
     Row row;
     int code;
@@ -208,7 +215,7 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
         }
         if (row[kType].isNull) continue;
         const char mode = row[kMode].text[0];
-        found.back().types.push_back(row[kType].text);
+        found.back().types.push_back(row[kCast].text);
         Column& parameter = found.back().parameters.emplace_back();
         parameter.name = UpperAscii(row[kParameter].text);
         parameter.passing = mode == 'r'   ? Passing::Return
@@ -291,8 +298,7 @@ int OracleConnection::DescribeProcedure(const std::string& name, std::vector<Col
     };
     const auto one = std::ranges::find_if(found, matches);
     if (one == found.end()) {
-        lastError = "The stored procedure/function " + name + " does not exist";
-        trace.Error("%s", lastError);
+        TellMissingProcedure(name);
         return 0;
     }
     for (const Column& parameter : one->parameters) {
@@ -305,9 +311,14 @@ int OracleConnection::DescribeProcedure(const std::string& name, std::vector<Col
     parameters = one->parameters;
     std::vector<std::string>& casts = casts_[name];
     casts.clear();
-    for (size_t i = 0; i < one->types.size() && found.size() > 1; ++i) {
+    for (size_t i = 0; i < one->types.size(); ++i) {
         const Passing passing = parameters[i].passing;
-        if (passing != Passing::Return) casts.push_back(passing == Passing::Out ? "" : "::" + one->types[i]);
+        if (passing == Passing::Return) continue;
+        // Dates go there as timestamps, which PostgreSQL's own date does not take by itself.
+        const std::string& type = one->types[i];
+        const bool isNeeded =
+            passing != Passing::Out && (found.size() > 1 || type == "date" || type == "pg_catalog.date");
+        casts.push_back(isNeeded ? "::" + type : "");
     }
     return 0;
 }

@@ -8,6 +8,7 @@
 
 #include "adapters/db/framework/triggers.h"
 #include "adapters/db/odbc/driver/odbc_connection.h"
+#include "adapters/db/oracle/oracle_types.h"
 #include "adapters/db/oracle/statement_text.h"
 #include "adapters/db/oracle/subprograms.h"
 #include "host/texts.h"
@@ -23,6 +24,11 @@ class OracleConnection : public OdbcConnection {
         return OdbcConnection::End(rollBack);
     }
     std::unique_ptr<Statement> NewStatement() override;
+    void ShowAsDesigned(Column& column) const override { MakeWidthsOfClient(column); }
+    bool ShowsDate(const Column& column, uint32_t options) const override {
+        return column.typeName == "TIMESTAMP" || OdbcConnection::ShowsDate(column, options);
+    }
+    int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;

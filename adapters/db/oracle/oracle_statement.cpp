@@ -118,10 +118,8 @@ void OracleStatement::Finish(const Column& column, Value& value) const {
     if (IsGroup(column.kind)) {
         value.parts = CompositeParts(column, std::exchange(value.text, {}));
     } else if (column.hasZone) {
-        // What a procedure gives back came as a row, and has it already.
-        const std::string zone = ' ' + oracle_.Zone();
-        if (value.text.find(':') != value.text.npos && !value.text.ends_with(zone)) value.text += zone;
-    } else if (column.kind == ValueKind::Timestamp && value.text.size() < column.width) {
+        if (value.text.find(':') != value.text.npos) value.text += ' ' + oracle_.Zone();
+    } else if (column.kind == ValueKind::Timestamp && value.text.size() < column.width && !value.text.ends_with("BC")) {
         constexpr size_t kDay = 10;  // of PostgreSQL's own dates
         if (value.text.size() == kDay) value.text += " 00:00:00";
         if (value.text.size() == column.width) return;

@@ -120,6 +120,13 @@ bool SetDeclaredType(Column& column, std::string_view declared) {
     return true;
 }
 
+void MakeWidthsOfClient(Column& column) {
+    constexpr size_t kUnknownText = 4000;
+    if (column.typeName == "CLOB" || column.typeName == "BLOB") column.width = column.longest = INT32_MAX;
+    if (column.kind == ValueKind::Float) column.kind = ValueKind::Decimal;
+    if (column.kind <= ValueKind::FixedText && column.width == 0) column.width = kUnknownText;
+}
+
 int OdbcTypeOf(std::string_view declared) {
     constexpr std::pair<std::string_view, int> kExact[] = {
         {"int2", SQL_SMALLINT}, {"int4", SQL_INTEGER}, {"int8", SQL_BIGINT}, {"float4", SQL_REAL}};

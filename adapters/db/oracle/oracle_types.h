@@ -12,6 +12,9 @@ namespace weft::db {
 /// such type is known: it may be one that users made.
 bool SetDeclaredType(Column& column, std::string_view declared);
 
+/// As designers know the type from Oracle's own client.
+void MakeWidthsOfClient(Column& column);
+
 /// The type of ODBC by which a parameter is passed whose type has that name.
 int OdbcTypeOf(std::string_view declared);
 

@@ -112,9 +112,8 @@ bool ClientContext::SetUp(const RunTrace& trace) {
         limit_ = atoi(limit->c_str());
         trace.Line("Setting client number of connections to %d", limit_);
     }
-    // Connections speak UTF-8 with us, whatever the server does; the card's own setting is read with the card.
     if (const auto charset = Setting("VRX_LOCALE_CHARSET", "QUIL_LOCALE_CHARSET")) {
-        trace.Line("Found environment variable VRX_LOCALE_CHARSET=%s. Successfully set the charset to %s", *charset,
+        trace.Line("Found environment variable VRX_LOCALE_CHARSET=%s. It holds for cards; connections speak UTF-8",
                    *charset);
     }
     return isSet;

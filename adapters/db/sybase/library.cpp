@@ -9,7 +9,7 @@
 
 namespace weft::db {
 
-const char* const kDatabaseName = "Sybase";
+const char* const kDatabaseName = "Sybase Adaptive Server";
 const int kFreeingNothing = 0;
 
 std::unique_ptr<Connection> NewConnection() {
@@ -38,7 +38,7 @@ int ListSources(std::vector<std::string>& names) {
 
 extern "C" int32_t DBS_BuildDatabaseList(DBCONN* handle, char*** names, int32_t* count) {
     using namespace weft::db;
-    if (!handle || !names || !count) return DB_NO_SETTINGS;
+    if (!handle || !handle->connection || !names || !count) return DB_NO_SETTINGS;
     *names = nullptr;
     *count = 0;
     std::vector<std::string> found;

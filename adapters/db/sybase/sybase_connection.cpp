@@ -318,14 +318,21 @@ int SybaseConnection::DescribeTable(const std::string& quotedName, std::vector<C
     return DescribeObject(quotedName, false, columns);
 }
 
-/// Every procedure returns a number.
+/// Every procedure returns a number, also one that has no parameters.
 int SybaseConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {
     constexpr int kInt = 7;
     Column& status = parameters.emplace_back();
     status.name = "RETURN_VALUE";
     status.passing = Passing::Return;
     SetSybaseType(status, kInt, sizeof(int32_t), 0, 0, "");
-    return DescribeObject(name, true, parameters);
+    if (const int code = DescribeObject(name, true, parameters)) return code;
+    if (parameters.size() > 1) return 0;
+    lastError = kNoParameters;
+    if (FirstText(Run("select object_id(" + QuotedText(name) + ")")).empty()) {
+        parameters.clear();
+        TellMissingProcedure(name);
+    }
+    return 0;
 }
 
 }  // namespace weft::db

@@ -9,6 +9,7 @@
 #include "adapters/db/framework/driver.h"
 #include "adapters/db/framework/sql_names.h"
 #include "adapters/db/sybase/sybase_client.h"
+#include "adapters/db/sybase/sybase_types.h"
 
 namespace weft::db {
 
@@ -42,7 +43,9 @@ class SybaseConnection : public Connection {
     std::string SwitchCounters(const std::string& table, bool areGiven) const override {
         return SwitchIdentities(table, areGiven);
     }
+    bool CommitsWhenFreed() const override { return true; }
     std::string Quote() const override { return "["; }
+    void ShowAsDesigned(Column& column) const override { MakeWidthsOfClient(column); }
     int ListTables(const TableFilter& filter, std::vector<std::string>& names) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;

@@ -56,7 +56,7 @@ constexpr SybaseType kTypes[] = {
     {46, "UBIGINT", Behind::Nothing, ValueKind::Whole, WireType::BigInt, 20},
     {80, "timestamp", Behind::Nothing, ValueKind::Binary, WireType::VarBinary, 0, ", non-updatable"},
 };
-constexpr int kVarChar = 2, kVarBinary = 4, kText = 19, kImage = 20, kReal = 23, kTimestamp = 80;
+constexpr int kVarChar = 2, kVarBinary = 4, kBit = 16, kText = 19, kImage = 20, kReal = 23, kTimestamp = 80;
 
 const SybaseType* Find(int userType) {
     const auto found = std::ranges::find(kTypes, userType, &SybaseType::userType);
@@ -117,6 +117,12 @@ void SetSybaseType(Column& column, int userType, int length, int precision, int 
         if (scale == 0) column.kind = ValueKind::Whole;
         column.typeName += FormatTemplate(scale == 0 ? "(%d)" : "(%d,%d)", precision, scale);
     }
+}
+
+void MakeWidthsOfClient(Column& column) {
+    constexpr size_t kSingle = 4, kDouble = 8;
+    if (column.type == kBit) column.kind = ValueKind::FixedText;
+    if (column.kind == ValueKind::Float) column.width = column.isSingle ? kSingle : kDouble;
 }
 
 WireType WireTypeOf(const Column& column) {

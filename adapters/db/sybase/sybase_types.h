@@ -17,6 +17,9 @@ void SetSybaseType(Column& column, int userType, int length, int precision, int 
 int UserTypeOfBase(int baseType, int length);
 int UserTypeOfWire(WireType type, int length);
 
+/// As designers know the type from the server's own client: numbers that cards hold as bytes have their size.
+void MakeWidthsOfClient(Column& column);
+
 /// How values for such a column are sent.
 WireType WireTypeOf(const Column& column);
 

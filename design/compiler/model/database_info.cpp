@@ -50,9 +50,9 @@ std::vector<uint8_t> Retrieve(const char* name, const Failures& failures, std::u
     const Block block = Block::Adopt(data);
     if (status == kQueryFileOpen) throw CompileError{failures.noFile};
     if (status == failures.whenNotFound) throw CompileError{failures.notFound};
-    if (status != 0) {
-        auto* const fault = Catalog().Find<decltype(GetQueryFileFault)>("GetQueryFileFault");
-        const std::u16string why = ToUtf16(fault ? TextView(fault()) : std::string_view());
+    auto* const fault = Catalog().Find<decltype(GetQueryFileFault)>("GetQueryFileFault");
+    const std::u16string why = ToUtf16(fault ? TextView(fault()) : std::string_view());
+    if (status != 0 || !why.empty()) {  // a row that is cut fits no table
         throw CompileError{failures.other,
                            card.empty() || why.empty() ? u"" : std::u16string(card) + u" (" + why + u")"};
     }

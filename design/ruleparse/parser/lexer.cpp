@@ -37,13 +37,14 @@ size_t Lexer::GapEnd(size_t at) const {
 
 /// Behind the closing quote, or the place itself when the literal does not end in its line.
 size_t Lexer::LiteralEnd(size_t start) const {
+    size_t end = start;  // one of a pair closes the text when no other quote does
     for (size_t at = start + 1; at < classes_.size(); ++at) {
         if (classes_[at] == '\r' || classes_[at] == '\n') break;
         if (classes_[at] != '"') continue;
         if (ClassAt(at + 1) != '"') return at + 1;
-        ++at;
+        end = ++at;
     }
-    return start;
+    return end;
 }
 
 /// Notes comments and line ends one by one, so that editors can colour each line by itself.

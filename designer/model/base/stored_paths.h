@@ -9,8 +9,8 @@ namespace weft::designer {
 /// read.
 bool UseResourceNames(const QString& file);
 
-/// What a file that a person has chosen is stored as: seen from the source's folder, where that is shorter. One with "%"
-/// stays as it is. What is typed is stored as it stands.
+/// What a file that a person has chosen is stored as: seen from the source's folder, where that is shorter. One with
+/// "%" stays as it is. What is typed is stored as it stands.
 QString StoredPath(const QString& sourceFile, const QString& file);
 /// The same for a source that is being saved there.
 QString PathWhenSaved(const QString& sourceFile, const QString& file);

@@ -204,7 +204,10 @@ ShownValue DebugHooks::Show(InstanceContext* instance, uint16_t value) const {
     if (value == 0) return {.start = {}, .length = 0, .isNone = true};
     if (!GetData(instance, &data)) return {.start = {}, .length = data.size, .isNone = data.size == 0};
     const std::string_view start = CutText({static_cast<const char*>(data.data), data.length}, shownBytes_);
-    return {.start = {start.data(), qsizetype(start.size())}, .length = data.size, .isNone = false, .isCut = data.length > shownBytes_};
+    return {.start = {start.data(), qsizetype(start.size())},
+            .length = data.size,
+            .isNone = false,
+            .isCut = data.length > shownBytes_};
 }
 
 }  // namespace weft::designer

@@ -49,7 +49,9 @@ std::optional<CompiledMap> ReadCompiled(const CMapEditDoc& doc, MapNumber map) {
 /// The library has the names for paths only as long as somebody uses it, as runs do.
 class ResourceNamesOfRuns {
   public:
-    ResourceNamesOfRuns() { InitPAPI(CMapEditWorkSpace::GetItsInstance().Options().resourceNames.toUtf8().constData()); }
+    ResourceNamesOfRuns() {
+        InitPAPI(CMapEditWorkSpace::GetItsInstance().Options().resourceNames.toUtf8().constData());
+    }
     ~ResourceNamesOfRuns() { ExitPAPI(); }
     ResourceNamesOfRuns(const ResourceNamesOfRuns&) = delete;
 };

@@ -34,6 +34,8 @@ public final class MDispatchFunction {
             if (found.getReturnType() == String.class) return (String) found.invoke(null, (Object[]) values);
         } catch (InvocationTargetException failure) {
             throw failure.getCause();
+        } catch (ClassNotFoundException absent) {
+            throw new MException("There is no class " + type + " on the class path", INVALID_ARGUMENT);
         } catch (ReflectiveOperationException | NullPointerException absent) {
             // Told below.
         }

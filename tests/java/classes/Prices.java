@@ -14,7 +14,7 @@ public class Prices {
     }
 
     public static String find(String article) {
-        if (article.isEmpty()) throw new MException("An article is needed", -9);
+        if (article.isBlank()) throw new MException("An article is needed", -9);
         return article.equals("nut") ? "0.05" : null;
     }
 

@@ -1,5 +1,6 @@
 /* A test adapter that listens: each line that is added to the file of "-queue FILE" is a message. Watches with the same
- * "-with NAME" listen through one connection. */
+ * "-with NAME" listen through one connection. A Get gives all of them, or, with "-single", one;
+ * with "-lines", each with its line end. */
 #include <pthread.h>
 #include <time.h>
 
@@ -33,6 +34,7 @@ static int AddMessages(QPIOBJ* adapter) {
         position += length;
     }
     fclose(file);
+    if (count) Log("Fetched %d", count);
     qpiPropertySetInteger(adapter, kAdded, 0, position);
     return count;
 }
@@ -87,11 +89,13 @@ static int Get(QPIOBJ* adapter, QPIOBJ* connection) {
     unsigned size = 0;
     qpiPropertyGetObject(adapter, QPI_ADAPT_MESSAGES, 0, &messages);
     qpiAdaptGetOutputStreamObject(adapter, &stream);
-    qpiPropertyGetInteger(adapter, QPI_ADAPT_FETCH_UNIT, 0, &unit);
+    qpiPropertyGetInteger(adapter, QPI_ADAPT_QUANTITY, 0, &unit);
+    if (strstr(CommandOf(adapter), "-single")) unit = 1;
     qpiMsgCollGotoFirst(messages);
     for (; (!unit || count < unit) && qpiMsgCollIsEnd(messages, &isEnd) == 0 && !isEnd; ++count) {
         qpiMsgCollGetNext(messages, &data, &size, NULL, NULL, NULL, NULL);
         qpiStreamWrite(stream, data, (int)size);
+        if (strstr(CommandOf(adapter), "-lines")) qpiStreamWrite(stream, "\n", 1);
     }
     return qpiPropertySetInteger(adapter, QPI_ADAPT_NUM_MESSAGES, 0, count);
 }

@@ -30,7 +30,7 @@ void AddOnce(std::vector<std::string>& names, std::string name) {
     if (std::ranges::find(names, name) == names.end()) names.push_back(std::move(name));
 }
 
-/// Some systems write "SHOP/ORDERS".
+/// Some systems list "SHOP/ORDERS" among their tables.
 const std::string& SchemaSeparator() {
     static const std::string separator = [] {
         constexpr size_t kLongest = 3;
@@ -40,8 +40,8 @@ const std::string& SchemaSeparator() {
     return separator;
 }
 
-std::string Qualified(const std::string& schema, const std::string& name) {
-    return schema.empty() ? name : schema + SchemaSeparator() + name;
+std::string Qualified(const std::string& schema, const std::string& name, const std::string& separator = ".") {
+    return schema.empty() ? name : schema + separator + name;
 }
 
 std::string WithoutQuotes(const std::string& name) {
@@ -53,7 +53,8 @@ std::string WithoutQuotes(const std::string& name) {
 
 /// Catalogs know schemas in capitals, in small letters, or not at all; so each way is tried until one finds something.
 template <class Ask>
-int OdbcConnection::List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names) {
+int OdbcConnection::List(const TableFilter& filter, const char* call, const std::string& separator, Ask&& ask,
+                         std::vector<std::string>& names) {
     std::vector<std::string> schemas;
     if (!filter.isEverybodys && filter.schema.empty()) schemas = OwnSchemas();
     const bool areOwn = !schemas.empty();
@@ -71,7 +72,7 @@ int OdbcConnection::List(const TableFilter& filter, const char* call, Ask&& ask,
             // "_" stands for any character in what was asked.
             const bool isOther = schema != kAnyPattern && !schema.empty() && !EqualFolded(owner, schema);
             if (name.empty() || (isOther && !owner.empty())) continue;
-            names.push_back(filter.isEverybodys ? Qualified(owner, name) : name);
+            names.push_back(filter.isEverybodys ? Qualified(owner, name, separator) : name);
         }
         if (!names.empty() && !areOwn) break;
     }
@@ -99,14 +100,14 @@ int OdbcConnection::ListTables(const TableFilter& filter, std::vector<std::strin
     const auto ask = [&](SQLHSTMT statement, const std::string& schema) {
         return SQLTables(statement, nullptr, 0, Pattern(schema), SQL_NTS, nullptr, 0, Pattern(types), SQL_NTS);
     };
-    return List(filter, "SQLTables", ask, names);
+    return List(filter, "SQLTables", SchemaSeparator(), ask, names);
 }
 
 int OdbcConnection::ListProcedures(const TableFilter& filter, std::vector<std::string>& names) {
     const auto ask = [](SQLHSTMT statement, const std::string& schema) {
         return SQLProcedures(statement, nullptr, 0, Pattern(schema), SQL_NTS, nullptr, 0);
     };
-    const int code = List(filter, "SQLProcedures", ask, names);
+    const int code = List(filter, "SQLProcedures", ".", ask, names);
     names.erase(std::unique(names.begin(), names.end()), names.end());  // the same name with other arguments
     return code;
 }
@@ -197,9 +198,27 @@ int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Colum
     const size_t dot = name.find('.');
     const std::string schema = dot == name.npos ? "" : WithoutQuotes(name.substr(0, dot));
     const std::string procedure = WithoutQuotes(name.substr(dot == name.npos ? 0 : dot + 1));
+    if (!IsUtf8(name)) {  // PostgreSQL's client would crash
+        lastError = "The name of the procedure is no UTF-8.";
+        return DB_DESCRIBE_FAILED;
+    }
     // Catalogs may know the schema in other letters.
-    if (const int code = DescribeProcedure(schema, schema, procedure, parameters)) return code;
-    return parameters.empty() && !schema.empty() ? DescribeProcedure("", schema, procedure, parameters) : 0;
+    int code = DescribeProcedure(schema, schema, procedure, parameters);
+    if (code == 0 && parameters.empty() && !schema.empty())
+        code = DescribeProcedure("", schema, procedure, parameters);
+    if (code == 0 && parameters.empty() && !HasProcedure(procedure)) TellMissingProcedure(name);
+    return code;
+}
+
+/// In any schema: catalogs do not agree on what that is. True also when nobody knows.
+bool OdbcConnection::HasProcedure(const std::string& procedure) {
+    const OdbcStatement statement(*session_);
+    if (!Succeeded(SQLProcedures(statement.Handle(), nullptr, 0, nullptr, 0, Text(procedure), SQL_NTS))) return true;
+    while (Succeeded(SQLFetch(statement.Handle()))) {
+        const std::string found = CatalogText(statement, 3);
+        if (EqualFolded(found.substr(0, found.rfind(';')), procedure)) return true;  // the number of a version
+    }
+    return false;
 }
 
 int OdbcConnection::DescribeProcedure(const std::string& asked, const std::string& schema, const std::string& procedure,

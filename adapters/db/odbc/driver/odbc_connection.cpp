@@ -4,6 +4,7 @@
 
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/framework/sql_names.h"
+#include "adapters/db/framework/sql_tokens.h"
 #include "adapters/db/odbc/driver/odbc_statement.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
@@ -11,6 +12,8 @@
 
 namespace weft::db {
 namespace {
+
+constexpr int kVersion = 2;  ///< of ODBC
 
 /// Whether another attempt may help: nobody answered, or not in time.
 bool MayPass(const Diagnostics& why) {
@@ -63,7 +66,8 @@ bool OdbcConnection::HasRolledBack(const Diagnostics& why) const {
 }
 
 int OdbcConnection::Connect(QPIOBJ* adapter) {
-    attempts_ = std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS), 0);
+    const bool retries = IntegerOf(adapter, QPI_ADAPT_RETRY) != 0;
+    attempts_ = retries ? std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS), 0) : 0;
     interval_ = std::chrono::seconds(std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL), 0));
     for (int left = attempts_;; --left) {
         Diagnostics why;
@@ -119,10 +123,10 @@ std::string OdbcConnection::SourceOf(QPIOBJ* adapter) const {
 
 /// One attempt. A global transaction needs a manager, which only a caller with one can name.
 int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
-    constexpr int kVersion = 2;
     enum Manager : int { kCoordinated = 1, kEnlisted = 2 };
     session_ = std::make_shared<OdbcSession>(kVersion);
     const std::string source = SourceOf(adapter);
+    login_ = {source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD)};
     QPIOBJ* map = MapOf(adapter);
     const bool isOrdinary = IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0 || build_.global == GlobalTransactions::Own ||
                             (build_.global != GlobalTransactions::None && TransactionOf(map));
@@ -148,6 +152,22 @@ int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
     const bool isOpen = session_->Connect(source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD), why);
     const bool isMember = isOpen && session_->SetAttribute(kEnlist, reinterpret_cast<uintptr_t>(context), why);
     return isMember ? 0 : DB_CONNECT_FAILED;
+}
+
+void OdbcConnection::FindServerProcess() {
+    if (product_ != "PostgreSQL" || !serverProcess_.empty()) return;
+    const OdbcStatement statement(*session_);
+    if (Succeeded(SQLExecDirect(statement.Handle(), Text("SELECT pg_backend_pid()"), SQL_NTS)) &&
+        Succeeded(SQLFetch(statement.Handle())))
+        serverProcess_ = statement.ValueText(1);
+}
+
+void OdbcConnection::InterruptServer() const {
+    OdbcSession beside(kVersion);
+    Diagnostics why;
+    if (!beside.Connect(login_.source, login_.user, login_.password, why)) return;
+    const OdbcStatement statement(beside);
+    SQLExecDirect(statement.Handle(), Text("SELECT pg_cancel_backend(" + serverProcess_ + ")"), SQL_NTS);
 }
 
 bool OdbcConnection::IsAlive() {
@@ -188,8 +208,23 @@ int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Col
     const auto statement = NewStatement();
     const std::string sql = "SELECT * FROM " + quotedName + " WHERE 0 = 1";
     // PostgreSQL's client can be interrupted while it executes, and not while it asks for columns.
-    const int code = product_ == "PostgreSQL" ? statement->Query(sql, {}) : statement->Prepare(sql);
-    return code != 0 ? code : statement->Describe(columns);
+    int code = product_ == "PostgreSQL" ? statement->Query(sql, {}) : statement->Prepare(sql);
+    if (code == 0) code = statement->Describe(columns);
+    if (code == 0 && product_ == "SQLite") ReadWholeNames(quotedName, columns);
+    return code;
+}
+
+/// Of "Kd.Nr" its driver tells "Nr".
+void OdbcConnection::ReadWholeNames(const std::string& quotedTable, std::vector<Column>& columns) {
+    constexpr int kIsHidden = 1;
+    const OdbcStatement statement(*session_);
+    const std::string sql = FormatTemplate("SELECT name FROM pragma_table_xinfo(%s) WHERE hidden <> %d ORDER BY cid",
+                                           QuotedText(NameParts(quotedTable).back()), kIsHidden);
+    if (!Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS))) return;
+    for (size_t i = 0; i < columns.size() && Succeeded(SQLFetch(statement.Handle())); ++i) {
+        std::string name = statement.ValueText(1);
+        if (name.ends_with('.' + columns[i].ownName)) columns[i].ownName = std::move(name);
+    }
 }
 
 std::string OdbcConnection::GivesCounters() const {

@@ -43,6 +43,8 @@ class OdbcConnection : public Connection {
     virtual int Report(const Diagnostics& why, int code);
     const OdbcSession& Session() const { return *session_; }
     const OdbcBuild& Build() const { return build_; }
+    /// Whether functions answer with a row, not through "?=".
+    bool ResultsAreRows() const { return build_.resultsAreRows || product_ == "PostgreSQL"; }
     /// What the database calls itself.
     const std::string& Product() const { return product_; }
     /// Of texts that are not Unicode; 0: nobody knows.
@@ -50,18 +52,33 @@ class OdbcConnection : public Connection {
     /// Of PostgreSQL, which does not call its procedures as it does functions. Its client undoes the transaction when
     /// it is told to.
     bool IsProcedure(const std::string& name);
+    /// PostgreSQL's client does not hear that it is to stop while it fetches more rows. Who knows the process that
+    /// serves this session can tell the server from another thread, in a session beside it.
+    void FindServerProcess();
+    bool KnowsServerProcess() const { return !serverProcess_.empty(); }
+    void InterruptServer() const;
     /// How often, and after which pause, what ran out of time is tried again.
     int Attempts() const { return attempts_; }
     std::chrono::seconds Interval() const { return interval_; }
 
   private:
+    struct Login {
+        std::string source, user, password;
+    };
+
     int Enter(QPIOBJ* adapter, Diagnostics& why);
+    void ReadWholeNames(const std::string& quotedTable, std::vector<Column>& columns);
+    bool HasProcedure(const std::string& procedure);
     bool HasRolledBack(const Diagnostics& why) const;
     int DescribeProcedure(const std::string& asked, const std::string& schema, const std::string& procedure,
                           std::vector<Column>& parameters);
     int ExplainTables(const std::string& sql, const std::string& owner, std::vector<std::string>& names);
     template <class Ask>
-    int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);
+    int List(const TableFilter& filter, const char* call, const std::string& separator, Ask&& ask,
+             std::vector<std::string>& names);
+
+    Login login_;
+    std::string serverProcess_;
 
   protected:
     /// Of the tables and procedures that the user names without a schema; empty: those of all count as his.

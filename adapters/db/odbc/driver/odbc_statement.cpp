@@ -38,13 +38,14 @@ bool IsCutByNul(const Column* column, const Value& value) {
 /// "[N] 12.5" or "[2] 12.5": a type for a value that databases could take for another one.
 int TakeBoundType(std::string& value) {
     if (const char mark = TakeTypeMark(value)) return mark == 'N' ? SQL_NUMERIC : mark == 'D' ? SQL_DATE : SQL_CHAR;
-    constexpr std::string_view kEnd = "] ";
+    constexpr std::string_view kBlankEnd = "] ", kColonEnd = "]:";
     int type = 0;
     const char *text = value.data(), *end = text + value.size();
     if (!value.starts_with('[')) return SQL_VARCHAR;
     const auto [last, error] = std::from_chars(text + 1, end, type);
-    if (error != std::errc() || !std::string_view(last, end).starts_with(kEnd)) return SQL_VARCHAR;
-    value.erase(0, static_cast<size_t>(last - text) + kEnd.size());
+    const std::string_view rest(last, end);
+    if (error != std::errc() || (!rest.starts_with(kBlankEnd) && !rest.starts_with(kColonEnd))) return SQL_VARCHAR;
+    value.erase(0, static_cast<size_t>(last - text) + kBlankEnd.size());
     return type;
 }
 
@@ -310,6 +311,7 @@ void QueryStatement::BindResults() {
 void QueryStatement::FollowSizes() {
     constexpr uint64_t kHeld = 4 << 20;
     if (rowsRead_ == 0 || rowsRead_ < nextLook_) return;
+    connection_.FindServerProcess();
     const uint64_t rows = std::clamp<uint64_t>(kHeld * rowsRead_ / std::max<uint64_t>(bytesRead_, 1), 1, kMostRows);
     session_->TakeRows(rows);
     nextLook_ = rowsRead_ + rows;
@@ -322,7 +324,7 @@ int QueryStatement::NextRow() {
     row_ = 0;
     FollowSizes();
     SQLULEN count = 1;
-    const StopListener::Wait wait = Wait();
+    const StopListener::Wait wait = WaitForRows();
     const SQLRETURN code = rowsAtOnce_ > 1
                                ? SQLExtendedFetch(statement_.Handle(), SQL_FETCH_NEXT, 1, &count, states_.data())
                                : SQLFetch(statement_.Handle());
@@ -472,23 +474,32 @@ int QueryStatement::PieceFromDatabase(size_t column, std::string& piece, bool& i
 
 // ---- Procedures
 
+/// PostgreSQL's client makes "f()" of a function with one parameter of some types, and no CALL at all.
+std::string QueryStatement::CallOfPostgres(const std::string& asked) {
+    constexpr std::string_view kCall = "{call ", kFunction = "{?=call ";
+    const bool isFunction = asked.starts_with(kFunction);
+    if (connection_.Product() != "PostgreSQL" || !asked.ends_with('}')) return asked;
+    std::string call = asked.substr((isFunction ? kFunction : kCall).size());
+    call.pop_back();
+    const size_t nameEnd = call.find('(');
+    isPlainCall_ = !isFunction && connection_.IsProcedure(call.substr(0, nameEnd));
+    if (!isFunction && !isPlainCall_) return asked;
+    if (nameEnd == call.npos) call += "()";
+    return (isFunction ? "SELECT " : "CALL ") + call;
+}
+
 int QueryStatement::Call(const std::string& asked, std::span<const Column* const> parameters, Row& values) {
-    constexpr std::string_view kCall = "{call ";
-    const bool mayBePlain = asked.starts_with(kCall) && asked.ends_with('}');
-    const size_t nameEnd = std::min(asked.find('('), asked.size() - 1);
-    isPlainCall_ = mayBePlain && connection_.IsProcedure(asked.substr(kCall.size(), nameEnd - kCall.size()));
-    const std::string sql = isPlainCall_ ? asked.substr(1, asked.size() - 2) : asked;
+    isPlainCall_ = false;
+    const std::string sql = CallOfPostgres(asked);
     if (prepared_ != sql) {
         if (const int code = Prepare(sql)) return code;
     }
     session_->MakeFree();
     if (isPlainCall_) return CallForRow(parameters, values);
     if (const int code = BindCall(parameters, values)) return code;
-    if (connection_.Build().resultsAreRows && !parameters.empty() && parameters[0]->passing == Passing::Return) {
-        return CallForRow(parameters, values);
-    }
-    // Some drivers look at a prepared text before they know which marker is a result.
     const bool hasResult = !parameters.empty() && parameters[0]->passing == Passing::Return;
+    if (hasResult && connection_.ResultsAreRows()) return CallForRow(parameters, values);
+    // Some drivers look at a prepared text before they know which marker is a result.
     const int result = [&] {
         const StopListener::Wait wait = Wait();
         return hasResult ? SQLExecDirect(statement_.Handle(), Text(sql), SQL_NTS) : statement_.Execute();
@@ -506,7 +517,7 @@ int QueryStatement::BindCall(std::span<const Column* const> parameters, const Ro
     parameters_.resize(values.size());
     for (size_t i = 0, place = 1; i < values.size(); ++i) {
         const Column& column = *parameters[i];
-        if (connection_.Build().resultsAreRows && column.passing == Passing::Return) continue;
+        if (connection_.ResultsAreRows() && column.passing == Passing::Return) continue;
         if (IsCutByNul(&column, values[i])) return RefuseNul();
         Value value = values[i];
         if (const int code = Fit(&column, value)) return code;
@@ -560,8 +571,9 @@ int QueryStatement::CallForRow(std::span<const Column* const> parameters, Row& v
         if (const int code = Bind(i, parameters[i], isOut ? kNothing : values[i])) return code;
     }
     if (const int code = Execute()) return code;
+    // Whoever builds on this gives the values the form of the parameters, not that of a query's columns.
     std::vector<Column> columns;
-    if (const int code = Describe(columns)) return code;
+    if (const int code = QueryStatement::Describe(columns)) return code;
     Row row;
     int code = columns.empty() ? static_cast<int>(DB_NO_MORE_ROWS) : 0;
     for (int count = 1; code == 0; ++count) {
@@ -571,7 +583,7 @@ int QueryStatement::CallForRow(std::span<const Column* const> parameters, Row& v
             break;
         }
         Row next;
-        code = Fetch(next);
+        code = QueryStatement::Fetch(next);
         for (size_t i = 0; i < next.size() && code == 0; ++i) {
             if (results_[i].isLong) code = ReadAll(i, next[i]);
         }

@@ -40,6 +40,11 @@ class QueryStatement : public Statement, RowReader {
         return {connection_.stops, &statement_,
                 [](void* statement) { static_cast<OdbcStatement*>(statement)->Cancel(); }};
     }
+    StopListener::Wait WaitForRows() {
+        if (!connection_.KnowsServerProcess()) return Wait();
+        return {connection_.stops, &connection_,
+                [](void* connection) { static_cast<OdbcConnection*>(connection)->InterruptServer(); }};
+    }
 
     OdbcConnection& connection_;
     std::shared_ptr<OdbcSession> session_;
@@ -73,6 +78,7 @@ class QueryStatement : public Statement, RowReader {
     int PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn);
     int RefuseNul();
     int Fit(const Column* column, Value& value);
+    std::string CallOfPostgres(const std::string& asked);
     int BindCall(std::span<const Column* const> parameters, const Row& values);
     int TakeResults(std::span<const Column* const> parameters, Row& values);
     int CallForRow(std::span<const Column* const> parameters, Row& values);

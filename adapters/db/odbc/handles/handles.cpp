@@ -26,7 +26,9 @@ Diagnostics ReadDiagnostics(const char* call, SQLHDBC connection, SQLHSTMT state
     while (Succeeded(
         SQLError(nullptr, connection, statement, state, &number, text.data(), SQLSMALLINT(text.size()), &length))) {
         if (static_cast<size_t>(length) >= text.size()) text.resize(length + size_t{1});  // the next one may be as long
-        why.records.push_back({reinterpret_cast<char*>(state), reinterpret_cast<char*>(text.data()), number});
+        std::string words = reinterpret_cast<char*>(text.data());
+        words.resize(words.find_last_not_of(" \r\n") + 1);
+        why.records.push_back({reinterpret_cast<char*>(state), std::move(words), number});
     }
     return why;
 }

@@ -122,6 +122,7 @@ struct RunCard : CardCourse {
     std::string shadow;  ///< written or changed in place of the file, and put there in the end
     File held;           ///< a source that rules change is nobody else's until it is in place again; new data of a
                          ///< target have no name before they are whole
+    std::shared_ptr<void> turn;  ///< as long as the source is held
     bool backupFailed = false;
 
     bool IsFile() const { return PlaceOfData(adapter) == DataPlace::File; }

@@ -272,6 +272,7 @@ TEST_F(Lumo, RemovesASourceOnlyWhenAllOfItIsSafe) {
     make("Copy", "=Line:Source");
     make("Call", "=RUN(\"Copy\", \"-IF1X Source.txt -OE1\")");
     make("Fail", "=RUN(\"Copy\", \"-IF1X Source.txt -OE1\") + FAIL(\"no\")");
+    make("Give", "=RUN(\"Copy\", ECHOIN(1, Line:Source) + \" -OE1\")");  // a line without its end
     Write("one.txt", "1\n");
     const struct {
         std::vector<std::string> arguments;
@@ -288,6 +289,7 @@ TEST_F(Lumo, RemovesASourceOnlyWhenAllOfItIsSafe) {
         {{"Copy", "-IF1X", "-OE1"}, "a\n", 0, true, "old\n"},
         {{"Call", "-IF1", "one.txt"}, "a\n", 0, false, "a\n\n"},
         {{"Fail", "-IF1", "one.txt"}, "a\n", kMapFailFunction, true, "old\n"},
+        {{"Give", "-IF1X"}, "a\n", 0, true, ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.arguments[0] + " " + c.arguments[1] + " " + c.source);

@@ -410,7 +410,7 @@ void RunFiles::BeginRun() {
     nextCard_ = 0;
     if (!map_) return;
     constexpr uint32_t kAllThatPeopleMend = 100'000;
-    slots_.mostInvalidObjects = map_->audit ? kAllThatPeopleMend : 0;
+    slots_.mostInvalidObjects = map_->audit ? kAllThatPeopleMend : map_->mostFaults;
     map_->burstCount = map_->restarts = map_->failedBurst = 0;
     map_->invalid = {};
     map_->remarks.Clear(Remarks::Kind::Value);

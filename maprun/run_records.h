@@ -176,6 +176,7 @@ struct MapRun {
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
     NotedObjects invalid;
+    uint32_t mostFaults = 0;  ///< wrong objects that are told one by one; 0: a handful
     Remarks remarks;              ///< whatever has no code of its own
     uint64_t lossesOfBursts = 0;  ///< of those, in bursts that are done
     FailedCall failedCall;        ///< the latest; empty when it only found nothing

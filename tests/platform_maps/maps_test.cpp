@@ -82,7 +82,7 @@ TEST_F(Maps, RunWithTheirProperties) {
     QPIOBJ* card = nullptr;
     EXPECT_EQ(qpiMapGetInputCardObject(map, 1, &card), 0);
     EXPECT_EQ(Number(card, QPI_ERROR_CODE), kMapInContainsErrWarn);
-    EXPECT_EQ(Text(card, QPI_ERROR_MSG), "Source.txt line 1: Order, Count 'x' is no number of its form");
+    EXPECT_EQ(Text(card, QPI_ERROR_MSG), "Source.txt line 1: Order, Count 'x' is no number like 1234");
     EXPECT_EQ(qpiMapGetAuditDataLen(map, &length), 0);
     std::string audit(length, '?');
     auto* buffer = reinterpret_cast<unsigned char*>(audit.data());

@@ -236,8 +236,11 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
     if (!info) return make_error_code(std::errc::no_such_file_or_directory);
     if (info->isFolder) return make_error_code(std::errc::is_a_directory);
     TakeFoundName(card, path);
+    uint64_t end = UINT64_MAX;
     const auto note = [&](const File& file) {
         card.source = file.State();
+        // What came to lie behind what is read is a change.
+        if (card.source) card.source->size = std::min(card.source->size, end);
         TellOpened(*call_, *map_, card);
     };
     if (option == ENV_OPEN_SHARED) {
@@ -245,7 +248,6 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
         const std::chrono::seconds patience = card.retry.attempts == 0 ? kPatienceWithWriters : std::chrono::seconds(0);
         File file;
         std::error_code error;
-        uint64_t end = UINT64_MAX;
         if (card.hasArrived) {
             file = OpenForeignFile(card.text, patience, error);
         } else if (info->isDevice) {

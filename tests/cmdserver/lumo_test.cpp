@@ -367,6 +367,8 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
                   "The input is valid, but unknown data follow it (21):\n  Source.txt byte 13: "
                   "'LIN+2'FTX+new'QTY+7'' fits nowhere, as QTY is missing before 'FTX+new'QTY+7''; it is not read, "
                   "nor what follows\n");
+    Write("Source.txt", "LIN+1'QTY+5'\rLIN+2'\r");
+    EXPECT_NE(Lumos({"Quotes", "-R0"}).output.find("Source.txt line 1: '"), std::string::npos);
 }
 
 TEST_F(Lumo, SaysWhatTheTypeTreeSaysOfABrokenRule) {

@@ -181,7 +181,8 @@ void BeginFlush(const File& file) {
 
 /// Gives a file another one's content, with room for all of it before the first byte is changed.
 std::error_code Overwrite(const std::string& target, File& source) {
-    File file(Exactly(target), FileMode::ReadWrite, FileLock::Exclusive);
+    constexpr std::chrono::seconds kPatience(60);  // with those who read it
+    File file = OpenAlone(Exactly(target), kPatience);
     if (!file) return file.Error();
     const uint64_t before = file.Size().value_or(0), size = source.Size().value_or(0);
     if (size > before) {

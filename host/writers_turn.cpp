@@ -56,22 +56,14 @@ int OpenTurnFile(const std::string& path, File& file) {
     return opened.st_ino == named.st_ino ? 0 : ENOENT;
 }
 
-/// Strangers could put one there to keep others away. One that is gone was somebody's.
+/// Strangers could put one there to keep others away. Where nobody can tell, as the other file is gone, it counts.
 bool IsOfWriter(const std::string& turnFile, const std::string& target) {
     struct stat status, written;
     if (lstat(turnFile.c_str(), &status) != 0 || status.st_uid == geteuid()) return true;
     const File file(Exactly(target), FileMode::Read);
-    if (!file || fstat(file.Handle(), &written) != 0) return false;
+    if (!file || fstat(file.Handle(), &written) != 0) return true;
     // Only members give a file to a group. Services have some of which the system's lists say nothing.
     return MayWrite(status.st_uid, file.Handle()) || (written.st_mode & S_IWGRP && status.st_gid == written.st_gid);
-}
-
-/// Whether somebody writes the file without its lock. He says so by a byte in the file of his turn.
-bool IsInWork(const std::string& target) {
-    const std::string turnFile = TurnFileOf(target);
-    struct stat status;
-    return lstat(turnFile.c_str(), &status) == 0 && status.st_size != 0 && WhoLocks(turnFile) != LockedBy::Nobody &&
-           IsOfWriter(turnFile, target);
 }
 
 }  // namespace
@@ -113,6 +105,13 @@ File WritersTurn::Open(std::error_code& error) {
         turn_.Truncate(0);
     } while (MayWaitUntil(end_));
     return {};
+}
+
+bool IsInWork(const std::string& target) {
+    const std::string turnFile = TurnFileOf(target);
+    struct stat status;
+    return lstat(turnFile.c_str(), &status) == 0 && status.st_size != 0 && WhoLocks(turnFile) != LockedBy::Nobody &&
+           IsOfWriter(turnFile, target);
 }
 
 std::string NameForAdding(const std::string& target, std::string_view ending) {

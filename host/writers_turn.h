@@ -33,6 +33,8 @@ class WritersTurn {
     File turn_;          ///< not open: there can be none
 };
 
+/// Whether somebody writes the file, a native path, without its lock. He says so by a byte in the file of his turn.
+bool IsInWork(const std::string& target);
 /// Of a file beside the target that tells others of additions: ".weft-day.txt.adding.tmp".
 std::string NameForAdding(const std::string& target, std::string_view ending);
 

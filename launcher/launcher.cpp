@@ -14,6 +14,7 @@
 #include "host/product.h"
 #include "host/settings.h"
 #include "host/texts.h"
+#include "java/calls/java_machine.h"
 #include "launcher/trace.h"
 #include "platform/platform.h"
 
@@ -36,7 +37,9 @@ Launcher::Launcher(const Settings& settings)
                   input.wildcard = std::string_view(event.lpWildcard, event.dwWildcardLength);
               dispatcher_.Arrived(watch, input);
           },
-          [this](const std::string& why) { Tell(LauncherEvent::MapWaitsInVain, "A map waits in vain. " + why); }),
+          [this](const std::string& why, bool isOver) {
+              Tell(LauncherEvent::MapWaitsInVain, (isOver ? "Over: a" : "A") + (" map waits in vain. " + why));
+          }),
       services_{settings, files_, entries_, statistics_, summary_, dispatcher_},
       dispatcher_(services_, watches_, triggers_,
                   [this](std::error_code error) {
@@ -115,6 +118,8 @@ bool Launcher::Load() {
         }
     }
     qpiSetVRXINI(settings_.file.c_str());  // for every library of the process
+    // Options that Java refuses end the process: now, rather than while maps run.
+    if (settings_.hasJavaOptions) EnterJava();
     if (!settings_.networkName.empty()) SetVariable("_CLUSTER_NETWORK_NAME_", settings_.networkName);
     InitPAPI(settings_.resourceNames.c_str());
     if (settings_.cachedMaps) {

@@ -328,6 +328,19 @@ std::string StrayQuote(Run& run, Card& card, const Object& item, const Object& r
            " follows";
 }
 
+std::string BeforeWhat(Run& run, Card& card, uint32_t at) {
+    constexpr uint32_t kEnough = 20;
+    const uint32_t size = card.data.Size();
+    return at >= size ? "where the data end"
+                      : "before " + Quoted(run, card, at, std::min(size - at, kEnough), card.record.type);
+}
+
+std::string TooMuch(Run& run, Card& card) {
+    const Misfit& misfit = card.misfit;
+    return std::string(run.map.file.TypeName(misfit.type)) + " tells " + std::to_string(misfit.length) +
+           " bytes, but " + std::to_string(std::min(card.data.Size(), misfit.limit) - misfit.start) + " follow";
+}
+
 /// `reason`: what the writer of the form has to say; null without.
 std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* reason) {
     const Object& object = invalid.object;
@@ -336,7 +349,11 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
     const std::string name(run.map.file.TypeName(object.type));
     if (object.Fault() == ObjectFault::SkippedData && object.length == 0) {
         const bool isAtEnd = WasRead(card) && object.start >= card.data.Size();
-        return text + name + " is missing" + (isAtEnd ? ": the data end there" : "");
+        const Misfit& misfit = card.misfit;
+        if (misfit.kind == Misfit::Kind::TooMuch && misfit.type == object.type && misfit.start >= object.start)
+            return text + TooMuch(run, card);
+        if (isAtEnd) return text + name + " is missing: the data end there";
+        return text + name + " is missing" + (WasRead(card) ? ' ' + BeforeWhat(run, card, object.start) : "");
     }
     if (object.Fault() == ObjectFault::SkippedData)
         return text + Quoted(run, card, object) + " is no " + name +
@@ -368,13 +385,6 @@ uint32_t BeginOfRest(Run& run, Card& card) {
     return card.consumed + (blanks == std::string_view::npos ? 0 : static_cast<uint32_t>(blanks));
 }
 
-std::string BeforeWhat(Run& run, Card& card, uint32_t at) {
-    constexpr uint32_t kEnough = 20;
-    const uint32_t size = card.data.Size();
-    return at >= size ? "where the data end"
-                      : "before " + Quoted(run, card, at, std::min(size - at, kEnough), card.record.type);
-}
-
 /// Nothing behind the card's own object is read.
 std::string LeftOver(Run& run, Card& card, uint32_t at) {
     constexpr uint32_t kEnough = 200;
@@ -394,6 +404,8 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
     const bool isInLine = misfit.start >= line.start && misfit.start <= line.End();
     if (isBecauseOf(Misfit::Kind::Missing) && misfit.start > at) {
         reason = ", as " + name + " is missing " + BeforeWhat(run, card, misfit.start);
+    } else if (isBecauseOf(Misfit::Kind::TooMuch)) {
+        reason = ", as " + TooMuch(run, card);
     } else if (isBecauseOf(Misfit::Kind::RuledOut) && misfit.start == at) {
         reason = ", as its rule says that there is no " + name;
     } else if (isBecauseOf(Misfit::Kind::WrongSize) && isInLine) {

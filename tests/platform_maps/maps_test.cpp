@@ -94,6 +94,24 @@ TEST_F(Maps, RunWithTheirProperties) {
     EXPECT_EQ(qpiMapUnload(map), 0);
 }
 
+TEST_F(Maps, TellTheirClientToAdaptersOfMapsThatTheyCall) {
+    Mill mill;
+    mill.Item("Text", kCharsetUtf8);
+    for (const auto& [name, rule] : {std::pair("Outer", "=RUN(\"Inner\", \"-OE1\")"),
+                                     std::pair("Inner", "=GET(\"ANSWER\", \"-client\")")}) {
+        mill.Map(name, {}, {{"Target", "Text"}}, {{"Target", rule}});
+        const Workshop::Result result = mill.TryCompile(name);
+        ASSERT_EQ(result.status, kCompiled) << result.object;
+        Write(name + std::string(".qmc"), {result.file.begin(), result.file.end()});
+    }
+    QPIOBJ* map = Load("Outer.qmc");
+    EXPECT_EQ(qpiPropertySetText(map, QPI_MAP_RUN_TIME_APPLICATION, 0, "MyApp", 0), 0);
+    EXPECT_EQ(qpiMapRun(map), 0);
+    EXPECT_EQ(Text(map, QPI_ERROR_MSG), "The map ran successfully.");
+    EXPECT_EQ(Invoices(), "MyApp");
+    EXPECT_EQ(qpiMapUnload(map), 0);
+}
+
 /// All settings of a map, its cards and their adapters as one text; the path of a file card is its adapter's command.
 TEST_F(Maps, HaveTheirSettingsInOneText) {
     QPIOBJ *map = Load(), *other = Load(), *card = nullptr, *adapter = nullptr;

@@ -37,7 +37,9 @@ Launcher::Launcher(const Settings& settings)
                   input.wildcard = std::string_view(event.lpWildcard, event.dwWildcardLength);
               dispatcher_.Arrived(watch, input);
           },
-          [this](const std::string& why) { Tell(LauncherEvent::MapWaitsInVain, "A map waits in vain. " + why); }),
+          [this](const std::string& why, bool isOver) {
+              Tell(LauncherEvent::MapWaitsInVain, (isOver ? "Over: a" : "A") + (" map waits in vain. " + why));
+          }),
       services_{settings, files_, entries_, statistics_, summary_, dispatcher_},
       dispatcher_(services_, watches_, triggers_,
                   [this](std::error_code error) {

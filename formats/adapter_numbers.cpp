@@ -47,10 +47,7 @@ uint16_t AdptGetFlagsByNumber(uint16_t adapter, int number) {
 
 bool AdptTestConditionByNumber(uint16_t adapter, int number) {
     constexpr int kNeedsCommand = 3, kHasFetchUnit = 4;
-    if (number == kNeedsCommand || number == kHasFetchUnit) {
-        const DataPlace place = PlaceOfData(adapter);
-        return place == DataPlace::File || place == DataPlace::Adapter;
-    }
+    if (number == kNeedsCommand || number == kHasFetchUnit) return NeedsCommand(adapter);
     const std::optional<AdapterAbility> ability = Find(kAbilities, number);
     return ability && AdptTestCondition(adapter, *ability);
 }

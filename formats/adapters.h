@@ -55,7 +55,7 @@ enum class AdapterChoice {
     SourceScope,      ///< CardScope
     TargetScope,
     TargetOnSuccess,
-    SourceOnFailure,  ///< 1 roll back, 2 commit
+    SourceOnFailure,  ///< OnFailure
     TargetOnFailure,
 };
 
@@ -85,6 +85,10 @@ DataPlace PlaceOfData(uint16_t adapter);
 /// Whether its cards are files of their own.
 inline bool IsFileAdapter(uint16_t adapter) {
     return PlaceOfData(adapter) == DataPlace::File;
+}
+/// Whether its cards have to say where their data are.
+inline bool NeedsCommand(uint16_t adapter) {
+    return IsFileAdapter(adapter) || PlaceOfData(adapter) == DataPlace::Adapter;
 }
 /// The adapter of a card option with this letter, as in -IF1; null for other letters.
 std::optional<uint16_t> AdapterOfOption(char letter);

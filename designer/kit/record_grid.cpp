@@ -244,7 +244,8 @@ void RecordGrid::GoTo(const QString& object) {
         if (table_->index(row, 0).data() != object) continue;
         Select(table_->index(row, 1));
         const bool isNew = currentIndex().data().toString().isEmpty();
-        return isNew ? edit(currentIndex()) : void();
+        if (isNew) edit(currentIndex());
+        return;
     }
 }
 

@@ -54,7 +54,7 @@ class PieceList : public QDialog {
         meaning_.setWordWrap(true);
         meaning_.setTextFormat(Qt::PlainText);
         meaning_.setForegroundRole(QPalette::PlaceholderText);
-        connect(field, &QLineEdit::textChanged, this, &PieceList::Leave);
+        connect(field, &QLineEdit::textChanged, this, &PieceList::ShowOnly);
         connect(field, &QLineEdit::returnPressed, this, [this] { Choose(lines_.currentItem()); });
         connect(&lines_, &QListWidget::itemActivated, this, &PieceList::Choose);
         connect(&lines_, &QListWidget::currentItemChanged, this,
@@ -78,7 +78,7 @@ class PieceList : public QDialog {
 
   private:
     /// Only the lines with these letters. The first name that begins with them is most likely meant.
-    void Leave(const QString& letters) {
+    void ShowOnly(const QString& letters) {
         QListWidgetItem *first = nullptr, *begun = nullptr;
         for (int row = 0; row < lines_.count(); ++row) {
             QListWidgetItem* const line = lines_.item(row);

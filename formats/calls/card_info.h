@@ -126,6 +126,16 @@ struct OnSuccess {
     };
 };
 
+/// What becomes of a card when the map fails.
+struct OnFailure {
+    enum Action : uint16_t { RollBack = 1, Commit = 2 };
+};
+
+/// When an XML document is held against its schema: CARDINFO::byDocVer.
+struct DocumentCheck {
+    enum When : uint8_t { Never = 0, Always = 1, OnFailure = 2, OnSuccess = 3, FormOnly = 4 /* a source only */ };
+};
+
 /// When the work of a card with its adapter, or a new file, counts for good: at the end of the map, the burst, the
 /// card.
 struct CardScope {

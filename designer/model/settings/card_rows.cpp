@@ -34,7 +34,7 @@ constexpr NamedValue kTargetActions[] = {{OnSuccess::Keep, T("Create")},
                                          {OnSuccess::Delete, T("Do not create")},
                                          {OnSuccess::Append, T("Append")}};
 constexpr NamedValue kUpdateActions[] = {{kUpdatesInput, T("Update an input card")}};
-constexpr NamedValue kFailureActions[] = {{1, T("Roll back")}, {2, T("Commit")}};
+constexpr NamedValue kFailureActions[] = {{OnFailure::RollBack, T("Roll back")}, {OnFailure::Commit, T("Commit")}};
 constexpr NamedValue kScopes[] = {
     {CardScope::Map, T("Map")}, {CardScope::Card, T("Card")}, {CardScope::Burst, T("Burst")}};
 constexpr NamedValue kWarnings[] = {{1, T("Ignore")}, {0, T("Fail")}};
@@ -44,8 +44,11 @@ constexpr NamedValue kWhen[] = {{1, T("Always")}, {0, T("On error")}};
 constexpr NamedValue kFolders[] = {{0, T("Map's folder")}, {1, T("Custom")}};
 constexpr NamedValue kNames[] = {{1, T("Unique")}, {0, T("Custom")}};
 constexpr NamedValue kFileActions[] = {{0, T("Create")}, {1, T("Append")}};
-constexpr NamedValue kVerifications[] = {
-    {0, T("Never")}, {1, T("Always")}, {3, T("On success")}, {2, T("On failure")}, {4, T("Well-formed only")}};
+constexpr NamedValue kTargetChecks[] = {{DocumentCheck::Never, T("Never")},
+                                        {DocumentCheck::Always, T("Always")},
+                                        {DocumentCheck::OnSuccess, T("On success")},
+                                        {DocumentCheck::OnFailure, T("On failure")}};
+constexpr NamedValue kOnlySourceChecks[] = {{DocumentCheck::FormOnly, T("Well-formed only")}};
 
 /// Those whose bits the adapter offers.
 QList<NamedValue> Offered(std::span<const NamedValue> all, quint16 bits) {
@@ -194,9 +197,10 @@ SettingRow TransactionRows(CAdapter& adapter, Side side) {
                       actions, [&adapter](const QVariant& value) { adapter.onSuccess = quint16(value.toUInt()); }));
     }
     if (const quint16 bits = AdptGetFlags(adapter.id, choices.onFailure))
-        rows.children.append(ChoiceRow("onFailure", T("On failure"), T("What becomes of it when the map fails."),
-                                       adapter.rollsBack ? 1 : 2, Offered(kFailureActions, bits),
-                                       [&adapter](const QVariant& value) { adapter.rollsBack = value.toInt() == 1; }));
+        rows.children.append(
+            ChoiceRow("onFailure", T("On failure"), T("What becomes of it when the map fails."),
+                      adapter.rollsBack ? OnFailure::RollBack : OnFailure::Commit, Offered(kFailureActions, bits),
+                      [&adapter](const QVariant& value) { adapter.rollsBack = value.toInt() == OnFailure::RollBack; }));
     if (const quint16 bits = AdptGetFlags(adapter.id, choices.scope))
         rows.children.append(ChoiceRow("scope", T("Scope"), T("At whose end the adapter's work is settled."),
                                        adapter.scope, Offered(kScopes, bits),
@@ -274,8 +278,7 @@ SettingRow QueryRows(CAdapter& adapter, Side side, const CardSurroundings& aroun
 
 SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& around) {
     const AccessText text = AccessTextOf(adapter.id);
-    constexpr int kNeedsCommand = 3;
-    const bool isNeeded = around.isExecutable && AdptTestConditionByNumber(adapter.id, kNeedsCommand);
+    const bool isNeeded = around.isExecutable && NeedsCommand(adapter.id);
     SettingRow rows =
         ChoiceRow("adapter", side == Side::Input ? T("Source") : T("Target"),
                   side == Side::Input ? T("Where the data come from.") : T("Where the data go."), adapter.id,
@@ -311,7 +314,8 @@ SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& aro
         if (AdptTestCondition(adapter.id, AdapterAbility::Retry)) rows.children.append(RetryRows(adapter));
     }
     if (text == AccessText::Query && !around.isCompiled) rows.children.append(QueryRows(adapter, side, around));
-    const auto checks = std::span(kVerifications).first(side == Side::Input ? 5 : 4);
+    QList<NamedValue> checks(std::begin(kTargetChecks), std::end(kTargetChecks));
+    if (side == Side::Input) checks.append(kOnlySourceChecks[0]);
     rows.children.append(ChoiceRow("verification", T("Document verification"), T("When an XML document is checked."),
                                    adapter.verification, checks));
     return rows;
@@ -562,9 +566,8 @@ AccessText AccessTextOf(quint16 adapter) {
 void ChangeAdapter(CAdapter& adapter, Side side, quint16 now) {
     if (AccessTextOf(adapter.id) != AccessTextOf(now))
         for (QString* const text : {&adapter.file, &adapter.query, &adapter.table, &adapter.command}) text->clear();
-    constexpr quint16 kOnlyCommits = 2;
     // What the one before could not do otherwise was nobody's choice.
-    adapter.rollsBack |= AdptGetFlags(adapter.id, ChoicesOf(side).onFailure) == kOnlyCommits;
+    adapter.rollsBack |= AdptGetFlags(adapter.id, ChoicesOf(side).onFailure) == OnFailure::Commit;
     adapter.id = now;
     adapter.scope = CardScope::Map;
     FitAdapter(adapter, side);
@@ -577,7 +580,8 @@ void FitAdapter(CAdapter& adapter, Side side) {
         adapter.onSuccess = Fitted(adapter.onSuccess, AdptGetFlags(adapter.id, choices.onSuccess), choices.actionOrder);
     adapter.scope = Fitted(adapter.scope, AdptGetFlags(adapter.id, choices.scope), kScopeOrder);
     const quint16 failure = AdptGetFlags(adapter.id, choices.onFailure);
-    if (failure == 1 || failure == 2) adapter.rollsBack = failure == 1;
+    if (failure == OnFailure::RollBack) adapter.rollsBack = true;
+    if (failure == OnFailure::Commit) adapter.rollsBack = false;
 }
 
 QString WhyNotCardName(const QString& name, const QStringList& takenNames) {

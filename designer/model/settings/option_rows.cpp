@@ -127,23 +127,23 @@ constexpr Row ProfileLeast(const char* path) {
 
 // ------ Arrays
 
-template <size_t Window>
+template <ResultWindow kWindow>
 constexpr std::array<Row, 2> ResultLook(const char* font, const char* colour, const char* fontLabel,
                                         const char* colourLabel) {
     Row first{.path = font, .label = fontLabel, .help = kFontHelp, .editor = SettingEditor::Font};
     first.zeroText = EmptyText(SettingEditor::Font);
-    first.get = [](const DesignerOptions& options) { return QVariant(options.results[Window].font); };
+    first.get = [](const DesignerOptions& options) { return QVariant(options.results[size_t(kWindow)].font); };
     first.set = [](DesignerOptions& options, const QVariant& value) {
-        options.results[Window].font = value.toString();
-        if (Window == size_t(ResultWindow::All))
+        options.results[size_t(kWindow)].font = value.toString();
+        if (kWindow == ResultWindow::All)
             for (TextLook& look : options.results) look.font = value.toString();
     };
     Row second{.path = colour, .label = colourLabel, .help = kColourHelp, .editor = SettingEditor::Colour};
     second.zeroText = EmptyText(SettingEditor::Colour);
-    second.get = [](const DesignerOptions& options) { return QVariant(options.results[Window].colour); };
+    second.get = [](const DesignerOptions& options) { return QVariant(options.results[size_t(kWindow)].colour); };
     second.set = [](DesignerOptions& options, const QVariant& value) {
-        options.results[Window].colour = value.toString();
-        if (Window == size_t(ResultWindow::All))
+        options.results[size_t(kWindow)].colour = value.toString();
+        if (kWindow == ResultWindow::All)
             for (TextLook& look : options.results) look.colour = value.toString();
     };
     return {first, second};
@@ -292,21 +292,23 @@ constexpr Row kResults[] = {
     Switch<&O::showsResultsOnErrorsOnly>("results/onErrorsOnly", T("Show on errors only"),
                                          T("After a build without errors the results stay closed.")),
 };
-constexpr auto kAllResults = ResultLook<6>("results/font", "results/colour", T("Font of all"), T("Colour of all"));
-constexpr auto kUnresolved = ResultLook<0>("results/unresolvedFont", "results/unresolvedColour",
-                                           T("Font of unresolved rules"), T("Colour of unresolved rules"));
-constexpr auto kRemarks =
-    ResultLook<1>("results/remarksFont", "results/remarksColour", T("Font of remarks"), T("Colour of remarks"));
-constexpr auto kAudits = ResultLook<2>("results/auditsFont", "results/auditsColour", T("Font of audit settings"),
-                                       T("Colour of audit settings"));
-constexpr auto kTrace =
-    ResultLook<3>("results/traceFont", "results/traceColour", T("Font of trace"), T("Colour of trace"));
-constexpr auto kAuditLog =
-    ResultLook<4>("results/logFont", "results/logColour", T("Font of audit log"), T("Colour of audit log"));
-constexpr auto kBuild =
-    ResultLook<5>("results/buildFont", "results/buildColour", T("Font of build results"), T("Colour of build results"));
-constexpr auto kProfile =
-    ResultLook<7>("results/profileFont", "results/profileColour", T("Font of profile"), T("Colour of profile"));
+constexpr auto kAllResults =
+    ResultLook<ResultWindow::All>("results/font", "results/colour", T("Font of all"), T("Colour of all"));
+constexpr auto kUnresolved =
+    ResultLook<ResultWindow::UnresolvedRules>("results/unresolvedFont", "results/unresolvedColour",
+                                              T("Font of unresolved rules"), T("Colour of unresolved rules"));
+constexpr auto kRemarks = ResultLook<ResultWindow::Remarks>("results/remarksFont", "results/remarksColour",
+                                                            T("Font of remarks"), T("Colour of remarks"));
+constexpr auto kAudits = ResultLook<ResultWindow::AuditSettings>(
+    "results/auditsFont", "results/auditsColour", T("Font of audit settings"), T("Colour of audit settings"));
+constexpr auto kTrace = ResultLook<ResultWindow::Trace>("results/traceFont", "results/traceColour", T("Font of trace"),
+                                                        T("Colour of trace"));
+constexpr auto kAuditLog = ResultLook<ResultWindow::AuditLog>("results/logFont", "results/logColour",
+                                                              T("Font of audit log"), T("Colour of audit log"));
+constexpr auto kBuild = ResultLook<ResultWindow::BuildErrors>("results/buildFont", "results/buildColour",
+                                                              T("Font of build results"), T("Colour of build results"));
+constexpr auto kProfile = ResultLook<ResultWindow::Profile>("results/profileFont", "results/profileColour",
+                                                            T("Font of profile"), T("Colour of profile"));
 
 constexpr Row kCardData[] = {
     Page("cardData", T("Card data")),

@@ -48,7 +48,7 @@ bool CardLinks::Write(SourceWriter& writer) const {
             const qsizetype number = names[side == Side::Input ? 1 : 0].indexOf(partner) + 1;
             card.partner = partner.isEmpty() || number > kMostNumber ? 0 : quint8(number);
             quint16& action = card.access.adapter.onSuccess;
-            if (side == Side::Output && card.partner == 0 && action == kUpdatesInput) action = 1;
+            if (side == Side::Output && card.partner == 0 && action == kUpdatesInput) action = OnSuccess::Keep;
             if (card != cards[at] && !writer.Splice(map_, side, at, 1, {card})) return false;
         }
     }

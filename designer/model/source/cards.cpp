@@ -241,7 +241,8 @@ Outcome PasteCards(CMapEditDoc& doc, MapNumber map, Side side, const QList<Packe
                             CCard card = packed.card;
                             card.partner = 0;
                             if (packed.side != side) BringToSide(card, side);
-                            if (card.access.adapter.onSuccess == kUpdatesInput) card.access.adapter.onSuccess = 1;
+                            if (card.access.adapter.onSuccess == kUpdatesInput)
+                                card.access.adapter.onSuccess = OnSuccess::Keep;
                             MoveFiles(card, packed.sourceFile, source.Path());
                             if (namesakes == Namesakes::Rename) card.name = FreeCardName(doc, map, card.name);
                             for (const Side each : {Side::Input, Side::Output}) {

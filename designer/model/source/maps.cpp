@@ -54,9 +54,8 @@ Outcome Unpack(SourceWriter& writer, const PackedMap& map, const QString& name) 
 }
 
 bool KnowsItsPlace(const CCard& card) {
-    constexpr int kNeedsCommand = 3;
     const CAdapter& adapter = card.access.adapter;
-    if (!AdptTestConditionByNumber(adapter.id, kNeedsCommand)) return true;
+    if (!NeedsCommand(adapter.id)) return true;
     return !adapter.file.isEmpty() || !adapter.command.isEmpty();
 }
 

@@ -170,9 +170,6 @@ Outcome TakeStep(CMapEditDoc& doc, ControlStep step) {
     return read;
 }
 
-QString WhyNoHistory(const CMapEditDoc& doc) {
-    return WhyNot(ControlStep::Remove, doc);
-}
 QString HistoryOf(const CMapEditDoc& doc) {
     return Told("ShowHistory", doc);
 }

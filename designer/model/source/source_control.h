@@ -22,8 +22,6 @@ QStringList ControlledFiles(const CMapEditDoc&, ControlStep);
 /// the one that they belong to.
 Outcome TakeStep(CMapEditDoc&, ControlStep);
 
-/// Empty when the source has a history to look at.
-QString WhyNoHistory(const CMapEditDoc&);
 QString HistoryOf(const CMapEditDoc&);
 QString PropertiesOf(const CMapEditDoc&);
 

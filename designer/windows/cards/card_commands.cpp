@@ -3,6 +3,7 @@
 #include "designer/kit/ask.h"
 #include "designer/model/base/outside_program.h"
 #include "designer/model/base/stored_paths.h"
+#include "designer/model/settings/card_rows.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
@@ -89,7 +90,8 @@ std::optional<CCard> CardAt(const MapPlace& place) {
 
 QString WhyNotQueryFile(const MapFocus& focus) {
     const std::optional<CCard> card = CardAt(focus.Place());
-    const bool hasFile = card && card->access.adapter.id == kAdapterDatabase && !card->access.adapter.file.isEmpty();
+    const bool hasFile =
+        card && AccessTextOf(card->access.adapter.id) == AccessText::Query && !card->access.adapter.file.isEmpty();
     return hasFile ? QString() : Commands::tr("Select a card that names a query file.");
 }
 

@@ -121,6 +121,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          53,
          "lumo: HERE/Main.qmc: The audit log could not be opened (53): HERE/Source.txt: File exists\n"},
         {{"Main", "-R0", "-OF2", "x"}, 0, "lumo: HERE/Main.qmc: done, but output card 2: The map has no such card\n"},
+        {{"Main", "-R0", "-OF1", "a%20%C3%A4%TARGET%.txt"},
+         0,
+         "lumo: HERE/Main.qmc: done, but %TARGET%: no value is known for it, so it was used as it stands\n"},
+        {{"-N=none.ini", "Main"}, 56, "lumo: The settings in HERE/none.ini cannot be read.\n"},
         {{"--version"}, 0, "Skyloom Weftmaker 8.2\n"},
         {{"Main", "-R0", "-IE1S9", "--version"},  // data
          28,

@@ -14,6 +14,7 @@
 #include "host/product.h"
 #include "host/settings.h"
 #include "host/texts.h"
+#include "java/calls/java_machine.h"
 #include "launcher/trace.h"
 #include "platform/platform.h"
 
@@ -115,6 +116,8 @@ bool Launcher::Load() {
         }
     }
     qpiSetVRXINI(settings_.file.c_str());  // for every library of the process
+    // Options that Java refuses end the process: now, rather than while maps run.
+    if (settings_.hasJavaOptions) EnterJava();
     if (!settings_.networkName.empty()) SetVariable("_CLUSTER_NETWORK_NAME_", settings_.networkName);
     InitPAPI(settings_.resourceNames.c_str());
     if (settings_.cachedMaps) {

@@ -65,10 +65,10 @@ std::string ShortName(const OpenFile& file) {
     const std::string source = file.Name();
     if (!file.card || file.card->IsFile()) return std::string(SplitPath(std::string_view(source)).Name());
     const std::string card = CardName(file.card->input, file.card->number);
-    if (source == card) return source;
+    const std::string_view adapter = GetAdptString(file.card->adapter, AdapterText::ShortName);
+    if (source == card || adapter.empty()) return card;
     const std::string address = AddressIn(source);
-    return address.empty() ? FormatTemplate("%s (%s)", card, GetAdptString(file.card->adapter, AdapterText::ShortName))
-                           : address;
+    return address.empty() ? FormatTemplate("%s (%s)", card, adapter) : address;
 }
 
 std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines) {

@@ -82,7 +82,7 @@ class RunFiles {
     int32_t Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason);
     void NoteTrouble(const OpenFile& file);
     int32_t CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code);
-    static bool IsLeftUnread(OpenFile& file, bool isLeft);
+    void NoteUnread(OpenFile& file);
     void NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count);
     void NoteLosses(int32_t card, std::span<const NotedObject> first, uint32_t count);
     uint16_t BurstDone(uint16_t code);

@@ -121,6 +121,7 @@ struct RunCard : CardCourse {
     std::string shadow;  ///< written or changed in place of the file, and put there in the end
     File held;           ///< a source that rules change is nobody else's until it is in place again; new data of a
                          ///< target have no name before they are whole
+    std::shared_ptr<void> turn;  ///< as long as the source is held
     bool backupFailed = false;
 
     bool IsFile() const { return PlaceOfData(adapter) == DataPlace::File; }
@@ -174,6 +175,7 @@ struct MapRun {
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
     NotedObjects invalid;
+    uint32_t mostFaults = 0;  ///< wrong objects that are told one by one; 0: a handful
     Remarks remarks;              ///< whatever has no code of its own
     uint64_t lossesOfBursts = 0;  ///< of those, in bursts that are done
     FailedCall failedCall;        ///< the latest; empty when it only found nothing

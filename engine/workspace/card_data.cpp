@@ -75,7 +75,8 @@ bool CardData::LoadWhole(uint32_t most) {
     if (whole_) return size_ <= most;
     const uint32_t size = Size();
     if (size > most) return false;
-    auto all = std::make_unique<char[]>(size + kBehind);
+    auto all = std::make_unique_for_overwrite<char[]>(size + kBehind);
+    std::memset(all.get() + size, 0, kBehind);
     if (ReadFile(0, all.get(), size) != size) return false;
     ownWindow_ = std::move(all);
     windowCapacity_ = size;

@@ -167,7 +167,9 @@ TEST(Examples, MessagesNameTheirMarksAndGoToXmlAndBack) {
     const size_t begin = message.find("UNH"), end = message.find("UNZ"), line = message.find("LIN");
     replaceSample("invoices.edi", message.substr(0, line) + "FTX+new'" + message.substr(line, end - line) +
                                       message.substr(begin));
-    EXPECT_EQ(example.Run({WEFT_LUMO, "InvoicesToXml", "-R0"}).status, 28);
+    const Outcome refused = example.Run({WEFT_LUMO, "InvoicesToXml", "-R0"});
+    EXPECT_EQ(refused.status, 28);
+    EXPECT_NE(refused.output.find("Line is missing before 'FTX+new'"), refused.output.npos) << refused.output;
     EXPECT_EQ(example.Read("invoices.xml"), document);
 }
 

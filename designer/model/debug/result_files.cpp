@@ -6,7 +6,9 @@
 #include <QFileInfo>
 #include <vector>
 
+#include "designer/model/debug/run_faults.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/model/source/map_calls.h"
 #include "designer/model/source/stored_source.h"
 #include "formats/adapters.h"
 #include "host/blocks.h"
@@ -130,6 +132,19 @@ QByteArray BeginOfRun(MapNumber map) {
 
 void NoteRun(CMapEditDoc& doc, MapNumber map) {
     doc.setProperty(BeginOfRun(map), QDateTime::currentMSecsSinceEpoch());
+    KeepFaults(doc, map, {});
+}
+
+MapNumber LastRunOver(const CMapEditDoc& doc, MapNumber called) {
+    MapNumber last = MapNumber::None;
+    qint64 latest = 0;
+    for (const MapNumber map : doc.Source().Maps()) {
+        const qint64 begun = doc.property(BeginOfRun(map)).toLongLong();
+        if (begun <= latest || !doc.Calls().Reach(map).contains(called)) continue;
+        last = map;
+        latest = begun;
+    }
+    return last;
 }
 
 QString WhyOld(const CMapEditDoc& doc, MapNumber map, qint64 modified) {

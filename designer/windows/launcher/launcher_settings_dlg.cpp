@@ -28,6 +28,13 @@ SettingsDialog* MakeLauncherSettings(SystemDocument& document, SystemDocument::M
                          DoWithCards(*edited, document.Compiled(edited->watch), command, keys);
                          tree.Settings().Refresh();
                      });
+    // Another map has cards of its own names.
+    QObject::connect(&tree.Settings(), &SettingsModel::Edited, dialog, [edited, &document, &tree](const QStringList& at) {
+        const CompiledCards& ofMap = document.Compiled(edited->watch);
+        if (at != QStringList{"map"} || !ofMap.isRead) return;
+        for (qsizetype card = 0; card < edited->cards.size(); ++card) edited->cards[card].name = ofMap.names.value(card);
+        tree.Settings().Refresh();
+    });
     QObject::connect(&document, &SystemDocument::Changed, dialog, [dialog, &document, map] {
         if (!document.Find(map)) dialog->deleteLater();
     });

@@ -23,7 +23,7 @@ final class DebugChecks implements MMapDebugCallback {
         map.addBreakPoint("Main", 0, 1, 0, 0, 1, 0, 0, 0);
         map.debug();
         same(0, map.getIntegerProperty(MapChecks.ERROR_CODE, 0));
-        same(List.of("stack", "rule 0 Main", "call at 1", "rule -1 Bill", "result", "value", "call", "call at 2", "closed"),
+        same(List.of("stack", "rule 0 Main", "call at 1", "call at 2", "result", "rule -1 Bill", "value", "call", "closed"),
                 debugger.heard.stream().distinct().toList());
         same(-1, map.GetStackPos(debugger.rule, debugger.rule));
         same(-1, map.ObjectIsBreakable(debugger.rule));

@@ -79,6 +79,7 @@ public final class SourceChecks {
     private static void keepCards(long source, short map) throws ReflectiveOperationException {
         Mapsdb.Card card = new Mapsdb.Card(), back = new Mapsdb.Card();
         fill(card);
+        card.byIOType = 101; // FTP: reports need an adapter that has a name
         card.lpszName = "In1";
         card.lpszFileName = "orders " + "x".repeat(3000) + ".txt";
         same(1, Mapsdb.CreateInputCard(source, map, card));

@@ -1,0 +1,35 @@
+#include "designer/model/debug/run_faults.h"
+
+#include <QRegularExpression>
+
+namespace weft::designer {
+namespace {
+
+QByteArray KeyOf(MapNumber map) {
+    return "faults of map " + QByteArray::number(int(map));
+}
+
+RunFault FaultOf(const QString& line) {
+    static const QRegularExpression form("^(.*?) (line|byte) (\\d+): (.*)$");
+    const QRegularExpressionMatch match = form.match(line);
+    if (!match.hasMatch()) return {.file = {}, .text = line};
+    const bool hasLines = match.captured(2) == "line";
+    return {.file = match.captured(1),
+            .line = hasLines ? match.captured(3).toULongLong() : 0,
+            .text = hasLines ? match.captured(4) : CMapEditDoc::tr("byte %1: %2").arg(match.captured(3), match.captured(4))};
+}
+
+}  // namespace
+
+void KeepFaults(CMapEditDoc& source, MapNumber map, const QString& told) {
+    source.setProperty(KeyOf(map), told);
+}
+
+QList<RunFault> FaultsOf(const CMapEditDoc& source, MapNumber map) {
+    QList<RunFault> faults;
+    for (const QString& line : source.property(KeyOf(map)).toString().split('\n', Qt::SkipEmptyParts))
+        faults.append(FaultOf(line));
+    return faults;
+}
+
+}  // namespace weft::designer

@@ -84,12 +84,12 @@ class DatabaseConnection : public CQpiConnection {
     std::string identity;
     bool hasWork = false;  ///< is in the midst of a card's or rule's work
     bool commitsEarly = false;
-    /// The maps with work there, by the ids of their objects: one, and those that its rules run. All but the first
-    /// began with a savepoint: a map that fails undoes what it did, and nothing that others did.
     struct MapWork {
-        long id;
+        long id;             ///< of the map's object
         std::string branch;  ///< QPI_MAP_BRANCH
     };
+    /// The maps with work there: one, and those that its rules run. All but the first began with a savepoint: a map that
+    /// fails undoes what it did, and nothing that others did.
     std::vector<MapWork> maps;
 
     /// Whether the last of them has ended, and whoever can still undo its work undoes that of the one before, too.
@@ -200,8 +200,8 @@ class DatabaseAdapter : public CQpiAdapter {
         const bool isInGlobal = own.global && own.global->IsOpen();
         if (isInGlobal || isGlobal_) return isInGlobal && isGlobal_ && own.global == GlobalWork::Of(MapOf(Self()));
         const bool hasOthers = std::ranges::any_of(own.maps, [this](const auto& map) { return map.id != MapId(); });
-        if (hasOthers && (own.commitsEarly || CommitsEarly() || own.database->savepoint(own.handle, 0, DB_SAVEPOINT_SET) != 0))
-            return false;
+        const auto hasSavepoints = [&] { return own.database->savepoint(own.handle, 0, DB_SAVEPOINT_SET) == 0; };
+        if (hasOthers && (own.commitsEarly || CommitsEarly() || !hasSavepoints())) return false;
         return own.IsFit();
     }
     int CompareWatches(const CQpiAdapter&) const override { return 0; }
@@ -317,7 +317,10 @@ class DatabaseAdapter : public CQpiAdapter {
         const auto place = static_cast<int>(map - own.maps.begin());
         if (map == own.maps.end() && place > 0) return 0;  // undone with the map that had run it
         own.maps.erase(map, own.maps.end());
-        if (place > 0) return database_->savepoint(own.handle, place, DB_SAVEPOINT_ROLL_BACK);
+        if (place > 0) {
+            const int code = database_->savepoint(own.handle, place, DB_SAVEPOINT_ROLL_BACK);
+            return code != 0 ? code : database_->savepoint(own.handle, place, DB_SAVEPOINT_FORGET);
+        }
         own.hasWork = own.commitsEarly = false;
         return database_->end(this, own.handle, 1, 0);
     }

@@ -88,7 +88,7 @@ Launcher::~Launcher() {
 void Launcher::OpenTrace() {
     const IniFile ini = IniFile::Load(settings_.file).value_or(IniFile());
     // Each start empties it, unless another Launcher writes to it.
-    taken_.emplace_back(settings_.traceFile, FileMode::Create, FileLock::Exclusive);
+    taken_.push_back(OpenPastReaders(settings_.traceFile, FileMode::Create, FileLock::Exclusive));
     const std::error_code error = taken_.back().Error();
     TraceLevels levels;
     for (size_t i = 0; i < levels.size(); ++i) levels[i] = ReadTraceLevels(ini, kTraceComponents[i]);

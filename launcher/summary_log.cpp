@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/immortal.h"
+#include "host/lock_holders.h"
 #include "host/notices.h"
 #include "host/process.h"
 #include "host/product.h"
@@ -305,7 +306,7 @@ SummaryLog::SummaryLog(const std::vector<std::string>& settings) {
     for (const std::string& setting : settings) Read(setting);
     if (!IsOn()) return;
     KeepOld();
-    begun_ = File(file_, FileMode::Create, FileLock::Exclusive);
+    begun_ = OpenPastReaders(file_, FileMode::Create, FileLock::Exclusive);
     Header();
 }
 

@@ -95,6 +95,7 @@ void Settings::ReadFile() {
     home = pathOf(kLauncher, "HomeDir");
     if (home.empty()) home = HomeFolder();
     resourceNames = pathOf(kLauncher, "ResourceCfgFile");
+    if (resourceNames.empty()) resourceNames = pathOf("Execution", "ResourceCfgFile");
 
     mostRuns = number(kLauncher, "MaxThreads", mostRuns);
     mostRunsOfWatch = number(kLauncher, "WatchMaxThreads", 0);

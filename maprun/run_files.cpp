@@ -71,14 +71,14 @@ OpenFile* RunFiles::Find(int32_t handle) const {
 // ------------------------------------------------------------------------------------------------------------ opening
 
 template <class TryOpen>
-bool RunFiles::OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen) {
+bool RunFiles::OpenPatiently(const std::string& name, const CardOption::Retry& retry, TryOpen&& tryOpen) {
     for (int32_t attempt = 0;; ++attempt) {
         const std::error_code error = tryOpen();
         if (!error) return true;
         const bool isFinal = error == std::errc::no_such_file_or_directory || error == std::errc::is_a_directory ||
                              error == std::errc::permission_denied || error == std::errc::file_exists;
         if (isFinal || attempt >= retry.attempts) return false;
-        if (!WaitSeconds(call_, retry.interval)) return false;
+        if (!WaitToRetry(std::chrono::seconds(retry.interval), name + ": " + error.message())) return false;
     }
 }
 
@@ -110,7 +110,7 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
     if (kind == ENV_KIND_WORK_FILE && !create && !IsWorkFileCurrent(name)) return ENV_NO_HANDLE;
     const bool isOwnWork = kind == ENV_KIND_WORK_FILE && create && map_ && map_->HasOwnWorkFiles();
     std::error_code error;
-    if (OpenPatiently(map_ ? map_->retry : CardOption::Retry(), [&] { return error = tryOpen(); })) {
+    if (OpenPatiently(name, map_ ? map_->retry : CardOption::Retry(), [&] { return error = tryOpen(); })) {
         // Nobody will look for it again: so a run that is killed leaves nothing.
         if (isOwnWork) RemoveFile(name);
         return Add(std::move(file));
@@ -161,7 +161,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
         case DataPlace::File:
-            if (!OpenPatiently(card.retry, [&] {
+            if (!OpenPatiently(card.text, card.retry, [&] {
                     return error = card.input ? OpenSource(card, option, file.bytes) : OpenTarget(card, file.bytes);
                 }))
                 TellUnopened(card.text, error, true);
@@ -599,9 +599,17 @@ bool RunFiles::OpenAudit() {
     const auto tryOpen = [&] {
         if (IsSource(name)) return error = make_error_code(std::errc::file_exists);
         const FileMode mode = appends ? FileMode::ReadWrite : FileMode::Create;
-        return error = Use(OpenPastReaders(Exactly(name), mode, FileLock::Exclusive), file.bytes);
+        // Runs that add to one log take turns.
+        constexpr std::chrono::milliseconds kStep(10), kPatience(60'000);
+        File log = OpenPastReaders(Exactly(name), mode, FileLock::Exclusive);
+        for (auto waited = kStep; appends && waited <= kPatience && MayWait(*call_); waited += kStep) {
+            if (log.Error() != std::errc::resource_unavailable_try_again) break;
+            Sleep(kStep);
+            log = OpenPastReaders(Exactly(name), mode, FileLock::Exclusive);
+        }
+        return error = Use(std::move(log), file.bytes);
     };
-    if (!OpenPatiently(map_->retry, tryOpen)) {
+    if (!OpenPatiently(name, map_->retry, tryOpen)) {
         map_->NoteTrouble(name, error.message());
         return false;
     }

@@ -90,6 +90,7 @@ struct CardCourse {
     bool isBackedUp = false;         ///< at least the data of one burst
     std::string losses;              ///< a line for each of the first values that are not whole
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
+    std::vector<SourcePart> parts;    ///< of a source that an adapter has put together; empty for one piece
     std::optional<FileState> source;  ///< the plain file that was opened for an input
     std::optional<FileState> dataOfRules;  ///< what a rule, or a map that it ran, wrote where an output's data go
     bool isUnread = false;            ///< data of a source that was to go were left
@@ -181,6 +182,9 @@ struct MapRun {
     FailedCall failedCall;        ///< the latest; empty when it only found nothing
     /// What a rule sent has not arrived, and nobody asked whether it did: sources may have the only copy.
     bool hasLostSentData = false;
+    /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.
+    bool hasStored = false;
+    CardOption::Retry nextAttempt;  ///< of the whole run, once the connection of cards that wait for it broke
 
     /// Of all parts of the audit log.
     uint32_t HighestAuditKind() const {
@@ -204,6 +208,12 @@ struct MapRun {
     std::string Reason(int32_t code) const;
     /// The code to go on with: a loss in this burst fails it where the map wants that of outputs with errors.
     uint16_t CodeWithLosses(uint16_t code) const;
+    /// Databases are only waited for until they let somebody in: what was done there is gone, for all cards.
+    void NoteLostConnection(uint16_t lost) {
+        if (!AdptTestCondition(lost, AdapterAbility::AsksDatabases)) return;
+        for (const RunCard& card : cards)
+            if (card.adapter == lost && card.retry.attempts > nextAttempt.attempts) nextAttempt = card.retry;
+    }
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);
     }

@@ -261,6 +261,7 @@ void RunControl::Release(DebugStep step) {
     if (!run_ || holding != this) return;
     SetHeld(false);
     debugger_->ShowRunning(tr("Executing Map"));
+    Say(window_, tr("%1 is running.").arg(what_), "run");
     run_->Release(step);
 }
 

@@ -213,6 +213,7 @@ int32_t AdapterUse::Transfer(bool inBursts) {
     uint8_t flags = inBursts ? RM_CALL_BURST : RM_CALL_DATA;
     const int32_t result = Call(flags);
     isOpen_ = flags & RM_TRANSACTION_OPEN;
+    hasLostConnection_ = result < 0 && flags & RM_CONNECTION_LOST;
     hasMore_ = inBursts && result >= 0 && !(flags & RM_NO_MORE_DATA);
     return result == RM_ALL_DATA && !hasWarned_ ? 0 : result;
 }

@@ -67,6 +67,7 @@ bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call);
     const std::error_code error = WriteForRule(call.files, path, call.Data());
+    call.map.hasStored = true;
     return !error || NotFound(call, call.name + ": " + error.message());
 }
 
@@ -86,6 +87,8 @@ bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
     if (use->HasWarned()) TellLoss(request.name, use->Message());
     // A source keeps what the rule did not get, even when the map succeeds without it.
     if (request.isSource && result >= 0 && !TakeData(call, *use)) use->Settle(kMapInputAdptFail, AdapterUse::End::Card);
+    if (use->HasLostConnection()) call.map.NoteLostConnection(request.adapter);
+    call.map.hasStored |= !request.isSource && !use->IsOpen();
     if (!use->IsOpen()) return true;
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
     call.run.chain->transactions.push_back({use, call.run.depth});

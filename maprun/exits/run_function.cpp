@@ -115,6 +115,8 @@ bool RunMapOfRule(OutsideCall& call) {
     if (code == kMapCompleted) call.sendsData = false;
     for (MapRun& map : child.maps) {
         code = RunOneMap(child, map);
+        call.map.hasStored |= map.hasStored || HasTargets(map);
+        if (map.nextAttempt.attempts != 0) call.map.nextAttempt = map.nextAttempt;
         // A failure is for the caller's rule to deal with.
         if (Classify(static_cast<uint16_t>(code), 0).succeeded) {
             call.map.hasLostSentData |= map.hasLostSentData;

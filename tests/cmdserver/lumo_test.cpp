@@ -121,6 +121,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          53,
          "lumo: HERE/Main.qmc: The audit log could not be opened (53): HERE/Source.txt: File exists\n"},
         {{"Main", "-R0", "-OF2", "x"}, 0, "lumo: HERE/Main.qmc: done, but output card 2: The map has no such card\n"},
+        {{"Main", "-R0", "-OF1", "a%20%C3%A4%TARGET%.txt"},
+         0,
+         "lumo: HERE/Main.qmc: done, but %TARGET%: no value is known for it, so it was used as it stands\n"},
+        {{"-N=none.ini", "Main"}, 56, "lumo: The settings in HERE/none.ini cannot be read.\n"},
         {{"--version"}, 0, "Skyloom Weftmaker 8.2\n"},
         {{"Main", "-R0", "-IE1S9", "--version"},  // data
          28,
@@ -363,6 +367,8 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
                   "The input is valid, but unknown data follow it (21):\n  Source.txt byte 13: "
                   "'LIN+2'FTX+new'QTY+7'' fits nowhere, as QTY is missing before 'FTX+new'QTY+7''; it is not read, "
                   "nor what follows\n");
+    Write("Source.txt", "LIN+1'QTY+5'\rLIN+2'\r");
+    EXPECT_NE(Lumos({"Quotes", "-R0"}).output.find("Source.txt line 1: '"), std::string::npos);
 }
 
 TEST_F(Lumo, SaysWhatTheTypeTreeSaysOfABrokenRule) {

@@ -53,6 +53,15 @@ TEST_F(WorkingDay, ARemarkIsTypedAndDeletedByKeys) {
     EXPECT_TRUE(remarks().isEmpty());
 }
 
+TEST_F(WorkingDay, AnEmptyFileIsANewSource) {
+    const QString file = folder_.filePath("new.qms");
+    ASSERT_FALSE(WriteFileSafely(file.toStdString(), ""));
+    window_.Open(file);
+    const CMapEditDoc* const source = window_.Focus().Shown();
+    EXPECT_EQ(source->Name(), "new.qms");
+    EXPECT_TRUE(source->HasFile() && !source->IsChanged());
+}
+
 TEST_F(WorkingDay, AMapIsFoundAgainAsItWasLeft) {
     ShowMap("MakeInvoices");
     QTreeView& before = View("input:OrdersIn");

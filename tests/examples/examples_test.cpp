@@ -317,7 +317,8 @@ TEST(Examples, SayWhatIsMissing) {
     EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
               "warning: trade.xml, line 9: <Filepath> means nothing here.\n"
               "warning: trade.xml, line 8: MakeInvoices, OrdersIn\n"
-              "    The card OrdersIn has no file: the run must be told one.\nmade MakeInvoices.qmc\n");
+              "    The card OrdersIn has no file: the run must be told one. Any name here, which that one replaces, ends this "
+              "warning.\nmade MakeInvoices.qmc\n");
 
     const Example example("orders");
     example.Replace("trade.qts", "<PI>UTF-8,ANALYZE\n", "");

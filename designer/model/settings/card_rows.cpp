@@ -481,10 +481,10 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
             tree.problem = Tr(T("A type tree is missing. Tools, Import type tree makes one from a script."));
         if (card.type.isEmpty()) type.problem = Tr(T("A type is missing."));
     }
-    if (isWhole) {
+    if (!card.tree.isEmpty()) {
         const auto open = TypeTrees::Instance().Open(FileOf(around, card.tree));
         if (!open->IsOpen()) tree.problem = open->Error();
-        if (open->IsOpen()) type.problem = WhyNotType(*open, card.type);
+        if (open->IsOpen() && isWhole) type.problem = WhyNotType(*open, card.type);
     }
     if (!card.metaData.isEmpty() || !SchemaOf(card, around).isEmpty()) {
         SettingRow location = FileRow("location", T("Schema"), T("Where documents find it."), card.metaData,

@@ -64,6 +64,11 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
         const QWidget* const page = tabs_->currentWidget();
         if (page && page->isAncestorOf(QApplication::focusWidget())) FocusPage();
     });
+    connect(tabs_, &QTabWidget::tabBarClicked, this, [this](int tab) {
+        if (tab < 0 || !focus_.Typed().Leave()) return;
+        tabs_->setCurrentIndex(tab);
+        FocusPage();
+    });
     // Commands work on the map whose results the person looks at.
     WhenEntered(*this, [this] {
         const MapPlace& now = focus_.Place();

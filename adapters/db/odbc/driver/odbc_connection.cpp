@@ -81,7 +81,7 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
             return code;
         }
         trace.Line("Retrying the connect in %d seconds...", interval_.count());
-        if (!stops.Pause(interval_)) return code;
+        if (!stops.Pause(interval_, lastError)) return code;
     }
     trace.Line("Connection to datasource %s has been established.", TextOf(adapter, DB_SOURCE));
     if (build_.afterConnect) {
@@ -184,7 +184,10 @@ int OdbcConnection::End(bool rollBack) {
     Diagnostics why;
     const bool isDone = session_->End(rollBack, why);
     trace.Line(rollBack ? "Transaction rollback %s." : "Transaction commit %s.", isDone ? "succeeded" : "failed");
-    return isDone ? 0 : Report(why, rollBack ? DB_ROLLBACK_FAILED : DB_COMMIT_FAILED);
+    if (isDone) return 0;
+    const int code = Report(why, rollBack ? DB_ROLLBACK_FAILED : DB_COMMIT_FAILED);
+    if (isLost_ && !rollBack) lastError += "; it is not known whether the rows were stored";
+    return code;
 }
 
 int OdbcConnection::Savepoint(int number, DatabaseSavepoint action) {

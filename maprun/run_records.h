@@ -235,6 +235,7 @@ struct RunChain {
         int32_t depth;  ///< of that run
     };
     std::vector<Transaction> transactions;
+    uint64_t runs = 0;                 ///< that rules have begun
     bool tookSources = false;          ///< data of one of the maps are no longer where they were
     std::vector<ReadSource> sources;   ///< of called maps, to be removed once the outermost one has succeeded
     std::set<std::string> folders;     ///< in which called maps put data of which there is no other copy
@@ -261,6 +262,7 @@ struct RunCall {
     const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
     int32_t mapInstance = 0;        ///< the caller's number for its runs; 0: each gets one
     int32_t depth = 0;              ///< of RUN calls that led here
+    std::string branch;             ///< as QPI_MAP_BRANCH has it
     std::shared_ptr<RunChain> chain;
     size_t firstTransaction = 0;  ///< among those of the chain: those before it are the callers'
 

@@ -295,7 +295,8 @@ bool PrintPages(QWidget* parent, const QString& name, const std::function<bool(P
             break;
         case End::Printed:
             Say(parent,
-                QCoreApplication::translate("weft::designer::PagePrinter", "%n pages are printed.", nullptr, count), "ok");
+                QCoreApplication::translate("weft::designer::PagePrinter", "%n pages are printed.", nullptr, count),
+                "ok");
             break;
     }
     return end == End::Printed;

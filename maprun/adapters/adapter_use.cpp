@@ -61,6 +61,7 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
                                         static_cast<uint16_t>(run.cardInfo.size()), TellOutsideStatus, &status_));
         isOwn_ = true;
         api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, run.instance);
+        api.qpiPropertySetText(map, QPI_MAP_BRANCH, 0, call.branch.c_str(), 0);
         if (const MapObject client = files.Outermost().Map()->object)
             TakeClientSettings(api, map, static_cast<QPIOBJ*>(client.Handle()));
     }

@@ -108,6 +108,7 @@ bool RunMapOfRule(OutsideCall& call) {
     child.host = call.run.host;
     child.depth = call.run.depth + 1;
     child.chain = call.run.chain;
+    child.branch = call.run.branch + std::to_string(++child.chain->runs) + '/';
     child.firstTransaction = child.chain->transactions.size();
     int32_t code = ReadMaps(ArgumentsOf(call), child, path);
     ShowStatus(call.files, Text("MappingRunFunction").c_str(), call.map.status);

@@ -14,9 +14,10 @@ RunFault FaultOf(const QString& line) {
     const QRegularExpressionMatch match = form.match(line);
     if (!match.hasMatch()) return {.file = {}, .text = line};
     const bool hasLines = match.captured(2) == "line";
+    const QString at = match.captured(3), what = match.captured(4);
     return {.file = match.captured(1),
-            .line = hasLines ? match.captured(3).toULongLong() : 0,
-            .text = hasLines ? match.captured(4) : CMapEditDoc::tr("byte %1: %2").arg(match.captured(3), match.captured(4))};
+            .line = hasLines ? at.toULongLong() : 0,
+            .text = hasLines ? what : CMapEditDoc::tr("byte %1: %2").arg(at, what)};
 }
 
 }  // namespace

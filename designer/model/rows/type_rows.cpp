@@ -235,8 +235,9 @@ class TypeFacts {
         const QString text = QString::fromUtf16(control.byInput);
         if (control.bTypeName) return Tr("the value of %1").arg(text);
         const bool hasEdgeOfBlanks = text.startsWith(' ') || text.endsWith(' ');
-        const bool hasMarks = text.contains('"');
-        return !hasEdgeOfBlanks ? text : hasMarks ? u'\u00bb' + text + u'\u00ab' : '"' + text + '"';  // else nobody sees them
+        if (!hasEdgeOfBlanks) return text;
+        // Else nobody sees them.
+        return text.contains('"') ? u'\u00bb' + text + u'\u00ab' : '"' + text + '"';
     }
     void AddControl(const char* key, const QString& label, ControlKind kind) {
         StructControlCharEx control{};

@@ -19,7 +19,8 @@
 namespace weft::designer {
 namespace {
 
-constexpr int kMostLetters = 255, kFieldsWidth = 560, kLeastHits = 240, kLeastChoice = 90, kLeastScope = 130, kRuleColumn = 3;
+constexpr int kMostLetters = 255, kFieldsWidth = 560, kLeastHits = 240, kLeastChoice = 90, kLeastScope = 130,
+              kRuleColumn = 3;
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::FindBar", text)
 struct Named {

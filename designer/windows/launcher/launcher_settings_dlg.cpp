@@ -29,12 +29,13 @@ SettingsDialog* MakeLauncherSettings(SystemDocument& document, SystemDocument::M
                          tree.Settings().Refresh();
                      });
     // Another map has cards of its own names.
-    QObject::connect(&tree.Settings(), &SettingsModel::Edited, dialog, [edited, &document, &tree](const QStringList& at) {
+    const auto nameCards = [edited, &document, &tree](const QStringList& changed) {
         const CompiledCards& ofMap = document.Compiled(edited->watch);
-        if (at != QStringList{"map"} || !ofMap.isRead) return;
-        for (qsizetype card = 0; card < edited->cards.size(); ++card) edited->cards[card].name = ofMap.names.value(card);
+        if (changed != QStringList{"map"} || !ofMap.isRead) return;
+        for (qsizetype at = 0; at < edited->cards.size(); ++at) edited->cards[at].name = ofMap.names.value(at);
         tree.Settings().Refresh();
-    });
+    };
+    QObject::connect(&tree.Settings(), &SettingsModel::Edited, dialog, nameCards);
     QObject::connect(&document, &SystemDocument::Changed, dialog, [dialog, &document, map] {
         if (!document.Find(map)) dialog->deleteLater();
     });

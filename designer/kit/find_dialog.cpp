@@ -27,20 +27,20 @@ FindRequest& Last() {
 class FindDialog : public QDialog {
   public:
     explicit FindDialog(QWidget* window) : QDialog(window) {
-        setWindowTitle(tr("Find"));
+        setWindowTitle("Find");
         setObjectName("find");
         auto* const parts = new QVBoxLayout(this);
         parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
         auto* const form = new QFormLayout;
         parts->addLayout(form);
-        form->addRow(tr("&Find"), find_ = new QLineEdit);
-        form->addRow(byLabel_ = new QLabel(tr("&Replace by")), by_ = new QLineEdit);
+        form->addRow(QString("&Find"), find_ = new QLineEdit);
+        form->addRow(byLabel_ = new QLabel("&Replace by"), by_ = new QLineEdit);
         byLabel_->setBuddy(by_);
         auto* const options = new QHBoxLayout;
         parts->addLayout(options);
-        for (auto [box, text] : {std::pair{&matchesCase_, tr("Match &case")},
-                                 {&isWholeWord_, tr("Whole &word")},
-                                 {&backwards_, tr("&Upwards")}}) {
+        for (auto [box, text] : {std::pair{&matchesCase_, QString("Match &case")},
+                                 {&isWholeWord_, QString("Whole &word")},
+                                 {&backwards_, QString("&Upwards")}}) {
             *box = new QCheckBox(text);
             options->addWidget(*box);
         }
@@ -55,9 +55,9 @@ class FindDialog : public QDialog {
             connect(made, &QPushButton::clicked, this, done);
             return made;
         };
-        button(tr("Find next"), [this] { FindNext(); })->setDefault(true);
-        replace_ = button(tr("Replace"), [this] { Replace(Searchable::Hits::Selected); });
-        replaceAll_ = button(tr("Replace all"), [this] { Replace(Searchable::Hits::All); });
+        button(QString("Find next"), [this] { FindNext(); })->setDefault(true);
+        replace_ = button(QString("Replace"), [this] { Replace(Searchable::Hits::Selected); });
+        replaceAll_ = button(QString("Replace all"), [this] { Replace(Searchable::Hits::All); });
         KeepPlace(this, "find");
     }
 
@@ -85,12 +85,13 @@ class FindDialog : public QDialog {
     bool IsReady() {
         if (view_ && !find_->text().isEmpty() && !searchable_->TakesPatterns()) return true;
         if (view_ && TextPattern(find_->text(), {}).IsValid()) return true;
-        below_->setText(view_ ? tr("One * may stand at the beginning or the end.") : tr("The window is closed."));
+        below_->setText(view_ ? QString("One * may stand at the beginning or the end.")
+                              : QString("The window is closed."));
         return false;
     }
     void FindNext() {
         if (!IsReady()) return;
-        below_->setText(searchable_->FindNext(Asked()) ? QString() : tr("Nothing found."));
+        below_->setText(searchable_->FindNext(Asked()) ? QString() : QString("Nothing found."));
         StepAside();
         activateWindow();  // a long search shows a window of its own, which gives the keys to another one
     }
@@ -106,7 +107,7 @@ class FindDialog : public QDialog {
     void Replace(Searchable::Hits hits) {
         if (!IsReady()) return;
         const int count = searchable_->Replace(Asked(), hits);
-        below_->setText(tr("%n replaced.", nullptr, count));
+        below_->setText(QString("%1 replaced.").arg(count));
         if (hits == Searchable::Hits::Selected && view_) searchable_->FindNext(Last());
     }
 

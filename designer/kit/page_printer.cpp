@@ -14,15 +14,11 @@
 #include "designer/kit/long_work_dialog.h"
 #include "designer/kit/looks.h"
 #include "designer/kit/theme.h"
+#include "designer/model/base/counted.h"
 #include "designer/model/settings/workspace.h"
 
 namespace weft::designer {
 namespace {
-
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::PagePrinter", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::PagePrinter", text)
 
 /// Qt places tabs wrongly on a printer.
 QString WithoutTabs(QString text) {
@@ -223,8 +219,8 @@ bool PagePrinter::BeginPage() {
     constexpr int kSteps = 1000;
     const int done = page_ - firstPage_;
     const QString what = share > 0 && done > 0
-                             ? Tr(T("Page %1 of about %2")).arg(page_ + 1).arg(firstPage_ + qRound(done / share))
-                             : Tr(T("Page %1")).arg(page_ + 1);
+                             ? QString("Page %1 of about %2").arg(page_ + 1).arg(firstPage_ + qRound(done / share))
+                             : QString("Page %1").arg(page_ + 1);
     if (!work_.Step(qint64(share * kSteps), share > 0 ? kSteps : 0, what)) return false;
     if (page_ > 0 && !printer_.newPage()) return false;
     ++page_;
@@ -268,7 +264,7 @@ bool PrintPages(QWidget* parent, const QString& name, const std::function<bool(P
     enum class End { Failed, Stopped, Empty, Printed } end = End::Failed;
     int count = 0;
     {
-        LongWorkDialog work(parent, Tr(T("Print %1")).arg(name));
+        LongWorkDialog work(parent, QString("Print %1").arg(name));
         auto pages = std::make_unique<PagePrinter>(*printer, work);
         if (pages->IsOpen()) end = !print(*pages) ? End::Stopped : pages->Pages() == 0 ? End::Empty : End::Printed;
         count = pages->Pages();
@@ -286,21 +282,18 @@ bool PrintPages(QWidget* parent, const QString& name, const std::function<bool(P
     }
     switch (end) {
         case End::Failed:
-            return Tell(parent, Refused(Tr(T("%1 cannot be printed.")).arg(file.isEmpty() ? name : file)));
+            return Tell(parent, Refused(QString("%1 cannot be printed.").arg(file.isEmpty() ? name : file)));
         case End::Stopped:
-            Say(parent, Tr(T("Stopped: nothing was printed.")), "stop");
+            Say(parent, QString("Stopped: nothing was printed."), "stop");
             break;
         case End::Empty:
-            Say(parent, Tr(T("There is nothing to print.")), "warning");
+            Say(parent, QString("There is nothing to print."), "warning");
             break;
         case End::Printed:
-            Say(parent,
-                QCoreApplication::translate("weft::designer::PagePrinter", "%n pages are printed.", nullptr, count),
-                "ok");
+            Say(parent, Counted(count, "page is", "pages are") + " printed.", "ok");
             break;
     }
     return end == End::Printed;
 }
-#undef T
 
 }  // namespace weft::designer

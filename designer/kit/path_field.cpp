@@ -10,7 +10,7 @@ namespace weft::designer {
 
 PathField AddPathField(QFormLayout& form, const QString& label, const QString& path) {
     auto* const field = new QLineEdit(path);
-    auto* const choose = new QPushButton(QDialog::tr("Choose..."));
+    auto* const choose = new QPushButton("Choose...");
     choose->setAutoDefault(false);
     auto* const line = new QHBoxLayout;
     line->addWidget(field, 1);

@@ -47,7 +47,7 @@ class RecordCells : public RuleCells {
         if (index.row() == grid_->Table().Count() && index.column() == 0) {
             painter->setPen(option.palette.color(QPalette::PlaceholderText));
             const QRect place = option.rect.adjusted(measure::kGap / 2, 0, 0, 0);
-            painter->drawText(place, Qt::AlignVCenter, RecordGrid::tr("Type an object, or drag one here"));
+            painter->drawText(place, Qt::AlignVCenter, QString("Type an object, or drag one here"));
         }
         if (!index.data(RecordTable::IsFaultyRole).toBool()) return;
         // Behind the name, which is to be read all the same.
@@ -217,7 +217,7 @@ RecordGrid::RecordGrid(TypedText& typed, std::unique_ptr<RecordTable> table) : t
     setDragDropOverwriteMode(false);
     if (table_->rowCount() > 0) Select(table_->index(0, 0));
     // The other lists have an empty entry at their end.
-    if (table_->Kind() == MapList::Unresolved) SayWhenEmpty(*this, tr("Each rule has its row."));
+    if (table_->Kind() == MapList::Unresolved) SayWhenEmpty(*this, QString("Each rule has its row."));
 }
 
 RecordGrid::~RecordGrid() {
@@ -315,9 +315,8 @@ void RecordGrid::Do(EditCommand command) {
 void RecordGrid::Print() {
     const MapPlace place = table_->Place();
     if (!place.source) return;
-    constexpr const char* kTitles[] = {QT_TR_NOOP("Unresolved rules of %1"), QT_TR_NOOP("Remarks of %1"),
-                                       QT_TR_NOOP("Audit settings of %1")};
-    const QString title = tr(kTitles[size_t(table_->Kind())]).arg(place.source->Source().Name(place.Map()));
+    constexpr const char* kTitles[] = {"Unresolved rules of %1", "Remarks of %1", "Audit settings of %1"};
+    const QString title = QString(kTitles[size_t(table_->Kind())]).arg(place.source->Source().Name(place.Map()));
     PrintPages(this, title, [&](PagePrinter& printer) {
         printer.Begin(place.source->Source().Path());
         return printer.Print(title + "\n\n") && printer.Print(*table_);
@@ -327,7 +326,7 @@ void RecordGrid::Print() {
 /// Audit settings come behind the current row, as their order is the person's; remarks at the end.
 void RecordGrid::Paste() {
     const auto* const carried = qobject_cast<const Carried*>(QApplication::clipboard()->mimeData());
-    if (!carried) return Say(this, tr("Nothing was copied that belongs here."), "information");
+    if (!carried) return Say(this, QString("Nothing was copied that belongs here."), "information");
     const int count = table_->Count();
     const int at = table_->Kind() == MapList::Audits ? std::min(currentIndex().row() + 1, count) : count;
     if (Tell(this, table_->Insert(at, *carried))) Select(table_->index(at, 0));
@@ -375,9 +374,9 @@ bool RecordGrid::FindNext(const FindRequest& asked) {
         const QModelIndex cell = table_->index(at / columns, at % columns);
         const bool isSearched = HoldsText(cell) || CellOf(cell) == Cell::Rule;
         if (!isSearched || !pattern.Find(cell.data().toString(), 0)) continue;
-        const QString question = asked.backwards ? tr("Nothing more above. Go on from the end?")
-                                                 : tr("Nothing more below. Go on from the beginning?");
-        if (at != place && !Confirm(this, question, tr("Go on"))) return true;
+        const QString question = asked.backwards ? QString("Nothing more above. Go on from the end?")
+                                                 : QString("Nothing more below. Go on from the beginning?");
+        if (at != place && !Confirm(this, question, QString("Go on"))) return true;
         Select(cell);
         return true;
     }
@@ -425,11 +424,11 @@ int RecordGrid::RowAt(const QDropEvent& event, QString* why) const {
     const bool isLowerHalf = below.isValid() && event.position().y() > visualRect(below).center().y();
     const bool isBetween = table_->Kind() == MapList::Audits && below.isValid();
     if (!carried)
-        *why = tr("Drop an object of a card here.");
+        *why = QString("Drop an object of a card here.");
     else if (IsReordering(event))
-        *why = event.modifiers() & kKeys ? tr("Rows move without Ctrl and Shift.") : QString();
+        *why = event.modifiers() & kKeys ? QString("Rows move without Ctrl and Shift.") : QString();
     else
-        *why = event.source() == this ? tr("These rows are here.") : table_->WhyNotInsert(*carried);
+        *why = event.source() == this ? QString("These rows are here.") : table_->WhyNotInsert(*carried);
     return isBetween ? std::min(below.row() + isLowerHalf, count) : count;
 }
 

@@ -47,7 +47,7 @@ class PieceList : public QDialog {
         auto* const parts = new QVBoxLayout(this);
         parts->setContentsMargins(measure::kGap, measure::kGap, measure::kGap, measure::kGap);
         auto* const field = new QLineEdit;
-        field->setPlaceholderText(tr("Letters of the name"));
+        field->setPlaceholderText("Letters of the name");
         parts->addWidget(field);
         parts->addWidget(&lines_, 1);
         parts->addWidget(&meaning_);
@@ -124,14 +124,14 @@ QString MeaningOf(const RuleFunction& function) {
 
 void ShowFunctions(RuleEdit* editor) {
     static QPointer<PieceList> open;
-    ShowList(open, editor, QDialog::tr("Functions"), "functions", RulePiece::Kind::Function, [](PieceList& list) {
+    ShowList(open, editor, QString("Functions"), "functions", RulePiece::Kind::Function, [](PieceList& list) {
         for (const RuleFunction& function : FunctionTable()) list.Add(function.name, MeaningOf(function));
     });
 }
 
 void ShowSymbols(RuleEdit* editor) {
     static QPointer<PieceList> open;
-    ShowList(open, editor, QDialog::tr("Symbols"), "symbols", RulePiece::Kind::Symbol, [](PieceList& list) {
+    ShowList(open, editor, QString("Symbols"), "symbols", RulePiece::Kind::Symbol, [](PieceList& list) {
         for (const std::string_view name : kSymbolNames)
             list.Add('<' + QString::fromLatin1(name.data(), qsizetype(name.size())) + '>', {});
     });

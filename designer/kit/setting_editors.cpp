@@ -106,7 +106,7 @@ QWidget* SettingEditors::MakeField(QWidget* parent, const SettingRow& row, const
     field->setMaxLength(std::max({row.length, int(row.value.toString().size()), isPath ? kMostPath : 0}));
     if (row.editor == SettingEditor::Text) return field;
     QAction* const pick = field->addAction(Icon("open"), QLineEdit::TrailingPosition);
-    pick->setToolTip(tr("Choose (Alt+Down)"));
+    pick->setToolTip("Choose (Alt+Down)");
     pick->setShortcut(QKeySequence(Qt::ALT | Qt::Key_Down));
     pick->setShortcutContext(Qt::WidgetShortcut);
     connect(pick, &QAction::triggered, this, [this, field, place = QPersistentModelIndex(index)] {

@@ -29,9 +29,7 @@ void ForEachValue(const QList<SettingRow>& rows, const QStringList& around,
 /// A file that was read again may lack it.
 bool IsThere(const MapPlace& place) {
     const StoredSource& source = place.source->Source();
-    const auto isThere = [&](const QString& card) {
-        return source.CardNames(place.Map(), *place.side).contains(card);
-    };
+    const auto isThere = [&](const QString& card) { return source.CardNames(place.Map(), *place.side).contains(card); };
     const bool isMap = place.maps.isEmpty() || !source.Name(place.Map()).isEmpty();
     return isMap && (!place.side || std::ranges::all_of(place.cards, isThere));
 }
@@ -125,7 +123,7 @@ void SettingsDialog::Follow(const MapPlace& place) {
     });
     atOpening_ = stored;
     tree_.Settings().Refresh();
-    below_->Tell(tr("The stored settings have changed. What you have changed here stays."), "information");
+    below_->Tell(QString("The stored settings have changed. What you have changed here stays."), "information");
 }
 
 OpenDialogs& OpenDialogs::Of(MapSources& sources) {

@@ -156,7 +156,7 @@ void SettingsTree::OpenRowsOf(const QModelIndex& index) {
 
 void SettingsTree::Print() {
     Commit();
-    PrintPages(this, tr("Print settings"), [this](PagePrinter& printer) {
+    PrintPages(this, QString("Print settings"), [this](PagePrinter& printer) {
         printer.Begin(window()->windowTitle().remove("[*]"));
         return printer.Print(model_, [this](const QModelIndex& row) { return isExpanded(row); });
     });
@@ -192,8 +192,8 @@ void SettingsTree::contextMenuEvent(QContextMenuEvent* event) {
         }
         if (!menu.isEmpty()) menu.addSeparator();
     }
-    connect(menu.addAction(tr("Expand all")), &QAction::triggered, this, &QTreeView::expandAll);
-    connect(menu.addAction(tr("Print...")), &QAction::triggered, this, &SettingsTree::Print);
+    connect(menu.addAction("Expand all"), &QAction::triggered, this, &QTreeView::expandAll);
+    connect(menu.addAction("Print..."), &QAction::triggered, this, &SettingsTree::Print);
     menu.exec(byKey ? viewport()->mapToGlobal(visualRect(index).bottomLeft()) : event->globalPos());
 }
 

@@ -63,7 +63,7 @@ bool AnswersAtOnce(const std::vector<std::string>& texts) {
 int main(int count, char** given) {
     if (AnswersAtOnce({given + 1, given + count})) return 0;
     QApplication program(count, given);
-    program.setProperty(kTitleOfQuestions, ServerWindow::tr("Command Server"));
+    program.setProperty(kTitleOfQuestions, QString("Command Server"));
     FollowTheme();
     std::vector<std::string> texts;
     for (const QString& argument : program.arguments().mid(1)) texts.push_back(argument.toStdString());

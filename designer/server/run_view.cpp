@@ -16,7 +16,7 @@ RunView::RunView()
       found_(new QLabel),
       outputs_(new QLabel),
       built_(new QLabel),
-      cancel_(new QPushButton(tr("Cancel"))) {
+      cancel_(new QPushButton("Cancel")) {
     auto* const parts = new QGridLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     parts->setHorizontalSpacing(2 * measure::kGap);
@@ -27,12 +27,12 @@ RunView::RunView()
     const auto row = [&](int at, const QString& name, QLabel* cards, QLabel* objects) {
         parts->addWidget(new QLabel(name), at, 0);
         parts->addWidget(cards, at, 1);
-        parts->addWidget(new QLabel(tr("Objects:")), at, 2);
+        parts->addWidget(new QLabel("Objects:"), at, 2);
         parts->addWidget(objects, at, 3);
     };
-    row(kCounts, tr("Input:"), inputs_, found_);
-    row(kCounts + 1, tr("Output:"), outputs_, built_);
-    parts->addWidget(new QLabel(tr("Elapsed time:")), kCounts + 2, 0);
+    row(kCounts, QString("Input:"), inputs_, found_);
+    row(kCounts + 1, QString("Output:"), outputs_, built_);
+    parts->addWidget(new QLabel("Elapsed time:"), kCounts + 2, 0);
     parts->addWidget(time_, kCounts + 2, 1);
     parts->addWidget(cancel_, kEnd, kColumns - 1, Qt::AlignRight);
     parts->setColumnStretch(kColumns - 1, 1);
@@ -59,8 +59,8 @@ void RunView::Name(const QString& sentence) {
 }
 
 void RunView::Show(const MAPSTATUS& now) {
-    inputs_->setText(tr("%1 of %2").arg(now.nCurInputCard).arg(now.nInputCards));
-    outputs_->setText(tr("%1 of %2").arg(now.nCurOutputCard).arg(now.nOutputCards));
+    inputs_->setText(QString("%1 of %2").arg(now.nCurInputCard).arg(now.nInputCards));
+    outputs_->setText(QString("%1 of %2").arg(now.nCurOutputCard).arg(now.nOutputCards));
     found_->setText(QString::number(now.dwObjectsFound));
     built_->setText(QString::number(now.dwObjectsBuilt));
 }
@@ -72,7 +72,7 @@ void RunView::End(const QString& sentence) {
 }
 
 void RunView::OfferClose() {
-    cancel_->setText(tr("Close"));
+    cancel_->setText("Close");
     cancel_->setEnabled(true);
     cancel_->setFocus();
 }

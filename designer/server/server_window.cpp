@@ -26,8 +26,7 @@ map one can be chosen there.
 )";
 
 std::optional<QString> AskMap(QWidget* parent) {
-    return AskFile(parent,
-                   {.title = ServerWindow::tr("Run map"), .path = {}, .filters = ServerWindow::tr("Maps (*.qmc)")});
+    return AskFile(parent, {.title = QString("Run map"), .path = {}, .filters = QString("Maps (*.qmc)")});
 }
 
 /// A compiled map's settings and cards, to be changed for one run.
@@ -43,11 +42,11 @@ struct PreparedSettings {
     }
 
     QList<SettingRow> Rows() {
-        SettingRow map{.key = "map", .label = ServerWindow::tr("Map")};
+        SettingRow map{.key = "map", .label = QString("Map")};
         map.children = MapSettingRows(options);
         QList<SettingRow> rows{map};
         for (CLauncherCardInfo& card : cards) {
-            const QString side = card.side == Side::Input ? ServerWindow::tr("Input") : ServerWindow::tr("Output");
+            const QString side = card.side == Side::Input ? QString("Input") : QString("Output");
             SettingRow row{.key = side + card.name, .label = QString("%1 %2").arg(side, card.name), .isRecord = true};
             row.children = AccessRows(card.access, card.side, around);
             rows.append(row);
@@ -56,7 +55,7 @@ struct PreparedSettings {
     }
 
     Outcome Store(MapSetEntry& entry) const {
-        const Outcome tooLong = Refused(ServerWindow::tr("A text is too long for a run."));
+        const Outcome tooLong = Refused("A text is too long for a run.");
         const std::optional<EXEOPTS> packed = options.Pack();
         if (!packed) return tooLong;
         entry.ExeOpts = *packed;
@@ -69,22 +68,22 @@ struct PreparedSettings {
 }  // namespace
 
 ServerWindow::ServerWindow(const RunPlan& usual) : usual_(usual), view_(new RunView) {
-    setWindowTitle(tr("Command Server"));
+    setWindowTitle("Command Server");
     setCentralWidget(view_);
-    QMenu* const map = menuBar()->addMenu(tr("&Map"));
-    starts_ = {map->addAction(tr("&Run..."), this, &ServerWindow::ChooseAndRun),
-               map->addAction(tr("&Setup..."), this, &ServerWindow::SetUpAndRun)};
+    QMenu* const map = menuBar()->addMenu("&Map");
+    starts_ = {map->addAction(QString("&Run..."), this, &ServerWindow::ChooseAndRun),
+               map->addAction(QString("&Setup..."), this, &ServerWindow::SetUpAndRun)};
     map->addSeparator();
-    map->addAction(tr("E&xit"), this, &QWidget::close);
-    QMenu* const help = menuBar()->addMenu(tr("&Help"));
-    help->addAction(tr("&Contents"), this, [this] { ShowText(this, tr("Contents"), Help()); });
-    help->addAction(tr("&About..."), this, [this] {
-        QMessageBox::about(this, tr("Command Server"), QString("%1 %2").arg(kProductName, kProductVersion));
+    map->addAction(QString("E&xit"), this, &QWidget::close);
+    QMenu* const help = menuBar()->addMenu("&Help");
+    help->addAction(QString("&Contents"), this, [this] { ShowText(this, QString("Contents"), Help()); });
+    help->addAction(QString("&About..."), this, [this] {
+        QMessageBox::about(this, QString("Command Server"), QString("%1 %2").arg(kProductName, kProductVersion));
     });
     connect(view_, &RunView::Cancelled, this, [this] {
         if (run_) run_->Stop();
     });
-    view_->End(tr("Choose a map to run."));
+    view_->End("Choose a map to run.");
     KeepPlace(this, "command server");
 }
 
@@ -100,11 +99,11 @@ void ServerWindow::Run(const QStringList& arguments, std::shared_ptr<RunCallerRe
     if (!run_) return;
     for (QAction* const start : starts_) start->setEnabled(false);
     ended_.clear();
-    view_->Begin(tr("Running Map"));
+    view_->Begin("Running Map");
     connect(run_.get(), &MapRun::Began, this, [this](const QString& path, bool isWatched) {
         const QString name = QFileInfo(path).fileName();
-        running_ = tr("Running %1").arg(name);
-        setWindowTitle(tr("Command Server - %1").arg(name));
+        running_ = QString("Running %1").arg(name);
+        setWindowTitle(QString("Command Server - %1").arg(name));
         view_->Name(running_);
         if (isWatched) show();
     });
@@ -124,7 +123,7 @@ void ServerWindow::Run(const QStringList& arguments, std::shared_ptr<RunCallerRe
         if (run_) run_->Answer(yes);
     });
     connect(run_.get(), &MapRun::Paused, this, [this] {
-        QMessageBox::information(this, windowTitle(), tr("In between RunQuilMap calls"));
+        QMessageBox::information(this, windowTitle(), QString("In between RunQuilMap calls"));
         if (run_) run_->Answer(true);
     });
     connect(run_.get(), &MapRun::MapEnded, this, [this](const RunEndReport& end) {
@@ -155,7 +154,7 @@ void ServerWindow::EndUnseen() {
     } else if (lastEnd_.tellsTime) {
         const qint64 seconds = lastEnd_.milliseconds / kSecond;
         QMessageBox::information(this, windowTitle(),
-                                 tr("Executing %1 took %2 seconds").arg(lastEnd_.map).arg(seconds));
+                                 QString("Executing %1 took %2 seconds").arg(lastEnd_.map).arg(seconds));
     }
     QApplication::exit();
 }
@@ -171,10 +170,10 @@ void ServerWindow::SetUpAndRun() {
                                                   [](RunCallerRecord* made) {
                                                       if (made) FreeRunMapInstance(made);
                                                   });
-    if (!record) return void(Tell(this, Refused(tr("%1 is no compiled map that can run here.").arg(*map))));
+    if (!record) return void(Tell(this, Refused(QString("%1 is no compiled map that can run here.").arg(*map))));
     MapSetEntry& entry = *record->lpMapEntry;
     PreparedSettings settings(entry, *map);
-    SettingsDialog dialog({.title = tr("Settings of this run"),
+    SettingsDialog dialog({.title = QString("Settings of this run"),
                            .where = QFileInfo(*map).fileName(),
                            .whereTip = *map,
                            .rows = [&] { return settings.Rows(); },
@@ -189,12 +188,13 @@ void ServerWindow::closeEvent(QCloseEvent* event) {
     if (run_) {
         // The window goes when the run has stopped.
         event->ignore();
-        if (isClosing_ || !Confirm(this, tr("A map is running. Stop it?"), tr("Stop"))) return;
+        if (isClosing_ || !Confirm(this, QString("A map is running. Stop it?"), QString("Stop"))) return;
         isClosing_ = true;
         if (run_) return run_->Stop();
         return void(close());
     }
-    const bool mayClose = isClosing_ || !asksBeforeClosing_ || Confirm(this, tr("Close this window?"), tr("Close"));
+    const bool mayClose =
+        isClosing_ || !asksBeforeClosing_ || Confirm(this, QString("Close this window?"), QString("Close"));
     event->setAccepted(mayClose);
     if (mayClose) QApplication::exit();
 }

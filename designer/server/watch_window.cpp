@@ -19,9 +19,9 @@ void TellCancel() {
 }  // namespace
 
 WatchWindow::WatchWindow() : view_(new RunView) {
-    setWindowTitle(tr("Command Server"));
+    setWindowTitle("Command Server");
     setCentralWidget(view_);
-    view_->Begin(tr("Running Map"));
+    view_->Begin("Running Map");
     connect(view_, &RunView::Cancelled, this, [this] {
         if (isRunning_)
             TellCancel();
@@ -47,7 +47,7 @@ WatchWindow::WatchWindow() : view_(new RunView) {
 
 /// Without a last line the other program has ended in the midst of its run.
 void WatchWindow::EndWithoutWord() {
-    if (isRunning_) End(tr("The program that ran the map has ended."));
+    if (isRunning_) End("The program that ran the map has ended.");
 }
 
 void WatchWindow::End(const QString& sentence) {

@@ -41,7 +41,7 @@ template <EditCommand kCommand>
 QString WhyNot(const MapFocus&) {
     if (FieldFor(kCommand)) return {};
     const EditTarget* const target = EditTarget::Of(QApplication::focusWidget());
-    return target && target->Offers(kCommand) ? QString() : Commands::tr("There is nothing here to do this with.");
+    return target && target->Offers(kCommand) ? QString() : QString("There is nothing here to do this with.");
 }
 
 template <EditCommand kCommand>
@@ -79,7 +79,7 @@ const EditTarget* PrintingView() {
 QString WhyNotPrint(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
     const bool isAny = PrintingView() || (place.source && !place.source->Source().Maps().isEmpty());
-    return isAny ? QString() : Commands::tr("There is nothing here to print.");
+    return isAny ? QString() : QString("There is nothing here to print.");
 }
 
 /// What the view with the focus shows, or parts of the maps that are selected.
@@ -88,20 +88,18 @@ void PrintView(MapFocus& focus, QWidget* window) {
     PrintPlace(focus.Place(), window);
 }
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    Line<EditCommand::Cut>("edit.cut", T("Cu&t"), "Ctrl+X"),
-    Line<EditCommand::Copy>("edit.copy", T("&Copy"), "Ctrl+C"),
-    Line<EditCommand::Paste>("edit.paste", T("&Paste"), "Ctrl+V"),
-    Line<EditCommand::Insert>("edit.insert", T("&Insert"), "Ins"),
-    Line<EditCommand::Delete>("edit.delete", T("&Delete"), "Del"),
-    Line<EditCommand::SelectAll>("edit.selectAll", T("Select &all"), "Ctrl+A"),
-    Line<EditCommand::Find>("edit.find", T("&Find..."), "Ctrl+F"),
-    Line<EditCommand::FindNext>("edit.findNext", T("Find &next"), "F3"),
-    Line<EditCommand::Replace>("edit.replace", T("&Replace..."), "Ctrl+H"),
-    {"file.print", T("&Print..."), "Ctrl+P", WhyNotPrint, PrintView},
+    Line<EditCommand::Cut>("edit.cut", "Cu&t", "Ctrl+X"),
+    Line<EditCommand::Copy>("edit.copy", "&Copy", "Ctrl+C"),
+    Line<EditCommand::Paste>("edit.paste", "&Paste", "Ctrl+V"),
+    Line<EditCommand::Insert>("edit.insert", "&Insert", "Ins"),
+    Line<EditCommand::Delete>("edit.delete", "&Delete", "Del"),
+    Line<EditCommand::SelectAll>("edit.selectAll", "Select &all", "Ctrl+A"),
+    Line<EditCommand::Find>("edit.find", "&Find...", "Ctrl+F"),
+    Line<EditCommand::FindNext>("edit.findNext", "Find &next", "F3"),
+    Line<EditCommand::Replace>("edit.replace", "&Replace...", "Ctrl+H"),
+    {"file.print", "&Print...", "Ctrl+P", WhyNotPrint, PrintView},
 };
-#undef T
 
 }  // namespace
 

@@ -49,22 +49,22 @@ QDialog* ShowLauncherSettings(QWidget* parent, WatchDefinition& watch,
                               const std::function<void()>& store) {
     const auto ofMap = std::make_shared<const CompiledCards>(CompiledCards::Of(QString::fromStdString(watch.map)));
     const auto edited = std::make_shared<CEventTrigger>(CEventTrigger::From(watch, *ofMap));
-    auto* const dialog = new SettingsDialog(
-        {.title = SettingsDialog::tr("Launcher settings of %1").arg(QString::fromStdString(watch.component)),
-         .where = QString::fromStdString(watch.map),
-         .whereTip = {},
-         .rows = [=] { return rows(*edited, *ofMap); },
-         .stored = {},
-         .store =
-             [=, &watch](const MapPlace&) {
-                 const std::optional<WatchDefinition> all = edited->Pack();
-                 if (!all) return Refused(SettingsDialog::tr("A text of the map settings is too long."));
-                 watch = *all;
-                 store();
-                 return Done();
-             },
-         .name = "launcher settings"},
-        {}, parent);
+    auto* const dialog =
+        new SettingsDialog({.title = QString("Launcher settings of %1").arg(QString::fromStdString(watch.component)),
+                            .where = QString::fromStdString(watch.map),
+                            .whereTip = {},
+                            .rows = [=] { return rows(*edited, *ofMap); },
+                            .stored = {},
+                            .store =
+                                [=, &watch](const MapPlace&) {
+                                    const std::optional<WatchDefinition> all = edited->Pack();
+                                    if (!all) return Refused("A text of the map settings is too long.");
+                                    watch = *all;
+                                    store();
+                                    return Done();
+                                },
+                            .name = "launcher settings"},
+                           {}, parent);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     SettingsTree& tree = dialog->Tree();
     QObject::connect(&tree, &SettingsTree::CommandChosen, dialog,

@@ -30,7 +30,7 @@ QString Find(const char* page) {
 /// Modeless: people read and work at the same time.
 void Show(const char* page, QWidget* window) {
     const QString path = Find(page);
-    if (path.isEmpty()) return void(Tell(window, Refused(Commands::tr("The guide is not installed: %1.").arg(page))));
+    if (path.isEmpty()) return void(Tell(window, Refused(QString("The guide is not installed: %1.").arg(page))));
     auto* const dialog = new QDialog(window);
     dialog->setObjectName("guide");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
@@ -38,7 +38,7 @@ void Show(const char* page, QWidget* window) {
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     auto* const pages = new QTextBrowser;
     pages->setOpenExternalLinks(true);
-    auto* const back = new QPushButton(Commands::tr("&Back"));
+    auto* const back = new QPushButton("&Back");
     back->setEnabled(false);
     QObject::connect(pages, &QTextBrowser::backwardAvailable, back, &QPushButton::setEnabled);
     QObject::connect(back, &QPushButton::clicked, pages, &QTextBrowser::backward);
@@ -62,12 +62,9 @@ void ShowPage(MapFocus&, QWidget* window) {
 constexpr char kContents[] = "README.md", kRules[] = "examples/README.md", kFunctions[] = "examples/functions.md";
 
 constexpr Command kCommands[] = {
-    {"help.contents", QT_TRANSLATE_NOOP("weft::designer::Commands", "&Contents"), "F1", nullptr, ShowPage<kContents>,
-     true},
-    {"help.rules", QT_TRANSLATE_NOOP("weft::designer::Commands", "&Types, maps and rules"), nullptr, nullptr,
-     ShowPage<kRules>, true},
-    {"help.functions", QT_TRANSLATE_NOOP("weft::designer::Commands", "&Functions of rules"), nullptr, nullptr,
-     ShowPage<kFunctions>, true},
+    {"help.contents", "&Contents", "F1", nullptr, ShowPage<kContents>, true},
+    {"help.rules", "&Types, maps and rules", nullptr, nullptr, ShowPage<kRules>, true},
+    {"help.functions", "&Functions of rules", nullptr, nullptr, ShowPage<kFunctions>, true},
 };
 
 }  // namespace

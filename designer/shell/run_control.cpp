@@ -12,6 +12,7 @@
 #include "designer/kit/ask.h"
 #include "designer/kit/command.h"
 #include "designer/kit/theme.h"
+#include "designer/model/base/counted.h"
 #include "designer/model/base/long_work.h"
 #include "designer/model/debug/breakpoints.h"
 #include "designer/model/debug/result_files.h"
@@ -36,11 +37,11 @@ RunControl* holding = nullptr;
 
 QString WhereResultsAre(const QWidget& window) {
     const QKeySequence key = window.findChild<Commands*>()->Find("map.results")->shortcut();
-    return RunControl::tr(". What it wrote is in Map, Results (%1).").arg(key.toString(QKeySequence::NativeText));
+    return QString(". What it wrote is in Map, Results (%1).").arg(key.toString(QKeySequence::NativeText));
 }
 
 QString NamesOf(const CMapEditDoc& source, const QList<MapNumber>& maps) {
-    return maps.size() == 1 ? source.Source().Name(maps.front()) : RunControl::tr("%n maps", nullptr, int(maps.size()));
+    return maps.size() == 1 ? source.Source().Name(maps.front()) : Counted(maps.size(), "map", "maps");
 }
 
 }  // namespace
@@ -51,11 +52,11 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
       window_(window),
       debugger_(new DebuggerWnd),
       breakpoints_(new BreakpointsWnd(focus)),
-      dock_(MakeDock(tr("Debugger"), debugger_, "debuggerDock", beside)),
+      dock_(MakeDock(QString("Debugger"), debugger_, "debuggerDock", beside)),
       stop_(new QToolButton) {
-    MakeDock(tr("Breakpoints"), breakpoints_, "breakpointsDock", beside);
+    MakeDock(QString("Breakpoints"), breakpoints_, "breakpointsDock", beside);
     stop_->setObjectName("stopRun");
-    stop_->setText(tr("Stop"));
+    stop_->setText("Stop");
     stop_->setIcon(Icon("stop"));
     stop_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     stop_->setAutoRaise(true);
@@ -70,7 +71,7 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
     connect(debugger_, &DebuggerWnd::Chosen, this, [this](const DebuggedRule& rule) {
         if (!source_) return;
         if (rule.here == MapNumber::None)
-            return Say(window_, tr("%1 is called in another map source only.").arg(rule.map), "information");
+            return Say(window_, QString("%1 is called in another map source only.").arg(rule.map), "information");
         if (focus_.Ask(PlaceOf(rule))) broughtTo_ = rule.here;
     });
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* source) {
@@ -123,7 +124,7 @@ bool RunControl::MayBegin() {
         holding->Release(DebugStep::Go);
         return false;
     }
-    if (run_) Say(window_, tr("%1 is still running.").arg(what_), "warning");
+    if (run_) Say(window_, QString("%1 is still running.").arg(what_), "warning");
     return !run_;
 }
 
@@ -148,8 +149,8 @@ void RunControl::Run(CMapEditDoc& source, const QList<MapNumber>& maps) {
     RunPlan plan;
     QStringList doubts;
     if (!Tell(window_, PlanRun(source, here, NextKind(source), &plan, &doubts))) return;
-    const QString question = doubts.join('\n') + "\n\n" + tr("Run what was built last?");
-    if (!doubts.isEmpty() && !Confirm(window_, question, tr("Run"))) return;
+    const QString question = doubts.join('\n') + "\n\n" + QString("Run what was built last?");
+    if (!doubts.isEmpty() && !Confirm(window_, question, QString("Run"))) return;
     for (const auto& [map, call] : calls) {
         RemoveApplianceLogs(source, map);
         ApplianceDialog(source.Source().Name(map), call, window_).exec();
@@ -164,7 +165,7 @@ void RunControl::Run(CMapEditDoc& source, const QList<MapNumber>& maps) {
 }
 
 void RunControl::DebugRemotely(CMapEditDoc& source) {
-    if (run_) return Say(window_, tr("%1 is still running.").arg(what_), "warning");
+    if (run_) return Say(window_, QString("%1 is still running.").arg(what_), "warning");
     RemoteDebugDialog dialog(window_);
     if (dialog.exec() != QDialog::Accepted) return;
     const DesignerOptions& options = CMapEditWorkSpace::GetItsInstance().Options();
@@ -175,16 +176,16 @@ void RunControl::DebugRemotely(CMapEditDoc& source) {
     const MapNumber map = source.Source().Find(name);
     const auto rules = map == MapNumber::None ? std::nullopt : ReadDebuggedRules(source, map);
     const QString question =
-        tr("There is no list of the rules of %1, so its run is not held. A build makes it.").arg(name);
-    if (!rules && !Confirm(window_, question, tr("Run"))) return;
+        QString("There is no list of the rules of %1, so its run is not held. A build makes it.").arg(name);
+    if (!rules && !Confirm(window_, question, QString("Run"))) return;
     plan.rules = {rules.value_or(DebuggedRules())};
-    Begin(source, plan, tr("%1 on %2").arg(name, plan.remote->host));
+    Begin(source, plan, QString("%1 on %2").arg(name, plan.remote->host));
 }
 
 void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& what) {
     UnsavedCopies::Of(focus_.Sources()).Write();  // a library that a rule calls may end this process
     std::unique_ptr<MapRun> started = MapRun::Start(plan);
-    if (!started) return Say(window_, tr("Another map is still running."), "warning");
+    if (!started) return Say(window_, QString("Another map is still running."), "warning");
     run_ = started.release();
     run_->setParent(this);
     source_ = &source;
@@ -196,14 +197,17 @@ void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& 
     broughtTo_ = MapNumber::None;
     breakpoints_->ForgetMisfits();
     stop_->setVisible(plan.kind != RunKind::Debug);  // the debugger has one of its own
-    Say(window_, tr("%1 is running.").arg(what), "run");
+    Say(window_, QString("%1 is running.").arg(what), "run");
     const bool isDebugged = plan.kind == RunKind::Debug;
-    debugger_->ShowRunning(isDebugged ? tr("Debugging Map") : tr("Executing Map"));  // its keys stop any run
+    debugger_->ShowRunning(isDebugged ? QString("Debugging Map") : QString("Executing Map"));  // its keys stop any run
     if (isDebugged) ShowDebugger(true);
     connect(run_, &MapRun::Progress, this, [this](const MAPSTATUS& now) {
         debugger_->ShowStatus(now);
         Say(window_,
-            tr("%1 is running: %2 objects read, %3 built.").arg(what_).arg(now.dwObjectsFound).arg(now.dwObjectsBuilt),
+            QString("%1 is running: %2 objects read, %3 built.")
+                .arg(what_)
+                .arg(now.dwObjectsFound)
+                .arg(now.dwObjectsBuilt),
             "run");
     });
     connect(run_, &MapRun::Held, this, &RunControl::ShowHeld);
@@ -239,7 +243,7 @@ void RunControl::ShowHeld(const std::vector<BPStackEntry>& stack, bool isBreakpo
         const BPStackEntry& held = stack.back();
         const auto rule = std::ranges::find_if(rules, [&](const DebuggedRule& known) { return held.Is(known); });
         HeldPlace::Of(*source_).Set(rule->here, rule->object);
-        Say(window_, tr("%1 is held at %2 of %3.").arg(what_, rule->object, rule->map), "held");
+        Say(window_, QString("%1 is held at %2 of %3.").arg(what_, rule->object, rule->map), "held");
         if (focus_.Typed().IsAny() || QApplication::activeModalWidget()) return;
         const bool isShown = focus_.Shown() == source_ && source_->CurrentMap() == rule->here;
         if (isShown) focus_.Ask(PlaceOf(*rule));
@@ -260,15 +264,15 @@ void RunControl::SetHeld(bool isHeld) {
 void RunControl::Release(DebugStep step) {
     if (!run_ || holding != this) return;
     SetHeld(false);
-    debugger_->ShowRunning(tr("Executing Map"));
-    Say(window_, tr("%1 is running.").arg(what_), "run");
+    debugger_->ShowRunning("Executing Map");
+    Say(window_, QString("%1 is running.").arg(what_), "run");
     run_->Release(step);
 }
 
 void RunControl::Stop() {
     if (!run_) return;
     SetHeld(false);
-    debugger_->ShowRunning(tr("%1 is being stopped").arg(what_));
+    debugger_->ShowRunning(QString("%1 is being stopped").arg(what_));
     run_->Stop();
     patience_.start();
 }
@@ -288,7 +292,8 @@ void RunControl::Drop() {
 void RunControl::LeaveBehind() {
     if (!run_) return;
     Drop();
-    Say(window_, tr("%1 still waits for its data. It ends when they come, and writes nothing.").arg(what_), "stop");
+    Say(window_, QString("%1 still waits for its data. It ends when they come, and writes nothing.").arg(what_),
+        "stop");
 }
 
 void RunControl::Ask(const QString& question, bool otherwise) {
@@ -310,7 +315,7 @@ void RunControl::Note(const RunEndReport& end) {
     const bool hasOutputs = RunCodeSeverity(end.code) == Severity::Warning;
     const char* const icon = hasOutputs ? "warning" : "error";
     const QString sentence = end.sentence.endsWith('.') ? end.sentence.chopped(1) : end.sentence;
-    const QString how = tr("%1: %2 (%3 s)").arg(map, sentence).arg(double(end.milliseconds) / kSecond);
+    const QString how = QString("%1: %2 (%3 s)").arg(map, sentence).arg(double(end.milliseconds) / kSecond);
     const bool hasResults = !isStopped && !plan_.remote && (!isFailure || hasOutputs);
     Say(window_, hasResults ? how + WhereResultsAre(*window_) : how, isFailure ? icon : isStopped ? "stop" : "ok");
     const MapNumber number = source_ ? source_->Source().Find(map) : MapNumber::None;
@@ -320,7 +325,7 @@ void RunControl::Note(const RunEndReport& end) {
     failures_.append(map + ": " + end.sentence);
     for (const QString& line : end.reason.split('\n', Qt::SkipEmptyParts)) failures_.back() += '\n' + line.trimmed();
     if (!end.faults.isEmpty() && !plan_.remote)
-        failures_.back() += '\n' + tr("Map, Results, Faults has them with their lines.");
+        failures_.back() += '\n' + QString("Map, Results, Faults has them with their lines.");
 }
 
 void RunControl::End() {
@@ -341,7 +346,7 @@ void RunControl::End() {
             if (!run_) Say(window_, {});
         });
     } else if (!failures_.isEmpty()) {
-        const QString title = areOnlyWarnings_ ? tr("Done with warnings") : tr("Not done");
+        const QString title = areOnlyWarnings_ ? QString("Done with warnings") : QString("Not done");
         LongWork::WhenFree(window_, [=, this, failures = failures_] { Warn(window_, title, failures.join("\n\n")); });
     }
     // A build may use the libraries that pages are made with.

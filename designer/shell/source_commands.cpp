@@ -12,20 +12,19 @@ namespace {
 
 QString WhyNotExport(const MapFocus& focus) {
     const CMapEditDoc* const source = focus.Place().source;
-    if (!source) return Commands::tr("No map source is open.");
-    return source->Source().Maps().isEmpty() ? Commands::tr("%1 has no maps yet.").arg(source->Name()) : QString();
+    if (!source) return QString("No map source is open.");
+    return source->Source().Maps().isEmpty() ? QString("%1 has no maps yet.").arg(source->Name()) : QString();
 }
 
 void Export(MapFocus& focus, QWidget* parent) {
     const CMapEditDoc& source = *focus.Place().source;
     const QFileInfo file(source.Source().Path());
     const auto path = AskFile(parent, {.want = FileQuestion::Want::Save,
-                                       .title = Commands::tr("Export map source"),
+                                       .title = QString("Export map source"),
                                        .path = file.path() + '/' + file.completeBaseName() + ".xml",
-                                       .filters = Commands::tr("XML documents (*.xml)"),
+                                       .filters = QString("XML documents (*.xml)"),
                                        .ending = "xml"});
-    if (path && Tell(parent, source.Source().WriteXml(*path)))
-        Say(parent, Commands::tr("%1 is written.").arg(*path), "ok");
+    if (path && Tell(parent, source.Source().WriteXml(*path))) Say(parent, QString("%1 is written.").arg(*path), "ok");
 }
 
 // ---- Source control
@@ -33,40 +32,40 @@ void Export(MapFocus& focus, QWidget* parent) {
 template <ControlStep kStep>
 QString WhyNotStep(const MapFocus& focus) {
     const CMapEditDoc* const source = focus.Place().source;
-    return source ? WhyNot(kStep, *source) : Commands::tr("No map source is open.");
+    return source ? WhyNot(kStep, *source) : QString("No map source is open.");
 }
 
 template <ControlStep kStep>
 void Take(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
     if (!OpenDialogs::Of(focus.Sources()).MayClose(&source)) return;
-    const QString question = Commands::tr("%1 is read again after this. Lose the edits that are not saved?");
+    const QString question = QString("%1 is read again after this. Lose the edits that are not saved?");
     if (DropsEdits(kStep) && source.IsChanged() &&
-        !ConfirmLoss(parent, question.arg(source.Name()), Commands::tr("Lose them")))
+        !ConfirmLoss(parent, question.arg(source.Name()), QString("Lose them")))
         return;
     if (!Tell(parent, TakeStep(source, kStep))) return;
-    const QString other = Commands::tr(
-        "The latest version of %1 is another one than you have changed. Read it, and lose your edits?");
+    const QString other =
+        QString("The latest version of %1 is another one than you have changed. Read it, and lose your edits?");
     if (kStep == ControlStep::CheckOut && source.IsChanged() && source.IsFileNewer() &&
-        ConfirmLoss(parent, other.arg(source.Name()), Commands::tr("Lose them")) && !Tell(parent, source.Reload()))
+        ConfirmLoss(parent, other.arg(source.Name()), QString("Lose them")) && !Tell(parent, source.Reload()))
         return;
     const char* const done = [] {
         switch (kStep) {
             case ControlStep::GetLatest:
-                return QT_TRANSLATE_NOOP("weft::designer::Commands", "%1 is the latest version.");
+                return "%1 is the latest version.";
             case ControlStep::CheckOut:
-                return QT_TRANSLATE_NOOP("weft::designer::Commands", "%1 is checked out.");
+                return "%1 is checked out.";
             case ControlStep::CheckIn:
-                return QT_TRANSLATE_NOOP("weft::designer::Commands", "%1 is checked in.");
+                return "%1 is checked in.";
             case ControlStep::UndoCheckOut:
-                return QT_TRANSLATE_NOOP("weft::designer::Commands", "%1 is as it was before it was checked out.");
+                return "%1 is as it was before it was checked out.";
             case ControlStep::Add:
-                return QT_TRANSLATE_NOOP("weft::designer::Commands", "%1 is under source control.");
+                return "%1 is under source control.";
             case ControlStep::Remove:
-                return QT_TRANSLATE_NOOP("weft::designer::Commands", "%1 is no longer under source control.");
+                return "%1 is no longer under source control.";
         }
         return "";
     }();
-    Say(parent, Commands::tr(done).arg(source.Name()), "ok");
+    Say(parent, QString(done).arg(source.Name()), "ok");
 }
 
 template <ControlStep kStep>
@@ -79,15 +78,15 @@ QString WhyNoHistoryHere(const MapFocus& focus) {
 }
 void ShowHistory(MapFocus& focus, QWidget* parent) {
     const CMapEditDoc& source = *focus.Place().source;
-    ShowText(parent, Commands::tr("History of %1").arg(source.Name()), HistoryOf(source));
+    ShowText(parent, QString("History of %1").arg(source.Name()), HistoryOf(source));
 }
 void ShowProperties(MapFocus& focus, QWidget* parent) {
     const CMapEditDoc& source = *focus.Place().source;
-    ShowText(parent, Commands::tr("Source control of %1").arg(source.Name()), PropertiesOf(source));
+    ShowText(parent, QString("Source control of %1").arg(source.Name()), PropertiesOf(source));
 }
 void AskAgain(MapFocus&, QWidget* parent) {
     ForgetControlStates();
-    Say(parent, Commands::tr("The state of source control was read again."));
+    Say(parent, QString("The state of source control was read again."));
 }
 
 template <ControlStep kStep>
@@ -96,37 +95,24 @@ constexpr Command StepCommand(const char* name, const char* text) {
 }
 
 constexpr Command kCommands[] = {
-    {.name = "source.export",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "&Export as XML..."),
-     .whyNot = WhyNotExport,
-     .run = Export},
-    StepCommand<ControlStep::GetLatest>("control.getLatest",
-                                        QT_TRANSLATE_NOOP("weft::designer::Commands", "&Get latest version")),
-    StepCommand<ControlStep::CheckOut>("control.checkOut", QT_TRANSLATE_NOOP("weft::designer::Commands", "Check &out")),
-    StepCommand<ControlStep::CheckIn>("control.checkIn", QT_TRANSLATE_NOOP("weft::designer::Commands", "Check &in")),
-    StepCommand<ControlStep::UndoCheckOut>("control.undoCheckOut",
-                                           QT_TRANSLATE_NOOP("weft::designer::Commands", "&Undo check out")),
-    StepCommand<ControlStep::Add>("control.add", QT_TRANSLATE_NOOP("weft::designer::Commands", "&Add")),
-    StepCommand<ControlStep::Remove>("control.remove", QT_TRANSLATE_NOOP("weft::designer::Commands", "&Remove")),
-    {.name = "control.history",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Show &history"),
-     .whyNot = WhyNoHistoryHere,
-     .run = ShowHistory},
-    {.name = "control.properties",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Show &properties"),
-     .whyNot = WhyNoHistoryHere,
-     .run = ShowProperties},
-    {.name = "control.refresh",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Re&fresh state"),
-     .run = AskAgain},
+    {.name = "source.export", .text = "&Export as XML...", .whyNot = WhyNotExport, .run = Export},
+    StepCommand<ControlStep::GetLatest>("control.getLatest", "&Get latest version"),
+    StepCommand<ControlStep::CheckOut>("control.checkOut", "Check &out"),
+    StepCommand<ControlStep::CheckIn>("control.checkIn", "Check &in"),
+    StepCommand<ControlStep::UndoCheckOut>("control.undoCheckOut", "&Undo check out"),
+    StepCommand<ControlStep::Add>("control.add", "&Add"),
+    StepCommand<ControlStep::Remove>("control.remove", "&Remove"),
+    {.name = "control.history", .text = "Show &history", .whyNot = WhyNoHistoryHere, .run = ShowHistory},
+    {.name = "control.properties", .text = "Show &properties", .whyNot = WhyNoHistoryHere, .run = ShowProperties},
+    {.name = "control.refresh", .text = "Re&fresh state", .run = AskAgain},
 };
 
 }  // namespace
 
 bool OfferCheckOut(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
     if (!source.IsReadOnly() || !WhyNot(ControlStep::CheckOut, source).isEmpty()) return false;
-    const QString question = Commands::tr("%1 is under source control. Check it out, so that your edits can be saved?");
-    if (!Confirm(parent, question.arg(source.Name()), Commands::tr("Check out"))) return false;
+    const QString question = QString("%1 is under source control. Check it out, so that your edits can be saved?");
+    if (!Confirm(parent, question.arg(source.Name()), QString("Check out"))) return false;
     Take<ControlStep::CheckOut>(focus, source, parent);
     return !source.IsReadOnly();
 }

@@ -36,7 +36,7 @@ void KeepChoice(QWidget* window, bool isShown) {
 }  // namespace
 
 StartDialog::StartDialog(MainWindow& window) : QDialog(&window), window_(window), recent_(new QListWidget) {
-    setWindowTitle(tr("Start"));
+    setWindowTitle("Start");
     auto* const parts = new QVBoxLayout(this);
     for (const QString& path : StillThere()) {
         const QFileInfo file(path);
@@ -47,7 +47,7 @@ StartDialog::StartDialog(MainWindow& window) : QDialog(&window), window_(window)
     recent_->setObjectName("recent");
     recent_->setTextElideMode(Qt::ElideMiddle);
     recent_->setCurrentRow(0);
-    auto* const title = new QLabel(tr("Map sources of &last time"));
+    auto* const title = new QLabel("Map sources of &last time");
     title->setBuddy(recent_);
     parts->addWidget(title);
     parts->addWidget(recent_, 1);
@@ -60,14 +60,14 @@ StartDialog::StartDialog(MainWindow& window) : QDialog(&window), window_(window)
         buttons->addWidget(button);
         return button;
     };
-    auto* const isShown = new QCheckBox(tr("&Show this at the start"));
+    auto* const isShown = new QCheckBox("&Show this at the start");
     isShown->setChecked(CMapEditWorkSpace::GetItsInstance().Options().showsStart);
     connect(isShown, &QCheckBox::toggled, this, [this](bool isOn) { KeepChoice(this, isOn); });
     buttons->addWidget(isShown);
     buttons->addStretch();
-    add(tr("&New"), "new", [this] { Leave("file.new"); });
-    add(tr("&Browse..."), "browse", [this] { Leave("file.open"); });
-    QPushButton* const open = add(tr("&Open"), "open", [this] { OpenChosen(); });
+    add(QString("&New"), "new", [this] { Leave("file.new"); });
+    add(QString("&Browse..."), "browse", [this] { Leave("file.open"); });
+    QPushButton* const open = add(QString("&Open"), "open", [this] { OpenChosen(); });
     parts->addLayout(buttons);
     open->setDefault(true);  // a button learns of its dialog only there
     connect(recent_, &QListWidget::itemDoubleClicked, this, &StartDialog::OpenChosen);

@@ -18,10 +18,9 @@ void Go(MapFocus&, QWidget* window) {
 }
 
 constexpr Command kCommands[] = {
-    {"view.nextPart", QT_TR_NOOP("&Next part of the window"), "Ctrl+F6", nullptr, Go<PartStep::Next>, true},
-    {"view.previousPart", QT_TR_NOOP("&Previous part of the window"), "Ctrl+Shift+F6", nullptr, Go<PartStep::Previous>,
-     true},
-    {"tools.options", QT_TR_NOOP("&Options..."), nullptr, nullptr, ChangeOptions},
+    {"view.nextPart", "&Next part of the window", "Ctrl+F6", nullptr, Go<PartStep::Next>, true},
+    {"view.previousPart", "&Previous part of the window", "Ctrl+Shift+F6", nullptr, Go<PartStep::Previous>, true},
+    {"tools.options", "&Options...", nullptr, nullptr, ChangeOptions},
 };
 
 }  // namespace

@@ -21,7 +21,7 @@ bool HasEdits(CMapEditDoc& source) {
 }
 
 void SayRead(QWidget* window, const CMapEditDoc& source) {
-    Say(window, Commands::tr("Another program has written %1. It was read again.").arg(source.Name()), "information");
+    Say(window, QString("Another program has written %1. It was read again.").arg(source.Name()), "information");
 }
 
 bool ReadOne(CMapEditDoc& source, QWidget* parent) {
@@ -29,12 +29,11 @@ bool ReadOne(CMapEditDoc& source, QWidget* parent) {
     if (HasEdits(source)) {
         const QDateTime written = QFileInfo(source.Source().Path()).lastModified();
         if (source.property(kOwnEdits) == written) return true;
-        const QString question = Commands::tr(
+        const QString question = QString(
             "Another program has written %1, and you have edits that are not saved. Go on with your edits, or lose "
             "them and read the file?");
         const std::optional<bool> isOwn =
-            ChooseWay(parent, question.arg(source.Name()), Commands::tr("Keep my edits"),
-                      Commands::tr("Read the file"));
+            ChooseWay(parent, question.arg(source.Name()), QString("Keep my edits"), QString("Read the file"));
         if (!isOwn) return false;
         if (*isOwn) {
             source.setProperty(kOwnEdits, written);

@@ -46,7 +46,7 @@ TEST_F(Maps, NamesAreWhatRulesCanCall) {
         {"SUM", "SUM is a function."},
         {"a b", "Rules could not call a map a b."},
         {"", "A name is missing."},
-        {"ANameOf32LettersIsNotTooLongForIt", "The name is too long by 1 letters."},
+        {"ANameOf32LettersIsNotTooLongForIt", "The name is too long by 1 letter."},
     };
     for (const auto& [name, why] : kCases) EXPECT_EQ(WhyNotMapName(source_->Source(), name).toStdString(), why) << name;
     EXPECT_EQ(WhyNotMapName(source_->Source(), "MakeInvoices", Map("MakeInvoices")), "");

@@ -3,29 +3,22 @@
 #include <QCoreApplication>
 
 namespace weft::designer {
-namespace {
-
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::FileBytes", text);
-}
-
-}  // namespace
+namespace {}  // namespace
 
 std::shared_ptr<const FileBytes> FileBytes::Open(const QString& path, QString* why) {
     const std::string name = path.toStdString();
     const std::optional<FileInfo> info = GetFileInfo(name);
     if (!info) {
-        *why = Tr(QT_TRANSLATE_NOOP("weft::designer::FileBytes", "%1 does not exist.")).arg(path);
+        *why = QString("%1 does not exist.").arg(path);
         return nullptr;
     }
     if (info->isFolder || info->isDevice) {
-        *why = Tr(QT_TRANSLATE_NOOP("weft::designer::FileBytes", "%1 is no file.")).arg(path);
+        *why = QString("%1 is no file.").arg(path);
         return nullptr;
     }
     File file(name, FileMode::Read);
     if (!file) {
-        *why = Tr(QT_TRANSLATE_NOOP("weft::designer::FileBytes", "%1 cannot be read: %2."))
-                   .arg(path, QString::fromStdString(file.Error().message()));
+        *why = QString("%1 cannot be read: %2.").arg(path, QString::fromStdString(file.Error().message()));
         return nullptr;
     }
     return std::shared_ptr<const FileBytes>(new FileBytes(std::move(file), path));

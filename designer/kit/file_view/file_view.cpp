@@ -277,23 +277,23 @@ void FileView::Do(EditCommand command) {
     if (command == EditCommand::Print) return Print();
     if (command == EditCommand::SelectAll) return Select(Size(), 0);
     if (command == EditCommand::Find || LastFind().find.isEmpty()) return ShowFind(this, *this);
-    if (command == EditCommand::FindNext && !FindNext(LastFind())) Say(this, tr("Nothing found."), "warning");
+    if (command == EditCommand::FindNext && !FindNext(LastFind())) Say(this, QString("Nothing found."), "warning");
 }
 
 void FileView::Copy() {
     constexpr quint64 kMost = 100'000'000;
     const quint64 length = SelectionEnd() - SelectionStart();
-    if (!file_ || length == 0) return Say(this, tr("Nothing is selected."), "warning");
+    if (!file_ || length == 0) return Say(this, QString("Nothing is selected."), "warning");
     if (length > kMost) {
         const QLocale locale;
-        Tell(this, Refused(tr("%1 are selected. At most %2 can be copied.")
+        Tell(this, Refused(QString("%1 are selected. At most %2 can be copied.")
                                .arg(locale.formattedDataSize(qint64(length), 1, QLocale::DataSizeSIFormat),
                                     locale.formattedDataSize(qint64(kMost), 1, QLocale::DataSizeSIFormat))));
         return;
     }
     const QByteArray bytes = file_->Read(SelectionStart(), SelectionEnd());
     const QString text = TextOf(bytes);
-    if (text.isEmpty()) Say(this, tr("Only zero bytes are selected: they are no text."), "warning");
+    if (text.isEmpty()) Say(this, QString("Only zero bytes are selected: they are no text."), "warning");
     auto* const data = new QMimeData;
     data->setText(text);
     data->setData("application/octet-stream", bytes);
@@ -327,7 +327,7 @@ bool FileView::FindNext(const FindRequest& request) {
     bool isStopped = false;
     using Hit = std::pair<quint64, quint64>;
     const auto find = [&](quint64 from) {
-        LongWorkDialog work(this, tr("Find %1").arg(request.find));
+        LongWorkDialog work(this, QString("Find %1").arg(request.find));
         std::optional<Hit> nearest;
         for (const auto& search : {std::optional(ByteSearch::For(request)), ByteSearch::InOldRows(request)}) {
             if (!search) continue;
@@ -342,11 +342,11 @@ bool FileView::FindNext(const FindRequest& request) {
     const quint64 otherEnd = request.backwards ? file->Size() : 0;
     std::optional<Hit> hit = find(from);
     if (!hit && !isStopped && from != otherEnd) {
-        const QString question = request.backwards ? tr("Nothing found up to the beginning. Go on from the end?")
-                                                   : tr("Nothing found up to the end. Go on from the beginning?");
-        if (Confirm(this, question, tr("Go on"))) hit = find(otherEnd);
+        const QString question = request.backwards ? QString("Nothing found up to the beginning. Go on from the end?")
+                                                   : QString("Nothing found up to the end. Go on from the beginning?");
+        if (Confirm(this, question, QString("Go on"))) hit = find(otherEnd);
     }
-    if (isStopped) Say(this, tr("The search was stopped."), "information");
+    if (isStopped) Say(this, QString("The search was stopped."), "information");
     if (!hit) return isStopped;
     Select(hit->first, hit->second);
     return true;

@@ -39,7 +39,7 @@ LinePlace::LinePlace(CTextFileView& view) : view_(view) {
     setAutoRaise(true);
     setFocusPolicy(Qt::NoFocus);
     const QKeySequence keys(Qt::CTRL | Qt::Key_L);
-    setToolTip(tr("Go to line... (%1)").arg(keys.toString(QKeySequence::NativeText)));
+    setToolTip(QString("Go to line... (%1)").arg(keys.toString(QKeySequence::NativeText)));
     connect(this, &QToolButton::clicked, this, &LinePlace::AskLine);
     auto* const shortcut = new QShortcut(keys, &view);
     shortcut->setContext(Qt::WidgetWithChildrenShortcut);
@@ -74,7 +74,8 @@ void LinePlace::timerEvent(QTimerEvent* event) {
     if (counted_ != caret) return;
     counting_.stop();
     const std::optional<quint64> column = Column();
-    setText(column ? tr("Line %1, column %2").arg(lineEnds_ + 1).arg(*column) : tr("Line %1").arg(lineEnds_ + 1));
+    setText(column ? QString("Line %1, column %2").arg(lineEnds_ + 1).arg(*column)
+                   : QString("Line %1").arg(lineEnds_ + 1));
 }
 
 std::optional<quint64> LinePlace::Column() const {
@@ -94,11 +95,12 @@ std::optional<quint64> LinePlace::Column() const {
 void LinePlace::AskLine() {
     if (!view_.File()) return;
     const auto whyNot = [](const QString& typed) {
-        return typed.toULongLong() > 0 ? QString() : tr("Type the number of a line.");
+        return typed.toULongLong() > 0 ? QString() : QString("Type the number of a line.");
     };
     // The view may give way to another one while the question is open.
     const QPointer<LinePlace> self(this);
-    const std::optional<QString> typed = AskName(window(), tr("Go to line"), QString::number(lineEnds_ + 1), whyNot);
+    const std::optional<QString> typed =
+        AskName(window(), QString("Go to line"), QString::number(lineEnds_ + 1), whyNot);
     if (typed && self) GoTo(typed->toULongLong());
 }
 
@@ -106,10 +108,10 @@ void LinePlace::GoTo(quint64 line) {
     if (!view_.File()) return;
     const std::shared_ptr<const FileBytes> file = view_.File();
     const std::optional<quint64> start = [&] {
-        LongWorkDialog work(&view_, tr("Go to line %1").arg(line));
+        LongWorkDialog work(&view_, QString("Go to line %1").arg(line));
         return StartOfLine(*file, line, work);
     }();
-    if (!start) return Say(&view_, tr("The file has no line %1.").arg(line), "warning");
+    if (!start) return Say(&view_, QString("The file has no line %1.").arg(line), "warning");
     view_.Select(*start, *start);
     view_.setFocus();
 }

@@ -13,8 +13,8 @@ struct Known {
     const char *file, *name;
 };
 constexpr Known kPrograms[] = {
-    {"treedesigner", QT_TRANSLATE_NOOP("OutsideProgram", "The type-tree designer")},
-    {"querydesigner", QT_TRANSLATE_NOOP("OutsideProgram", "The query designer")},
+    {"treedesigner", "The type-tree designer"},
+    {"querydesigner", "The query designer"},
 };
 
 /// Beside our own programs, else where the person's shell finds it.
@@ -28,8 +28,7 @@ QString PathOf(const Known& program) {
 QString WhyMissing(OutsideProgram which) {
     const Known& program = kPrograms[int(which)];
     if (!PathOf(program).isEmpty()) return {};
-    return QCoreApplication::translate("OutsideProgram", "%1 (%2) is not installed.")
-        .arg(QCoreApplication::translate("OutsideProgram", program.name), program.file);
+    return QString("%1 (%2) is not installed.").arg(QString(program.name), program.file);
 }
 
 Outcome Start(OutsideProgram which, const QStringList& arguments) {

@@ -9,13 +9,12 @@ namespace weft::designer {
 namespace {
 
 constexpr AspectWords kAspects[] = {
-    {Aspect::Settings, "Map Settings", "Card Settings", QT_TR_NOOP("Settings"), QT_TR_NOOP("settings")},
-    {Aspect::Rules, nullptr, "Rules", QT_TR_NOOP("Rules"), QT_TR_NOOP("rules")},
-    {Aspect::UnresolvedRules, "Unresolved Rules", nullptr, QT_TR_NOOP("Unresolved rules"),
-     QT_TR_NOOP("unresolved rules")},
-    {Aspect::Remarks, "Remarks", nullptr, QT_TR_NOOP("Remarks"), QT_TR_NOOP("remarks")},
-    {Aspect::Audits, "Data Audit Settings", nullptr, QT_TR_NOOP("Audit settings"), QT_TR_NOOP("audit settings")},
-    {Aspect::CardOrder, nullptr, nullptr, nullptr, QT_TR_NOOP("order of cards")},
+    {Aspect::Settings, "Map Settings", "Card Settings", "Settings", "settings"},
+    {Aspect::Rules, nullptr, "Rules", "Rules", "rules"},
+    {Aspect::UnresolvedRules, "Unresolved Rules", nullptr, "Unresolved rules", "unresolved rules"},
+    {Aspect::Remarks, "Remarks", nullptr, "Remarks", "remarks"},
+    {Aspect::Audits, "Data Audit Settings", nullptr, "Audit settings", "audit settings"},
+    {Aspect::CardOrder, nullptr, nullptr, nullptr, "order of cards"},
 };
 
 // Rows are made only for records that differ: these may still be the same in effect.

@@ -93,9 +93,9 @@ Outcome WriteDifferenceReport(const SourceCopy& first, const SourceCopy& second,
     const std::string target = path.toStdString();
     for (const SourceCopy* const source : {&first, &second})
         if (IsSameFile(target, source->path.toStdString()))
-            return Refused(CMapEditDoc::tr("%1 is one of the map sources that are compared.").arg(path));
+            return Refused(QString("%1 is one of the map sources that are compared.").arg(path));
     if (const std::error_code error = WriteFileSafely(target, DifferenceReport(first, second).toStdString()))
-        return Refused(CMapEditDoc::tr("%1 cannot be written: %2.").arg(path, QString::fromStdString(error.message())));
+        return Refused(QString("%1 cannot be written: %2.").arg(path, QString::fromStdString(error.message())));
     return Done();
 }
 

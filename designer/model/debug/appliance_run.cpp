@@ -21,11 +21,6 @@ constexpr char kClient[] = "com/korvane/skyloom/vrx/qrmworks/qrmclient/QrmworksC
 constexpr int kClientFailures = 5000;  ///< lower results are those of map runs
 enum ClientFlag : jint { kKeepRequest = 1, kKeepResponse = 2, kRetry = 4 };
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::ApplianceRun", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::ApplianceRun", text)
-
 /// "*" and "|" part the pieces of a request.
 class Request {
   public:
@@ -39,7 +34,7 @@ class Request {
         if (problem_.isEmpty() && !QFileInfo::exists(file)) problem_ = Missing(file);
     }
     static QString Missing(const QString& file) {
-        return Tr(T("%1 is missing. A build of the map makes it.")).arg(file);
+        return QString("%1 is missing. A build of the map makes it.").arg(file);
     }
     const QString& Text() const { return text_; }
     const QString& Problem() const { return problem_; }
@@ -47,7 +42,7 @@ class Request {
   private:
     void Check(const QString& name, const QString& file) {
         if (problem_.isEmpty() && (file.contains('*') || file.contains('|')))
-            problem_ = Tr(T("The appliance takes no path with \"*\" or \"|\", as %1 has: %2")).arg(name, file);
+            problem_ = QString("The appliance takes no path with \"*\" or \"|\", as %1 has: %2").arg(name, file);
     }
 
     QString text_, problem_;
@@ -60,9 +55,9 @@ struct End {
 
 End Call(const ApplianceCall& call) {
     const JavaEntry entry = EnterJava();
-    if (!entry) return {false, Tr(T("The appliance is called through Java, which is not there."))};
+    if (!entry) return {false, QString("The appliance is called through Java, which is not there.")};
     if (!entry.findClass(entry.env, kClient))
-        return {false, Tr(T("The client of the appliance is not there: Java does not find its class %1."))
+        return {false, QString("The client of the appliance is not there: Java does not find its class %1.")
                            .arg(QString(kClient).replace('/', '.'))};
     try {
         JavaFrame java(entry.env, entry.findClass);
@@ -73,7 +68,7 @@ End Call(const ApplianceCall& call) {
                      call.url.toStdString(), flags, jint(call.retryCount), jint(call.retryInterval));
         const int result = java.Call<jint>(client, "deployAndRun", "()I");
         if (result >= kClientFailures)
-            return {false, Tr(T("The client of the appliance has failed with %1.")).arg(result)};
+            return {false, QString("The client of the appliance has failed with %1.").arg(result)};
         std::array<char, 260> text{};
         MapReturnText(std::abs(result), text.data(), uint32_t(text.size()));
         return {result == 0, QString::fromUtf8(text.data())};
@@ -152,7 +147,6 @@ QString ElapsedText(qint64 seconds) {
         QString("%1:%2").arg(seconds / kMinute % kMinute, 2, 10, QChar('0')).arg(seconds % kMinute, 2, 10, QChar('0'));
     return seconds < kHour ? rest : QString("%1:").arg(seconds / kHour, 2, 10, QChar('0')) + rest;
 }
-#undef T
 
 }  // namespace weft::designer
 

@@ -9,11 +9,6 @@
 namespace weft::designer {
 namespace {
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::Breakpoints", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::Breakpoints", text)
-
 /// Breakpoints are no edit, so nobody would think of saving them.
 void Keep(CMapEditDoc& doc, const SourceState& state) {
     doc.SetState(state);
@@ -37,9 +32,8 @@ int FindBreakpoint(const CMapEditDoc& doc, MapNumber map, const QString& object)
 
 Outcome AddBreakpoint(CMapEditDoc& doc, MapNumber map, const QString& object, int at) {
     const QString card = CardOf(object);
-    if (!doc.Source().Card(map, Side::Output, card))
-        return Refused(Tr(T("Runs are held at objects of output cards only.")));
-    if (FindBreakpoint(doc, map, object) >= 0) return Refused(Tr(T("A Break Point already exists for this Object")));
+    if (!doc.Source().Card(map, Side::Output, card)) return Refused("Runs are held at objects of output cards only.");
+    if (FindBreakpoint(doc, map, object) >= 0) return Refused("A Break Point already exists for this Object");
     SourceState state = doc.State();
     state.breakpoints.insert(std::clamp<qsizetype>(at, 0, state.breakpoints.size()),
                              {.map = map, .card = card, .object = PlainObject(object)});
@@ -77,7 +71,7 @@ QString WhyNoStop(const CMapEditDoc& doc, const Breakpoint& breakpoint) {
     const QList<RuleRecord> rules = doc.Source().Rules(breakpoint.map);
     const bool hasRule =
         std::ranges::any_of(rules, [&](const RuleRecord& rule) { return PlainObject(rule.object) == object; });
-    return hasRule ? QString() : Tr(T("This object has no rule."));
+    return hasRule ? QString() : QString("This object has no rule.");
 }
 
 QList<DebugStop> StopsOf(const CMapEditDoc& doc) {
@@ -89,7 +83,6 @@ QList<DebugStop> StopsOf(const CMapEditDoc& doc) {
                       .hit = std::max(0, at.hit)});
     return stops;
 }
-#undef T
 
 }  // namespace weft::designer
 

@@ -32,11 +32,6 @@ PeerMode ModeOf(DebugStep step) {
     return kToBreakpoint;
 }
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::RemoteDebug", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::RemoteDebug", text)
-
 /// A run with its peer. Natives find it by its number; once the run is over there is none, and they do nothing.
 class Session {
   public:
@@ -243,7 +238,7 @@ void SendBreakpoints(JavaFrame& java, jobject peer, const RunPlan& plan) {
 
 Outcome DebugRemotely(const RunPlan& plan, const std::shared_ptr<HeldRun>& run, QString* result) {
     const JavaEntry entry = EnterJava();
-    if (!entry) return Refused(Tr(T("Maps on other machines are debugged through Java, which is not there.")));
+    if (!entry) return Refused("Maps on other machines are debugged through Java, which is not there.");
     const auto session = std::make_shared<Session>(run);
     const jlong number = Sessions::Instance().Add(session);
     struct Ending {
@@ -258,7 +253,7 @@ Outcome DebugRemotely(const RunPlan& plan, const std::shared_ptr<HeldRun>& run, 
         JavaFrame java(entry.env, entry.findClass);
         for (const char* const name : {kNatives, kPeer}) {
             if (entry.findClass(entry.env, name)) continue;
-            return Refused(Tr(T("The client of the debug server is not there: Java does not find its class %1."))
+            return Refused(QString("The client of the debug server is not there: Java does not find its class %1.")
                                .arg(QString(name).replace('/', '.')));
         }
         BindNatives(java, java.Class(kNatives));
@@ -288,6 +283,5 @@ Outcome DebugRemotely(const RunPlan& plan, const std::shared_ptr<HeldRun>& run, 
         return Refused(QString::fromUtf8(error.what()));
     }
 }
-#undef T
 
 }  // namespace weft::designer

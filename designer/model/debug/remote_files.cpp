@@ -14,9 +14,9 @@ Outcome ListRemoteFolder(const FtpLogin& login, const QString& folder, QStringLi
     const Library adapter("ftpadapter");
     auto* const list = adapter.Find<int32_t(EXITPARAM*)>("ListFTPFolder");
     if (!list)
-        return Refused(QCoreApplication::translate("weft::designer::RemoteFiles",
-                                                   "Folders of FTP servers are listed by the FTP adapter, which is not "
-                                                   "there."));
+        return Refused(
+            "Folders of FTP servers are listed by the FTP adapter, which is not "
+            "there.");
     const auto encoded = [](const QString& text, const char* as = "") { return QUrl::toPercentEncoding(text, as); };
     QByteArray user = encoded(login.user);
     if (!user.isEmpty()) user += ':' + encoded(login.password) + '@';

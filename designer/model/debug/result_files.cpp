@@ -20,11 +20,6 @@
 namespace weft::designer {
 namespace {
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::ResultFiles", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::ResultFiles", text)
-
 /// What the last build has put into the compiled map: runs go by that, whatever the settings are by now.
 struct CompiledMap {
     std::string folder;
@@ -145,14 +140,14 @@ MapNumber LastRunOver(const CMapEditDoc& doc, MapNumber called) {
 QString WhyOld(const CMapEditDoc& doc, MapNumber map, qint64 modified) {
     constexpr qint64 kMillisecond = 1'000'000, kGrain = 20 * kMillisecond;  // of the times of files
     if (modified + kGrain < doc.property(BeginOfRun(map)).toLongLong() * kMillisecond)
-        return Tr(T("older than the last run"));
+        return QString("older than the last run");
     const std::optional<FileInfo> compiled = GetFileInfo(CompiledMapOf(doc, map).toStdString());
-    return compiled && modified < compiled->modified ? Tr(T("older than the last build")) : QString();
+    return compiled && modified < compiled->modified ? QString("older than the last build") : QString();
 }
 
 Outcome FindCardData(const CMapEditDoc& doc, MapNumber map, Side side, const QString& card, QString* path) {
     const std::optional<CCard> stored = doc.Source().Card(map, side, card);
-    if (!stored) return Refused(Tr(T("There is no card %1.")).arg(card));
+    if (!stored) return Refused(QString("There is no card %1.").arg(card));
     const ResourceNamesOfRuns names;
     uint16_t adapter = stored->access.adapter.id;
     std::string file = stored->access.adapter.file.toStdString();
@@ -175,17 +170,16 @@ Outcome FindCardData(const CMapEditDoc& doc, MapNumber map, Side side, const QSt
         *path = backup;
         if (!backup.isEmpty()) return Done();
         return Refused(
-            Tr(T("The data of this card lie in no file: its adapter is %1. With a backup, a copy of them would "
-                 "stand here."))
+            QString("The data of this card lie in no file: its adapter is %1. With a backup, a copy of them would "
+                    "stand here.")
                 .arg(QString::fromStdString(std::string(GetAdptString(adapter, AdapterText::LongName)))));
     }
-    if (file.empty()) return Refused(Tr(T("This card has no file. Its settings name one.")));
+    if (file.empty()) return Refused("This card has no file. Its settings name one.");
     file = WithNames(file);
     *path = QString::fromStdString(AbsolutePath(file, folder));
     if (!IsWebAddress(file) || FileExists(path->toStdString())) return Done();
     *path = QString::fromStdString(file);
-    return Refused(Tr(T("The data of this card lie in the web: %1")).arg(*path));
+    return Refused(QString("The data of this card lie in the web: %1").arg(*path));
 }
-#undef T
 
 }  // namespace weft::designer

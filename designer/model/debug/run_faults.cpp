@@ -17,7 +17,7 @@ RunFault FaultOf(const QString& line) {
     const QString at = match.captured(3), what = match.captured(4);
     return {.file = match.captured(1),
             .line = hasLines ? at.toULongLong() : 0,
-            .text = hasLines ? what : CMapEditDoc::tr("byte %1: %2").arg(at, what)};
+            .text = hasLines ? what : QString("byte %1: %2").arg(at, what)};
 }
 
 }  // namespace

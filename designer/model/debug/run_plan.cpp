@@ -17,11 +17,6 @@ namespace {
 
 constexpr char kKind[] = "kind of runs";  ///< property of the document
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::RunPlan", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::RunPlan", text)
-
 /// A line of the compiler's list, all from 1.
 struct ListedRule {
     int map, outputCard, ruleInSource, number;
@@ -122,18 +117,17 @@ Outcome PlanRun(const CMapEditDoc& doc, const QList<MapNumber>& maps, RunKind ki
              .remote = {}};
     for (const MapNumber map : maps) {
         QString compiled = doc.Source().FileOf(map, ".qmc");
-        if (!QFileInfo::exists(compiled)) return Refused(Tr(T("%1 is not built yet.")).arg(doc.Source().Name(map)));
+        if (!QFileInfo::exists(compiled)) return Refused(QString("%1 is not built yet.").arg(doc.Source().Name(map)));
         if (const QString old = WhyBuildIsOld(doc, map); !old.isEmpty()) doubts->append(old);
         plan->commandLines.append('\'' + compiled.replace('\'', "''") + '\'');
         if (kind == RunKind::Profile) plan->profiles.append(doc.Source().FileOf(map, ".QPROF"));
         if (kind != RunKind::Debug) continue;
         const std::optional<DebuggedRules> rules = ReadDebuggedRules(doc, map);
         if (!rules)
-            doubts->append(Tr(T("%1 has no list of rules, so its run is not held.")).arg(doc.Source().Name(map)));
+            doubts->append(QString("%1 has no list of rules, so its run is not held.").arg(doc.Source().Name(map)));
         plan->rules.append(rules.value_or(DebuggedRules()));
     }
     return Done();
 }
-#undef T
 
 }  // namespace weft::designer

@@ -10,11 +10,6 @@
 namespace weft::designer {
 namespace {
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::CardAnalysis", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::CardAnalysis", text)
-
 QString CharsetName(uint8_t code) {
     constexpr size_t kLongestName = 200;
     char16_t name[kLongestName] = {};
@@ -54,7 +49,7 @@ class Analysis {
             implied.nCommentLen = implied.nWhiteSpaceLen = TextBuffers::kBytes;
             hasOwnData |= GetImpliedAttributesEx(tree_.Handle(), uint16_t(group.type), &implied) && implied.bWhiteSpace;
         }
-        if (hasOwnData) Note(group, T("More than records would lie in the data."));
+        if (hasOwnData) Note(group, "More than records would lie in the data.");
     }
 
   private:
@@ -65,7 +60,7 @@ class Analysis {
     }
 
     void Note(const PartKind& part, const char* problem, const QString& what = {}) {
-        const QString sentence = Tr(problem);
+        const QString sentence = QString(problem);
         problems_.append(QString("%1: %2").arg(part.name, what.isEmpty() ? sentence : sentence.arg(what)));
     }
 
@@ -83,21 +78,20 @@ class Analysis {
     }
 
     void CheckSyntax(const PartKind& part) {
-        if (HasSyntax(part))
-            Note(part, T("It has an initiator, a terminator, a release character or a text for none."));
+        if (HasSyntax(part)) Note(part, "It has an initiator, a terminator, a release character or a text for none.");
     }
 
     void CheckCharset(const PartKind& part, uint8_t code) {
         constexpr uint8_t kNative = 0, kAscii = 1, kUtf8 = 10;
         if (code != kNative && code != kAscii && code != kUtf8)
-            Note(part, T("The character set %1 is not known to the service."), CharsetName(code));
+            Note(part, "The character set %1 is not known to the service.", CharsetName(code));
     }
 
     void CheckItem(const PartKind& item) {
         const StructTypeInfo info = InfoOf(item);
-        if (item.most != 1) Note(item, T("An item may occur once only."));
-        if (info.byItemType == kItemSyntax) return Note(item, T("It is a syntax item."));
-        if (info.wItemFormat != 0) Note(item, T("It is binary."));
+        if (item.most != 1) Note(item, "An item may occur once only.");
+        if (info.byItemType == kItemSyntax) return Note(item, "It is a syntax item.");
+        if (info.wItemFormat != 0) Note(item, "It is binary.");
         CheckCharset(item, CharsetOf(item, ItemKind(info.byItemType)));
         CheckSyntax(item);
     }
@@ -140,7 +134,7 @@ class Analysis {
         constexpr uint8_t kBehindEach = 2;
         CheckSyntax(group);
         if (InfoOf(group).wGroupFormat != kFormatDelimited) {
-            Note(group, T("Its parts have no delimiter."));
+            Note(group, "Its parts have no delimiter.");
             return {};
         }
         TextBuffers buffers;
@@ -152,15 +146,14 @@ class Analysis {
         delimited.lpszComment = buffers.Next();
         GetDelimitedAttributesEx(tree_.Handle(), uint16_t(group.type), &delimited);
         const QString delimiter = QString::fromUtf16(sign.byInput);
-        if (sign.bTypeName) Note(group, T("The data themselves say what its delimiter is."));
+        if (sign.bTypeName) Note(group, "The data themselves say what its delimiter is.");
         if (delimiter.contains('<') || delimiter.contains('>'))
-            Note(group, T("The delimiter %1 has a meaning of its own for the service."), delimiter);
+            Note(group, "The delimiter %1 has a meaning of its own for the service.", delimiter);
         else if (delimiter.isEmpty())
-            Note(group, T("Its delimiter is empty."));
-        if (side_ == Side::Output && sign.bFind)
-            Note(group, T("Its delimiter is found in the data, so none is written."));
+            Note(group, "Its delimiter is empty.");
+        if (side_ == Side::Output && sign.bFind) Note(group, "Its delimiter is found in the data, so none is written.");
         CheckCharset(group, sign.byCharSet);
-        if (delimited.byDelimiterLoc != kBehindEach) Note(group, T("Its delimiter does not stand behind each part."));
+        if (delimited.byDelimiterLoc != kBehindEach) Note(group, "Its delimiter does not stand behind each part.");
         return delimiter;
     }
 
@@ -179,18 +172,17 @@ ExportedCard AnalyzeCard(const StoredSource& source, MapNumber map, Side side, i
     if (!tree->IsOpen()) {
         exported.problems.append(tree->Error());
     } else if (type.type == TypeId::None) {
-        exported.problems.append(Tr(T("Its type tree has no type %1.")).arg(card.type));
+        exported.problems.append(QString("Its type tree has no type %1.").arg(card.type));
     } else if (const PartKind* const record = RecordOf(*tree, type)) {
         Analysis analysis(*tree, side, exported.problems);
         if (record->type != type.type) analysis.CheckAround(type);
         exported.root = analysis.Build(*record);
     } else {
-        exported.problems.append(Tr(T("The card is neither a record nor a list of records.")));
+        exported.problems.append("The card is neither a record nor a list of records.");
     }
     if (!exported.problems.isEmpty())
-        exported.root = {.name = card.type.section(' ', 0, 0), .note = Tr(T("This type cannot be exported."))};
+        exported.root = {.name = card.type.section(' ', 0, 0), .note = QString("This type cannot be exported.")};
     return exported;
 }
-#undef T
 
 }  // namespace weft::designer

@@ -14,11 +14,6 @@ namespace {
 
 constexpr char kModule[] = "NQEExport", kEntry[] = "CreateNQMFile";
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::IntegrationExport", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::IntegrationExport", text)
-
 /// The records that the module reads, and the texts and lists to which they point.
 class Records {
   public:
@@ -95,17 +90,16 @@ Outcome WriteIntegrationFile(const IntegrationExport& given) {
     const Library module(kModule);
     CreateNQMFileFunction* const create = module.Find<CreateNQMFileFunction>(kEntry);
     if (!create)
-        return Refused(Tr(T("The export module %1 cannot be used: %2"))
-                           .arg(kModule, module ? Tr(T("it has no entry %1.")).arg(kEntry)
+        return Refused(QString("The export module %1 cannot be used: %2")
+                           .arg(kModule, module ? QString("it has no entry %1.").arg(kEntry)
                                                 : QString::fromStdString(module.Error())));
     return HandOver(given, create);
 }
 
 Outcome HandOver(const IntegrationExport& given, CreateNQMFileFunction* create) {
     const Records records(given);
-    if (create(&records.All()) == 0) return Refused(Tr(T("The export module could not write %1.")).arg(given.file));
+    if (create(&records.All()) == 0) return Refused(QString("The export module could not write %1.").arg(given.file));
     return Done();
 }
-#undef T
 
 }  // namespace weft::designer

@@ -111,9 +111,9 @@ CompiledCards CompiledCards::Of(const QString& map) {
 
 QString CompiledCards::WhyNot(const std::vector<WatchedCard>& cards) const {
     if (!isRead || std::ranges::equal(cards, built.cards, {}, &WatchedCard::isInput, &WatchedCard::isInput)) return {};
-    return QCoreApplication::translate("weft::designer::Launcher",
-                                       "The compiled map has other cards now, so the Launcher would not start. Take "
-                                       "the cards from the map.");
+    return QString(
+        "The compiled map has other cards now, so the Launcher would not start. Take "
+        "the cards from the map.");
 }
 
 CEventTrigger CEventTrigger::From(const WatchDefinition& watch, const CompiledCards& compiled) {

@@ -39,11 +39,11 @@ QString FileOf(const std::string& map) {
 QString Sentence(SystemFileFault fault) {
     switch (fault) {
         case SystemFileFault::NotASystemFile:
-            return SystemDocument::tr("%1 is no system file of the Launcher.");
+            return QString("%1 is no system file of the Launcher.");
         case SystemFileFault::WrongVersion:
-            return SystemDocument::tr("%1 was written by a version of the Launcher that is not known here.");
+            return QString("%1 was written by a version of the Launcher that is not known here.");
         default:
-            return SystemDocument::tr("%1 is damaged.");
+            return QString("%1 is damaged.");
     }
 }
 
@@ -53,12 +53,12 @@ QString FolderOfSystems() {
     return QString::fromStdString(JoinPath(HomeOfLauncher(), "systems"));
 }
 
-SystemDocument::SystemDocument() : systems_{{tr("System"), {}}} {}
+SystemDocument::SystemDocument() : systems_{{QString("System"), {}}} {}
 
 std::unique_ptr<SystemDocument> SystemDocument::Open(const QString& path, QString* why) {
     std::error_code error;
     const std::optional<std::vector<uint8_t>> bytes = ReadBinaryFile(path.toStdString(), &error);
-    if (!bytes) *why = tr("%1 cannot be read: %2").arg(path, QString::fromStdString(error.message()));
+    if (!bytes) *why = QString("%1 cannot be read: %2").arg(path, QString::fromStdString(error.message()));
     if (!bytes) return nullptr;
     std::vector<WatchedSystem> systems;
     if (const SystemFileFault fault = ReadSystemFile(*bytes, systems); fault != SystemFileFault::None) {
@@ -79,11 +79,11 @@ std::unique_ptr<SystemDocument> SystemDocument::Open(const QString& path, QStrin
 }
 
 QString SystemDocument::Name() const {
-    return path_.isEmpty() ? tr("New system file") : QFileInfo(path_).fileName();
+    return path_.isEmpty() ? QString("New system file") : QFileInfo(path_).fileName();
 }
 
 Outcome SystemDocument::SaveAs(const QString& path) {
-    if (systems_.empty()) return Refused(tr("Without a system there is nothing to save."));
+    if (systems_.empty()) return Refused("Without a system there is nothing to save.");
     std::vector<WatchedSystem> systems;
     for (const System& system : systems_) {
         WatchedSystem& written = systems.emplace_back(WatchedSystem{system.name.toStdString(), {}});
@@ -91,9 +91,9 @@ Outcome SystemDocument::SaveAs(const QString& path) {
     }
     std::string tooLong;
     const std::vector<uint8_t> file = WriteSystemFile(systems, &tooLong);
-    if (file.empty()) return Refused(tr("This is too long: %1").arg(QString::fromStdString(tooLong)));
+    if (file.empty()) return Refused(QString("This is too long: %1").arg(QString::fromStdString(tooLong)));
     if (const std::error_code error = WriteFileSafely(path.toStdString(), file))
-        return Refused(tr("%1 cannot be written: %2").arg(path, QString::fromStdString(error.message())));
+        return Refused(QString("%1 cannot be written: %2").arg(path, QString::fromStdString(error.message())));
     path_ = path;
     saved_ = QFileInfo(path).lastModified();
     isChanged_ = isOlder_ = false;
@@ -117,9 +117,9 @@ const SystemDocument::Map* SystemDocument::Find(MapId id) const {
 }
 
 QString SystemDocument::WhyNotSystemName(const QString& name) const {
-    if (name.trimmed().isEmpty()) return tr("A name is missing.");
+    if (name.trimmed().isEmpty()) return QString("A name is missing.");
     if (std::ranges::any_of(systems_, [&](const System& system) { return system.name == name; }))
-        return tr("There is a system of this name.");
+        return QString("There is a system of this name.");
     return WhyNotStored(name, kMostName);
 }
 
@@ -140,7 +140,7 @@ Outcome SystemDocument::AddMap(size_t system, const QString& path, MapId* added)
     WatchDefinition watch;
     watch.map = path.toStdString();
     const CompiledCards& compiled = Compiled(watch);
-    if (!compiled.isRead) return Refused(tr("%1 is no compiled map that can be read.").arg(path));
+    if (!compiled.isRead) return Refused(QString("%1 is no compiled map that can be read.").arg(path));
     systems_.at(system).maps.push_back({MapId(++lastId_), compiled.built});
     if (added) *added = MapId(lastId_);
     Touch();
@@ -170,9 +170,9 @@ QString SystemDocument::Problem(const Map& map) {
 }
 
 QString SystemDocument::Remark(const Map& map) {
-    if (!Compiled(map.watch).isRead) return tr("The compiled map is not here now.");
+    if (!Compiled(map.watch).isRead) return QString("The compiled map is not here now.");
     const bool isNewer = saved_.isValid() && QFileInfo(FileOf(map.watch.map)).lastModified() > saved_;
-    return isNewer ? tr("Built since: look at its cards.") : QString();
+    return isNewer ? QString("Built since: look at its cards.") : QString();
 }
 
 }  // namespace weft::designer

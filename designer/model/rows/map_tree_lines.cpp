@@ -61,8 +61,8 @@ QList<MapTreeLine> CardLines(const StoredSource& source, const QList<MapTreeLine
     const MapNumber map = source.Find(wayFromMap[0].name);
     const auto has = [&](Side side) { return !source.CardNames(map, side).isEmpty(); };
     if (wayFromMap.size() == 1)
-        return {{Kind::Group, kInputsLine, MapTree::tr("Input cards"), {}, Picture::Inputs, has(Side::Input)},
-                {Kind::Group, kOutputsLine, MapTree::tr("Output cards"), {}, Picture::Outputs, has(Side::Output)}};
+        return {{Kind::Group, kInputsLine, QString("Input cards"), {}, Picture::Inputs, has(Side::Input)},
+                {Kind::Group, kOutputsLine, QString("Output cards"), {}, Picture::Outputs, has(Side::Output)}};
     QList<MapTreeLine> lines;
     for (const CCard& card : source.Cards(map, wayFromMap[1].name == kInputsLine ? Side::Input : Side::Output)) {
         const QString label = QString("%1: %2").arg(lines.size() + 1).arg(card.name);
@@ -90,8 +90,8 @@ MapTree::Below CallsBelow(const MapSources& sources) {
             // What a referenced map calls lives where it lives.
             line.hasMore = !isAbove && !source.Reference(map) && !doc->Calls().CalledBy(map).isEmpty();
             line.isCurrent = map != MapNumber::None && map == doc->CurrentMap();
-            if (map == MapNumber::None) line.label = MapTree::tr("%1 (missing)").arg(name);
-            if (isAbove) line.label = MapTree::tr("%1 (calls itself)").arg(name);
+            if (map == MapNumber::None) line.label = QString("%1 (missing)").arg(name);
+            if (isAbove) line.label = QString("%1 (calls itself)").arg(name);
             if (isAbove) line.picture = Picture::Loop;
             lines.append(line);
         };

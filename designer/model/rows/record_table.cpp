@@ -19,7 +19,7 @@ using Cell = RecordTable::Cell;
 
 template <class Record>
 struct GridColumn {
-    const char* label;  ///< QT_TRANSLATE_NOOP("Setting", ...)
+    const char* label;
     Cell cell;
     QVariant (*get)(const Record&);
     void (*set)(Record&, const QVariant&) = nullptr;
@@ -33,10 +33,9 @@ constexpr GridColumn<Record> TextColumn(const char* label, Cell cell) {
             [](Record& record, const QVariant& value) { record.*kText = value.toString(); }};
 }
 
-#define T(text) QT_TRANSLATE_NOOP("Setting", text)
 constexpr GridColumn<RemarkRecord> kRemarkColumns[] = {
-    TextColumn<RemarkRecord, &RemarkRecord::object>(T("Object"), Cell::Name),
-    TextColumn<RemarkRecord, &RemarkRecord::text>(T("Remark"), Cell::Text)};
+    TextColumn<RemarkRecord, &RemarkRecord::object>("Object", Cell::Name),
+    TextColumn<RemarkRecord, &RemarkRecord::text>("Remark", Cell::Text)};
 
 template <quint16 AuditRecord::*kNumber>
 constexpr GridColumn<AuditRecord> ChoiceColumn(const char* label, std::span<const NamedValue> choices,
@@ -51,20 +50,19 @@ constexpr GridColumn<AuditRecord> ChoiceColumn(const char* label, std::span<cons
             set,   choices,      isOpen};
 }
 constexpr GridColumn<AuditRecord> kAuditColumns[] = {
-    TextColumn<AuditRecord, &AuditRecord::object>(T("Object"), Cell::Name),
-    ChoiceColumn<&AuditRecord::track>(T("Track"), kTracks),
-    ChoiceColumn<&AuditRecord::details>(T("Details"), kDetails,
+    TextColumn<AuditRecord, &AuditRecord::object>("Object", Cell::Name),
+    ChoiceColumn<&AuditRecord::track>("Track", kTracks),
+    ChoiceColumn<&AuditRecord::details>("Details", kDetails,
                                         [](const AuditRecord& audit) { return audit.track != kTrackCount; }),
-    ChoiceColumn<&AuditRecord::itemData>(T("Item data"), kDetails,
+    ChoiceColumn<&AuditRecord::itemData>("Item data", kDetails,
                                          [](const AuditRecord& audit) { return audit.details != 0; })};
 
 constexpr GridColumn<UnresolvedRule> kUnresolvedColumns[] = {
-    {T("Object"), Cell::Name, [](const UnresolvedRule& entry) { return QVariant(entry.rule.object); },
+    {"Object", Cell::Name, [](const UnresolvedRule& entry) { return QVariant(entry.rule.object); },
      [](UnresolvedRule& entry, const QVariant& value) { entry.rule.object = value.toString(); }},
-    {T("Rule"), Cell::Rule, [](const UnresolvedRule& entry) { return QVariant(entry.rule.text); },
+    {"Rule", Cell::Rule, [](const UnresolvedRule& entry) { return QVariant(entry.rule.text); },
      [](UnresolvedRule& entry, const QVariant& value) { entry.rule.text = value.toString(); }},
-    {T("Why it has no row"), Cell::None, [](const UnresolvedRule& entry) { return QVariant(entry.reason); }}};
-#undef T
+    {"Why it has no row", Cell::None, [](const UnresolvedRule& entry) { return QVariant(entry.reason); }}};
 
 template <class Record>
 class Table : public RecordTable {
@@ -193,12 +191,12 @@ class EntryTable : public Table<Record> {
     MapList Kind() const override { return kKind; }
 
     QString WhyNotInsert(const Carried& carried) const override {
-        if (!Base::IsOpenToEdits()) return CMapEditDoc::tr("This map lives in another map source.");
+        if (!Base::IsOpenToEdits()) return QString("This map lives in another map source.");
         if (carried.Kind() == Carried::What::Object) {
             const bool isOfThisMap = carried.from.source == source_ && carried.from.Map() == map_;
-            return isOfThisMap ? QString() : CMapEditDoc::tr("The object belongs to another map.");
+            return isOfThisMap ? QString() : QString("The object belongs to another map.");
         }
-        return EntriesOf(carried).isEmpty() ? CMapEditDoc::tr("Drop objects of the map's cards here.") : QString();
+        return EntriesOf(carried).isEmpty() ? QString("Drop objects of the map's cards here.") : QString();
     }
 
     Outcome Insert(int row, const Carried& carried) override {
@@ -303,7 +301,7 @@ class UnresolvedTable : public Table<UnresolvedRule> {
 
     MapList Kind() const override { return MapList::Unresolved; }
     QString WhyNotInsert(const Carried&) const override {
-        return CMapEditDoc::tr("Rules come here by themselves, when they find no object.");
+        return QString("Rules come here by themselves, when they find no object.");
     }
     Outcome Insert(int, const Carried& carried) override { return Refused(WhyNotInsert(carried)); }
     Outcome Move(const QList<int>&, int) override { return Done(); }

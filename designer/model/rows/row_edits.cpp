@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "designer/model/base/counted.h"
 #include "designer/model/rows/rule_obstacles.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
@@ -50,7 +51,7 @@ Outcome RowEdits::Clear(const QModelIndexList& rows) {
     QList<RuleRecord> cleared;
     for (const QModelIndex& row : rows)
         if (!rows_.RowAt(row).rule.isEmpty()) cleared.append({NameOf(rows_.RowAt(row)), {}});
-    return StoreRules(source_, map_, CMapEditDoc::tr("clear %n rules", nullptr, int(cleared.size())), cleared);
+    return StoreRules(source_, map_, "clear " + Counted(cleared.size(), "rule", "rules"), cleared);
 }
 
 Outcome RowEdits::StoreNone(const QModelIndexList& rows, Ruled ruled) {
@@ -61,7 +62,7 @@ Outcome RowEdits::StoreNone(const QModelIndexList& rows, Ruled ruled) {
         none.append({NameOf(row), "=NONE"});
         rows_.SetRule(row, none.last().text);
     }
-    return Ended(StoreRules(source_, map_, CMapEditDoc::tr("store =NONE"), none));
+    return Ended(StoreRules(source_, map_, QString("store =NONE"), none));
 }
 
 QModelIndexList RowEdits::Shown() const {
@@ -130,16 +131,14 @@ Outcome RowEdits::Remove(const QModelIndexList& indexes) {
         const QString now = gone.contains(row) ? QString() : NameOf(*row);
         if (now != old) names.append({old, now});
     }
-    return Ended(
-        RenameObjects(source_, map_, CMapEditDoc::tr("remove %n occurrences", nullptr, int(gone.size())), names));
+    return Ended(RenameObjects(source_, map_, "remove " + Counted(gone.size(), "occurrence", "occurrences"), names));
 }
 
 QString RowEdits::WhyNotMove(const QModelIndex& occurrence, Beside side, const QModelIndex& other) const {
     const Row &moved = rows_.RowAt(occurrence), &target = rows_.RowAt(other);
     const bool isSeries = moved.parent == target.parent && moved.kind == target.kind;
-    if (!isSeries || moved.number == 0 || target.number == 0)
-        return CMapEditDoc::tr("Occurrences move within their series.");
-    return NumberBeside(moved, side, target) == moved.number ? CMapEditDoc::tr("It stands there now.") : QString();
+    if (!isSeries || moved.number == 0 || target.number == 0) return QString("Occurrences move within their series.");
+    return NumberBeside(moved, side, target) == moved.number ? QString("It stands there now.") : QString();
 }
 
 Outcome RowEdits::Move(const QModelIndex& occurrence, Beside side, const QModelIndex& other) {
@@ -153,7 +152,7 @@ Outcome RowEdits::Move(const QModelIndex& occurrence, Beside side, const QModelI
     QList<std::pair<QString, QString>> names;
     for (const auto& [row, old] : counted)
         if (const QString now = NameOf(*row); now != old) names.append({old, now});
-    return Ended(RenameObjects(source_, map_, CMapEditDoc::tr("move occurrence"), names));
+    return Ended(RenameObjects(source_, map_, QString("move occurrence"), names));
 }
 
 /// A rule sees what was built before it.
@@ -161,34 +160,34 @@ QString RowEdits::WhyNotFrom(const ObjectName& name, const Row& target) const {
     const QStringList cards = source_.Source().CardNames(map_, Side::Output);
     if (name.Card() != rows_.Card()) {
         const bool isEarlier = cards.indexOf(name.Card()) < cards.indexOf(rows_.Card());
-        return isEarlier ? QString() : CMapEditDoc::tr("%1 is built after this card.").arg(name.Card());
+        return isEarlier ? QString() : QString("%1 is built after this card.").arg(name.Card());
     }
     const Row* const source = rows_.RowOf(name, COutputCardTreeInfo::Missing::Stay);
     if (!source) return TextOf(Obstacle::NoSuchRow);
     if (source == &target || LiesBelow(target, *source) || LiesBelow(*source, target))
-        return CMapEditDoc::tr("An object cannot be built from itself.");
+        return QString("An object cannot be built from itself.");
     const auto [from, to] = Neighbours(source, &target);
-    if (from->place > to->place) return CMapEditDoc::tr("This object is built later.");
+    if (from->place > to->place) return QString("This object is built later.");
     const bool isChoice = IsChoice(*from->parent);
-    return isChoice ? CMapEditDoc::tr("Only one alternative of a choice is built.") : QString();
+    return isChoice ? QString("Only one alternative of a choice is built.") : QString();
 }
 
 QString RowEdits::WhyNotDrop(const Carried& carried, const QModelIndex& index) const {
-    if (source_.Source().Reference(map_)) return CMapEditDoc::tr("This map lives in another map source.");
+    if (source_.Source().Reference(map_)) return QString("This map lives in another map source.");
     const Row& row = rows_.RowAt(index);
     const Obstacle obstacle = index.isValid() ? designer::WhyNoRule(row) : Obstacle::NoSuchRow;
     if (obstacle != Obstacle::None) return TextOf(obstacle);
     const bool isOfThisMap = carried.from.source == &source_ && carried.from.Map() == map_;
     switch (carried.Kind()) {
         case Carried::What::Rules:
-            return isOfThisMap && carried.rules.size() == 1 ? QString() : CMapEditDoc::tr("Drop one rule of this map.");
+            return isOfThisMap && carried.rules.size() == 1 ? QString() : QString("Drop one rule of this map.");
         case Carried::What::Object: {
-            if (!isOfThisMap) return CMapEditDoc::tr("The object belongs to another map.");
+            if (!isOfThisMap) return QString("The object belongs to another map.");
             const auto name = ObjectName::Of(carried.from.object);
             return name && carried.from.side == Side::Output ? WhyNotFrom(*name, row) : QString();
         }
         default:
-            return carried.pieces.size() == 1 ? QString() : CMapEditDoc::tr("A rule can take nothing of this.");
+            return carried.pieces.size() == 1 ? QString() : QString("A rule can take nothing of this.");
     }
 }
 
@@ -197,15 +196,15 @@ Outcome RowEdits::Drop(const Carried& carried, const QModelIndex& index, Qt::Dro
     const QString object = NameOf(rows_.RowAt(index));
     if (carried.Kind() != Carried::What::Rules) {
         const auto rule = RuleWith(rows_.RowAt(index).rule, carried.pieces.value(0));
-        if (!rule) return Refused(CMapEditDoc::tr("A text in a rule has no line ends."));
+        if (!rule) return Refused("A text in a rule has no line ends.");
         return StoreRule(source_, map_, object, *rule);
     }
     const RuleRecord dropped = carried.rules.front();
-    return source_.Edit(CMapEditDoc::tr("place rule"), [&](SourceWriter& writer) {
+    return source_.Edit(QString("place rule"), [&](SourceWriter& writer) {
         // The very entry, and first: the rule for its object may be the one that is stored now.
         const qsizetype at = action == Qt::CopyAction ? -1 : source_.Source().Rules(map_).indexOf(dropped);
         if (at >= 0 && !writer.Splice(map_, int(at), 1, QList<RuleRecord>()))
-            return Refused(CMapEditDoc::tr("The rule cannot be stored."));
+            return Refused("The rule cannot be stored.");
         return StoreRule(source_, map_, object, dropped.text);
     });
 }

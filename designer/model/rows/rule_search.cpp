@@ -57,7 +57,7 @@ ReplacedRules ReplaceInRules(CMapEditDoc& source, const QString& only, const Tex
         (isRule ? end.count : end.invalid) += isRule ? int(hits) : 1;
         if (isRule) replaced.append({ruled.place.object, now});
     }
-    end.outcome = StoreRules(source, source.CurrentMap(), CMapEditDoc::tr("replace in rules"), replaced);
+    end.outcome = StoreRules(source, source.CurrentMap(), QString("replace in rules"), replaced);
     return end;
 }
 

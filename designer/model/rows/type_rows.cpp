@@ -10,17 +10,13 @@
 namespace weft::designer {
 namespace {
 
-QString Tr(const char* text) {
-    return TypeTrees::tr(text);
-}
-
 QString YesOrNo(bool isSo) {
-    return isSo ? Tr("Yes") : Tr("No");
+    return isSo ? QString("Yes") : QString("No");
 }
 
 QString RangeText(int least, int most) {
-    if (most == 0) return least == 0 ? Tr("any") : Tr("%1 or more").arg(least);
-    return least == most ? QString::number(least) : Tr("%1 to %2").arg(least).arg(most);
+    if (most == 0) return least == 0 ? QString("any") : QString("%1 or more").arg(least);
+    return least == most ? QString::number(least) : QString("%1 to %2").arg(least).arg(most);
 }
 
 QString CharsetText(uint8_t charSet) {
@@ -30,30 +26,28 @@ QString CharsetText(uint8_t charSet) {
 }
 
 QString Named(std::span<const char* const> names, size_t number) {
-    return number < names.size() ? Tr(names[number]) : QString();
+    return number < names.size() ? QString(names[number]) : QString();
 }
-
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::TypeTrees", text)
 
 /// The rows of one type. Each getter of the store fills a record whose texts live in these buffers.
 class TypeFacts {
   public:
     TypeFacts(const TypeTree& tree, TypeId type) : tree_(tree.Handle()), type_(uint16_t(type)) {
         GetTypeInfo(tree_, type_, &info_);
-        static constexpr const char* kClasses[] = {T("Category"), T("Item"), T("Group")};
-        Add("class", Tr("Class"), Named(kClasses, info_.byClass));
-        if (info_.bPartitioned) Add("partitioned", Tr("Partitioned"), YesOrNo(true));
+        static constexpr const char* kClasses[] = {"Category", "Item", "Group"};
+        Add("class", QString("Class"), Named(kClasses, info_.byClass));
+        if (info_.bPartitioned) Add("partitioned", QString("Partitioned"), YesOrNo(true));
         // A category has both, for the types below it.
         if (info_.byClass != kClassGroup) AddItem();
         if (info_.byClass != kClassItem) AddGroup();
-        AddControl("initiator", Tr("Initiator"), kControlInitiator);
-        AddControl("terminator", Tr("Terminator"), kControlTerminator);
-        AddControl("release", Tr("Release character"), kControlRelease);
-        AddControl("empty", Tr("Empty"), kControlEmpty);
-        if (info_.wDocumentType != 0) Add("schema", Tr("Made from"), tree.SchemaOf(type));
+        AddControl("initiator", QString("Initiator"), kControlInitiator);
+        AddControl("terminator", QString("Terminator"), kControlTerminator);
+        AddControl("release", QString("Release character"), kControlRelease);
+        AddControl("empty", QString("Empty"), kControlEmpty);
+        if (info_.wDocumentType != 0) Add("schema", QString("Made from"), tree.SchemaOf(type));
         char16_t* const description = buffers_.Next();
         GetTypeStringEx(tree_, type_, kStringDescription, description, kTreeTextBuffer);
-        Add("description", Tr("Description"), QString::fromUtf16(description));
+        Add("description", QString("Description"), QString::fromUtf16(description));
     }
     QList<SettingRow> Rows() && { return std::move(rows_); }
 
@@ -67,9 +61,9 @@ class TypeFacts {
     // ---- Items
 
     void AddItem() {
-        static constexpr const char* kKinds[] = {T("Number"), T("Text"), T("Date and time"), T("Syntax")};
+        static constexpr const char* kKinds[] = {"Number", "Text", "Date and time", "Syntax"};
         const QString kind = Named(kKinds, info_.byItemType);
-        Add("item", Tr("Item"), IsBinary() ? Tr("%1, binary").arg(kind) : kind);
+        Add("item", QString("Item"), IsBinary() ? QString("%1, binary").arg(kind) : kind);
         switch (info_.byItemType) {
             case kItemNumber:
                 return AddNumber();
@@ -84,17 +78,17 @@ class TypeFacts {
     bool IsBinary() const { return info_.wItemFormat == 1; }
 
     void AddCharset(uint8_t charSet) {
-        if (!IsBinary()) Add("charset", Tr("Character set"), CharsetText(charSet));
+        if (!IsBinary()) Add("charset", QString("Character set"), CharsetText(charSet));
     }
 
     void AddPadding(const StructPadAttributesEx& pad) {
         constexpr uint8_t kIsPadded = 0x80, kToContent = 0x40, kRight = 1, kCharacters = 2;
         if ((pad.byPadFlags & kIsPadded) == 0) return;
-        const QString unit = pad.byPadUsing == kCharacters ? Tr("characters") : Tr("bytes");
-        const QString size =
-            (pad.byPadFlags & kToContent) != 0 ? Tr("to the least size") : Tr("to %1 %2").arg(pad.wLength).arg(unit);
-        const QString side = pad.byJustify == kRight ? Tr("on the left") : Tr("on the right");
-        Add("padding", Tr("Padding"), QString("\"%1\" %2, %3").arg(QString::fromUtf16(pad.lpbyPad), size, side));
+        const QString unit = pad.byPadUsing == kCharacters ? QString("characters") : QString("bytes");
+        const QString size = (pad.byPadFlags & kToContent) != 0 ? QString("to the least size")
+                                                                : QString("to %1 %2").arg(pad.wLength).arg(unit);
+        const QString side = pad.byJustify == kRight ? QString("on the left") : QString("on the right");
+        Add("padding", QString("Padding"), QString("\"%1\" %2, %3").arg(QString::fromUtf16(pad.lpbyPad), size, side));
     }
 
     void AddText() {
@@ -104,12 +98,12 @@ class TypeFacts {
         text.nDefaultLen = text.nBuildNoneLen = TextBuffers::kBytes;
         text.paPad.lpbyPad = buffers_.Next();
         GetTextAttributesEx(tree_, type_, &text);
-        Add("bytes", Tr("Bytes"), RangeText(text.wMinBytes, text.wMaxBytes));
-        if (!IsBinary()) Add("characters", Tr("Characters"), RangeText(text.wMinChars, text.wMaxChars));
+        Add("bytes", QString("Bytes"), RangeText(text.wMinBytes, text.wMaxBytes));
+        if (!IsBinary()) Add("characters", QString("Characters"), RangeText(text.wMinChars, text.wMaxChars));
         AddCharset(text.byCharSet);
         AddPadding(text.paPad);
-        Add("none", Tr("Without a value"), QString::fromUtf16(text.lpbyBuildNone));
-        Add("default", Tr("Default"), QString::fromUtf16(text.lpbyDefault));
+        Add("none", QString("Without a value"), QString::fromUtf16(text.lpbyBuildNone));
+        Add("default", QString("Default"), QString::fromUtf16(text.lpbyDefault));
     }
 
     void AddSyntaxItem() {
@@ -117,9 +111,9 @@ class TypeFacts {
         item.lpbyDefault = buffers_.Next();
         item.nDefaultLen = TextBuffers::kBytes;
         GetSyntaxAttributesEx(tree_, type_, &item);
-        Add("characters", Tr("Characters"), RangeText(item.wMinChars, item.wMaxChars));
+        Add("characters", QString("Characters"), RangeText(item.wMinChars, item.wMaxChars));
         AddCharset(item.byCharSet);
-        Add("default", Tr("Default"), QString::fromUtf16(item.lpbyDefault));
+        Add("default", QString("Default"), QString::fromUtf16(item.lpbyDefault));
     }
 
     void AddDate() {
@@ -129,13 +123,13 @@ class TypeFacts {
             *text = buffers_.Next();
         GetDateTimeAttributesEx(tree_, type_, &date);
         const size_t length = size_t(std::max<int>(date.nDTLen, 0));
-        Add("pattern", Tr("Pattern"), QString::fromStdString(DatePatternText({date.byDTDString, length})));
-        if (IsBinary()) Add("form", Tr("Form"), date.nPresent == 0 ? Tr("Packed") : Tr("BCD"));
+        Add("pattern", QString("Pattern"), QString::fromStdString(DatePatternText({date.byDTDString, length})));
+        if (IsBinary()) Add("form", QString("Form"), date.nPresent == 0 ? QString("Packed") : QString("BCD"));
         AddCharset(date.byCharset);
         AddPadding(date.padattrib);
-        Add("zero", Tr("For zero"), QString::fromUtf16(date.byBuildZero));
-        Add("none", Tr("Without a value"), QString::fromUtf16(date.byBuildNone));
-        Add("default", Tr("Default"), QString::fromUtf16(date.byDefault));
+        Add("zero", QString("For zero"), QString::fromUtf16(date.byBuildZero));
+        Add("none", QString("Without a value"), QString::fromUtf16(date.byBuildNone));
+        Add("default", QString("Default"), QString::fromUtf16(date.byDefault));
     }
 
     void AddNumber() {
@@ -150,36 +144,36 @@ class TypeFacts {
             *text = buffers_.Next();
         GetNumberAttributesEx(tree_, type_, &number);
         enum Form : uint16_t { kInteger, kDecimal, kZoned, kFloat, kPacked, kBcd };
-        static constexpr const char* kForms[] = {T("Integer"), T("Decimal"), T("Zoned"),
-                                                 T("Float"),   T("Packed"),  T("BCD")};
+        static constexpr const char* kForms[] = {"Integer", "Decimal", "Zoned", "Float", "Packed", "BCD"};
         const uint16_t form = number.wPresent;
-        Add("form", Tr("Form"), Named(kForms, form));
+        Add("form", QString("Form"), Named(kForms, form));
         if (IsBinary()) {
-            Add("bytes", Tr("Bytes"), RangeText(number.wMin, form == kBcd ? number.wMax : number.wMin));
-            static constexpr const char* kByteOrders[] = {"", T("Of the machine"), T("Highest byte first"),
-                                                          T("Lowest byte first")};
-            if (form == kInteger && number.wMax != 0) Add("order", Tr("Byte order"), Named(kByteOrders, number.wMax));
+            Add("bytes", QString("Bytes"), RangeText(number.wMin, form == kBcd ? number.wMax : number.wMin));
+            static constexpr const char* kByteOrders[] = {"", "Of the machine", "Highest byte first",
+                                                          "Lowest byte first"};
+            if (form == kInteger && number.wMax != 0)
+                Add("order", QString("Byte order"), Named(kByteOrders, number.wMax));
         } else {
-            Add("digits", Tr("Digits"), RangeText(number.wMin, number.wMax));
+            Add("digits", QString("Digits"), RangeText(number.wMin, number.wMax));
         }
         constexpr uint8_t kWithoutSign = 4;
         const bool hasPlaces = form == kZoned || form == kPacked;
-        if (hasPlaces) Add("places", Tr("Decimal places"), QString::number(number.wRightMin));
+        if (hasPlaces) Add("places", QString("Decimal places"), QString::number(number.wRightMin));
         if (hasPlaces || (IsBinary() && form == kInteger))
-            Add("sign", Tr("Sign"), YesOrNo(number.bySign != kWithoutSign));
+            Add("sign", QString("Sign"), YesOrNo(number.bySign != kWithoutSign));
         if (!IsBinary() && form != kZoned) {
             NumberPattern pattern = NumberPatternOf(number);
             StandIn(pattern.thousands, number.byNumSepFlags, number.lpbyNumDefault);
             StandIn(pattern.decimal, number.byDecSepFlags, number.lpbyDecDefault);
-            Add("pattern", Tr("Pattern"), QString::fromStdString(NumberPatternText(pattern)));
-            AddSeparator("thousands", Tr("Thousands separator"), number.byNumSepFlags, number.lpbyNumSep);
-            AddSeparator("decimal", Tr("Decimal separator"), number.byDecSepFlags, number.lpbyDecSep);
+            Add("pattern", QString("Pattern"), QString::fromStdString(NumberPatternText(pattern)));
+            AddSeparator("thousands", QString("Thousands separator"), number.byNumSepFlags, number.lpbyNumSep);
+            AddSeparator("decimal", QString("Decimal separator"), number.byDecSepFlags, number.lpbyDecSep);
         }
         AddCharset(number.byCharSet);
         AddPadding(number.paPad);
-        Add("zero", Tr("For zero"), QString::fromUtf16(number.lpbyBuildZero));
-        Add("none", Tr("Without a value"), QString::fromUtf16(number.lpbyBuildNone));
-        Add("default", Tr("Default"), QString::fromUtf16(number.lpbyDefault));
+        Add("zero", QString("For zero"), QString::fromUtf16(number.lpbyBuildZero));
+        Add("none", QString("Without a value"), QString::fromUtf16(number.lpbyBuildNone));
+        Add("default", QString("Default"), QString::fromUtf16(number.lpbyDefault));
     }
 
     /// The pattern shows what is taken while the item that gives the separator has no value.
@@ -187,16 +181,16 @@ class TypeFacts {
         if ((flags & kSeparatorByItem) != 0) separator = {ToUtf8(text), (flags & kSeparatorRequired) != 0};
     }
     void AddSeparator(const char* key, const QString& label, uint8_t flags, const char16_t* item) {
-        if ((flags & kSeparatorByItem) != 0) Add(key, label, Tr("the value of %1").arg(QString::fromUtf16(item)));
+        if ((flags & kSeparatorByItem) != 0) Add(key, label, QString("the value of %1").arg(QString::fromUtf16(item)));
     }
 
     // ---- Groups
 
     void AddGroup() {
-        static constexpr const char* kForms[] = {T("Sequence"), T("Choice"), T("Unordered")};
-        static constexpr const char* kFormats[] = {T("Implicit"), T("Fixed"), T("Delimited")};
-        Add("group", Tr("Group"), Named(kForms, info_.byGroupSubClass));
-        Add("format", Tr("Format"), Named(kFormats, info_.wGroupFormat));
+        static constexpr const char* kForms[] = {"Sequence", "Choice", "Unordered"};
+        static constexpr const char* kFormats[] = {"Implicit", "Fixed", "Delimited"};
+        Add("group", QString("Group"), Named(kForms, info_.byGroupSubClass));
+        Add("format", QString("Format"), Named(kFormats, info_.wGroupFormat));
         if (info_.wGroupFormat == kFormatDelimited) AddDelimited();
         if (info_.wGroupFormat == kFormatImplicit) AddImplied();
     }
@@ -207,11 +201,12 @@ class TypeFacts {
         group.lpszComment = buffers_.Next();
         group.nCommentLen = TextBuffers::kBytes;
         if (!GetDelimitedAttributesEx(tree_, type_, &group)) return;
-        static constexpr const char* kPlaces[] = {T("before each part"), T("between the parts"), T("behind each part")};
+        static constexpr const char* kPlaces[] = {"before each part", "between the parts", "behind each part"};
         const QString delimiter = TextOf(group.ccDelimiter);
         if (!delimiter.isEmpty())
-            Add("delimiter", Tr("Delimiter"), QString("%1 %2").arg(delimiter, Named(kPlaces, group.byDelimiterLoc)));
-        Add("comment", Tr("Comment type"), QString::fromUtf16(group.lpszComment));
+            Add("delimiter", QString("Delimiter"),
+                QString("%1 %2").arg(delimiter, Named(kPlaces, group.byDelimiterLoc)));
+        Add("comment", QString("Comment type"), QString::fromUtf16(group.lpszComment));
     }
 
     void AddImplied() {
@@ -220,8 +215,8 @@ class TypeFacts {
         group.lpszWhiteSpace = buffers_.Next();
         group.nCommentLen = group.nWhiteSpaceLen = TextBuffers::kBytes;
         if (!GetImpliedAttributesEx(tree_, type_, &group)) return;
-        Add("whiteSpace", Tr("White space"), QString::fromUtf16(group.lpszWhiteSpace));
-        Add("comment", Tr("Comment type"), QString::fromUtf16(group.lpszComment));
+        Add("whiteSpace", QString("White space"), QString::fromUtf16(group.lpszWhiteSpace));
+        Add("comment", QString("Comment type"), QString::fromUtf16(group.lpszComment));
     }
 
     // ---- Initiators and their like
@@ -233,7 +228,7 @@ class TypeFacts {
     }
     static QString TextOf(const StructControlCharEx& control) {
         const QString text = QString::fromUtf16(control.byInput);
-        if (control.bTypeName) return Tr("the value of %1").arg(text);
+        if (control.bTypeName) return QString("the value of %1").arg(text);
         const bool hasEdgeOfBlanks = text.startsWith(' ') || text.endsWith(' ');
         if (!hasEdgeOfBlanks) return text;
         // Else nobody sees them.
@@ -311,9 +306,10 @@ QList<SettingRow> ComponentRows(const TypeTree& tree, const ObjectType& object) 
     const auto component = ComponentOf(tree, object);
     if (!component) return {};
     const StructComponentEx& marks = component->marks;
-    QList<SettingRow> rows = {Mark("identifier", Tr("Identifier"), marks.bIDFlag),
-                              Mark("restart", Tr("Restart"), marks.bRecover), Mark("sized", Tr("Sized"), marks.bSized)};
-    if (marks.bSized) rows.last().children = {Mark("self", Tr("Includes itself"), marks.bIncludeSelf)};
+    QList<SettingRow> rows = {Mark("identifier", QString("Identifier"), marks.bIDFlag),
+                              Mark("restart", QString("Restart"), marks.bRecover),
+                              Mark("sized", QString("Sized"), marks.bSized)};
+    if (marks.bSized) rows.last().children = {Mark("self", QString("Includes itself"), marks.bIncludeSelf)};
     return rows;
 }
 
@@ -333,11 +329,11 @@ QList<SettingRow> RestrictionRows(const TypeTree& tree, TypeId type) {
     const bool areNumbers = info.byClass == kClassItem && info.byItemType == kItemNumber;
     SettingRow head{.key = "values", .isReadOnly = true};
     if (areCharacters) {
-        head.label = areExcluded ? Tr("Excluded characters") : Tr("Allowed at first");
-        head.text = areExcluded ? Tr("Written as") : Tr("Allowed behind it");
+        head.label = areExcluded ? QString("Excluded characters") : QString("Allowed at first");
+        head.text = areExcluded ? QString("Written as") : QString("Allowed behind it");
     } else {
-        head.label = areExcluded ? Tr("Excluded values") : Tr("Allowed values");
-        if (info.bIgnoreCase) head.text = Tr("in any letter case");
+        head.label = areExcluded ? QString("Excluded values") : QString("Allowed values");
+        if (info.bIgnoreCase) head.text = QString("in any letter case");
     }
     for (uint16_t position = 0; position < count; ++position) {
         StructMemberEx member{};
@@ -348,15 +344,14 @@ QList<SettingRow> RestrictionRows(const TypeTree& tree, TypeId type) {
         if (areNumbers) row.editor = SettingEditor::Number;
         if (areRanges) {
             // An end that does not belong to the range says so.
-            row.label = member.excludeLowLimit ? Tr("above %1").arg(low) : low;
+            row.label = member.excludeLowLimit ? QString("above %1").arg(low) : low;
             if (!high.isEmpty())
-                row.label = (member.excludeHighLimit ? Tr("%1 to below %2") : Tr("%1 to %2")).arg(row.label, high);
+                row.label =
+                    (member.excludeHighLimit ? QString("%1 to below %2") : QString("%1 to %2")).arg(row.label, high);
         }
         head.children.append(row);
     }
     return {head};
 }
-
-#undef T
 
 }  // namespace weft::designer

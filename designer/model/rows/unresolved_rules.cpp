@@ -18,7 +18,7 @@ Rules ByPlace(const QList<UnresolvedRule>& rules) {
 
 /// Takes out the renamed rules that find no row of their own. Answers why the first one does not.
 QString DropHomeless(const StoredSource& source, MapNumber map, const Rules& unresolved, Rules& renamed) {
-    const QString hasRule = CMapEditDoc::tr("%1 has a rule already.");
+    const QString hasRule = QString("%1 has a rule already.");
     QString why;
     const auto drop = [&](int place, const QString& reason) {
         if (why.isEmpty()) why = reason;

@@ -13,12 +13,10 @@ constexpr SearchKind kFromCards[] = {Cards, TypeTrees, Types, Maps, Rules};
 constexpr SearchKind kFromRules[] = {Rules, Maps, Cards};
 constexpr SearchKind kFromFiles[] = {ReferencedFiles};
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::FoundRows", text)
-constexpr const char* kCardColumns[] = {T("Map"), T("Card"), T("Type tree"), T("Type")};
-constexpr const char* kRuleColumns[] = {T("Map"), T("Card"), T("Object"), T("Rule")};
-constexpr const char* kFileColumns[] = {T("Map"), T("File")};
-constexpr const char* kCallColumns[] = {T("Map"), T("Card"), T("Calls")};
-#undef T
+constexpr const char* kCardColumns[] = {"Map", "Card", "Type tree", "Type"};
+constexpr const char* kRuleColumns[] = {"Map", "Card", "Object", "Rule"};
+constexpr const char* kFileColumns[] = {"Map", "File"};
+constexpr const char* kCallColumns[] = {"Map", "Card", "Calls"};
 
 std::span<const char* const> ColumnsOf(SearchKind kind) {
     switch (kind) {
@@ -171,7 +169,7 @@ bool FoundRows::setData(const QModelIndex& index, const QVariant& value, int rol
 
 QVariant FoundRows::headerData(int section, Qt::Orientation orientation, int role) const {
     if (orientation != Qt::Horizontal || role != Qt::DisplayRole) return {};
-    return tr(ColumnsOf(request_.kind)[section]);
+    return QString(ColumnsOf(request_.kind)[section]);
 }
 
 Qt::ItemFlags FoundRows::flags(const QModelIndex& index) const {

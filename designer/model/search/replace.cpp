@@ -87,8 +87,8 @@ class Replacing {
             const QString text = pattern_.Replace(rule.text, by_);
             const QString reason = text == rule.text ? QString() : RuleScan::Of(text).reason;
             if (!reason.isEmpty()) {
-                report_.stopped = CMapEditDoc::tr("The rule of %1 in %2 would be none: %3")
-                                      .arg(rule.object, Source().Name(map), reason);
+                report_.stopped =
+                    QString("The rule of %1 in %2 would be none: %3").arg(rule.object, Source().Name(map), reason);
                 break;
             }
             rule.text = text;
@@ -98,7 +98,7 @@ class Replacing {
         const Outcome end = doc_.Edit({}, [&](SourceWriter& writer) {
             return writer.Splice(map, 0, int(rules.size()), now)
                        ? Done()
-                       : Refused(CMapEditDoc::tr("The rules of %1 cannot be stored.").arg(Source().Name(map)));
+                       : Refused(QString("The rules of %1 cannot be stored.").arg(Source().Name(map)));
         });
         if (!end) {
             report_.stopped = end.Why();
@@ -120,7 +120,7 @@ class Replacing {
         }
         text = pattern_.Replace(old, by_);
         if (const QString why = text == old ? QString() : WhyNot(now, hit.side, where); !why.isEmpty()) {
-            report_.stopped = CMapEditDoc::tr("Card %1 in %2: %3").arg(hit.card, Source().Name(hit.map), why);
+            report_.stopped = QString("Card %1 in %2: %3").arg(hit.card, Source().Name(hit.map), why);
             return false;
         }
         return Count(old, ChangeCard(doc_, hit.map, hit.side, hit.card, now));
@@ -129,8 +129,7 @@ class Replacing {
     /// As the dialog of the card says it. A type may be missing in a new tree until it is replaced, too.
     QString WhyNot(const CCard& card, Side side, SearchKind where) const {
         if (where == SearchKind::Cards) return {};
-        const QList<SettingRow> rows =
-            CardRows(card, side, {.file = Source().Path(), .queryFiles = nullptr});
+        const QList<SettingRow> rows = CardRows(card, side, {.file = Source().Path(), .queryFiles = nullptr});
         const auto problem = [&](const char* key) {
             const SettingRow* const row = FindRow(rows, {"schema", key});
             return row ? row->problem : QString();
@@ -148,17 +147,17 @@ class Replacing {
 QString LabelOf(SearchKind where) {
     switch (where) {
         case SearchKind::TypeTrees:
-            return CMapEditDoc::tr("replace in type trees");
+            return QString("replace in type trees");
         case SearchKind::Types:
-            return CMapEditDoc::tr("replace in types");
+            return QString("replace in types");
         case SearchKind::Cards:
-            return CMapEditDoc::tr("replace in card names");
+            return QString("replace in card names");
         case SearchKind::Maps:
-            return CMapEditDoc::tr("replace in map names");
+            return QString("replace in map names");
         case SearchKind::ReferencedFiles:
-            return CMapEditDoc::tr("replace in referenced files");
+            return QString("replace in referenced files");
         default:
-            return CMapEditDoc::tr("replace in rules");
+            return QString("replace in rules");
     }
 }
 
@@ -184,7 +183,7 @@ ReplaceReport Replace(CMapEditDoc& doc, const QList<SearchHit>& hits, SearchKind
                 break;
             case SearchKind::OutputTypes:
             case SearchKind::CallsOfMap:
-                return Refused(CMapEditDoc::tr("Nothing can be replaced there."));
+                return Refused("Nothing can be replaced there.");
         }
         return Done();
     });

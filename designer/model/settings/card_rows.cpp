@@ -16,39 +16,32 @@
 namespace weft::designer {
 namespace {
 
-#define T(text) QT_TRANSLATE_NOOP("Setting", text)
-
 constexpr int kMostNameLetters = 32, kMostCommand = 2048, kMostTable = 255;
-
-QString Tr(const char* text) {
-    return QCoreApplication::translate("Setting", text);
-}
 
 // ------ What is chosen from. The words are those of the map source's XML.
 
-constexpr NamedValue kSwitch[] = {{1, T("On")}, {0, T("Off")}};
+constexpr NamedValue kSwitch[] = {{1, "On"}, {0, "Off"}};
 constexpr NamedValue kSourceActions[] = {
-    {OnSuccess::Keep, T("Keep")}, {OnSuccess::Delete, T("Delete")}, {OnSuccess::WithContent, T("Keep on content")}};
-constexpr NamedValue kTargetActions[] = {{OnSuccess::Keep, T("Create")},
-                                         {OnSuccess::WithContent, T("Create on content")},
-                                         {OnSuccess::Delete, T("Do not create")},
-                                         {OnSuccess::Append, T("Append")}};
-constexpr NamedValue kUpdateActions[] = {{kUpdatesInput, T("Update an input card")}};
-constexpr NamedValue kFailureActions[] = {{OnFailure::RollBack, T("Roll back")}, {OnFailure::Commit, T("Commit")}};
-constexpr NamedValue kScopes[] = {
-    {CardScope::Map, T("Map")}, {CardScope::Card, T("Card")}, {CardScope::Burst, T("Burst")}};
-constexpr NamedValue kWarnings[] = {{1, T("Ignore")}, {0, T("Fail")}};
-constexpr NamedValue kFetches[] = {{1, T("Integral")}, {0, T("Burst")}};
-constexpr NamedValue kWorkAreas[] = {{0, T("Create")}, {1, T("Reuse")}};
-constexpr NamedValue kWhen[] = {{1, T("Always")}, {0, T("On error")}};
-constexpr NamedValue kFolders[] = {{0, T("Map's folder")}, {1, T("Custom")}};
-constexpr NamedValue kNames[] = {{1, T("Unique")}, {0, T("Custom")}};
-constexpr NamedValue kFileActions[] = {{0, T("Create")}, {1, T("Append")}};
-constexpr NamedValue kTargetChecks[] = {{DocumentCheck::Never, T("Never")},
-                                        {DocumentCheck::Always, T("Always")},
-                                        {DocumentCheck::OnSuccess, T("On success")},
-                                        {DocumentCheck::OnFailure, T("On failure")}};
-constexpr NamedValue kOnlySourceChecks[] = {{DocumentCheck::FormOnly, T("Well-formed only")}};
+    {OnSuccess::Keep, "Keep"}, {OnSuccess::Delete, "Delete"}, {OnSuccess::WithContent, "Keep on content"}};
+constexpr NamedValue kTargetActions[] = {{OnSuccess::Keep, "Create"},
+                                         {OnSuccess::WithContent, "Create on content"},
+                                         {OnSuccess::Delete, "Do not create"},
+                                         {OnSuccess::Append, "Append"}};
+constexpr NamedValue kUpdateActions[] = {{kUpdatesInput, "Update an input card"}};
+constexpr NamedValue kFailureActions[] = {{OnFailure::RollBack, "Roll back"}, {OnFailure::Commit, "Commit"}};
+constexpr NamedValue kScopes[] = {{CardScope::Map, "Map"}, {CardScope::Card, "Card"}, {CardScope::Burst, "Burst"}};
+constexpr NamedValue kWarnings[] = {{1, "Ignore"}, {0, "Fail"}};
+constexpr NamedValue kFetches[] = {{1, "Integral"}, {0, "Burst"}};
+constexpr NamedValue kWorkAreas[] = {{0, "Create"}, {1, "Reuse"}};
+constexpr NamedValue kWhen[] = {{1, "Always"}, {0, "On error"}};
+constexpr NamedValue kFolders[] = {{0, "Map's folder"}, {1, "Custom"}};
+constexpr NamedValue kNames[] = {{1, "Unique"}, {0, "Custom"}};
+constexpr NamedValue kFileActions[] = {{0, "Create"}, {1, "Append"}};
+constexpr NamedValue kTargetChecks[] = {{DocumentCheck::Never, "Never"},
+                                        {DocumentCheck::Always, "Always"},
+                                        {DocumentCheck::OnSuccess, "On success"},
+                                        {DocumentCheck::OnFailure, "On failure"}};
+constexpr NamedValue kOnlySourceChecks[] = {{DocumentCheck::FormOnly, "Well-formed only"}};
 
 /// Those whose bits the adapter offers.
 QList<NamedValue> Offered(std::span<const NamedValue> all, quint16 bits) {
@@ -63,15 +56,15 @@ QList<NamedValue> Offered(std::span<const NamedValue> all, quint16 bits) {
 using Store = std::function<void(const QVariant&)>;
 
 SettingRow Heading(const char* key, const char* label) {
-    return {.key = key, .label = Tr(label)};
+    return {.key = key, .label = QString(label)};
 }
 
 SettingRow ChoiceRow(const char* key, const char* label, const char* help, qint64 value,
                      const QList<NamedValue>& choices, Store set) {
     const std::span<const NamedValue> offered(choices.constData(), size_t(choices.size()));
     SettingRow row{.key = key,
-                   .label = Tr(label),
-                   .help = Tr(help),
+                   .label = QString(label),
+                   .help = QString(help),
                    .editor = SettingEditor::Choice,
                    .value = value,
                    .text = table::TextOf(value, offered, {}),
@@ -81,7 +74,7 @@ SettingRow ChoiceRow(const char* key, const char* label, const char* help, qint6
                        },
                    .set = std::move(set)};
     const bool isOffered = std::ranges::any_of(choices, [&](const NamedValue& each) { return each.value == value; });
-    if (!isOffered) row.problem = Tr(T("The adapter does not offer this. Choose again."));
+    if (!isOffered) row.problem = QString("The adapter does not offer this. Choose again.");
     return row;
 }
 
@@ -96,8 +89,8 @@ template <class Field>
 SettingRow NumberRow(const char* key, const char* label, const char* help, Field& field, qint64 most,
                      const QString& zeroText = {}) {
     return {.key = key,
-            .label = Tr(label),
-            .help = Tr(help),
+            .label = QString(label),
+            .help = QString(help),
             .editor = SettingEditor::Number,
             .value = qint64(field),
             .text = table::TextOf(qint64(field), {}, zeroText),
@@ -109,8 +102,8 @@ SettingRow NumberRow(const char* key, const char* label, const char* help, Field
 SettingRow TextRow(const char* key, const char* label, const char* help, QString& text, int length,
                    SettingEditor editor = SettingEditor::Text) {
     return {.key = key,
-            .label = Tr(label),
-            .help = Tr(help),
+            .label = QString(label),
+            .help = QString(help),
             .editor = editor,
             .value = text,
             .text = text,
@@ -120,9 +113,9 @@ SettingRow TextRow(const char* key, const char* label, const char* help, QString
 
 /// Shown without its passwords; only the open editor has all of it.
 SettingRow CommandRow(QString& command, bool isNeeded) {
-    SettingRow row = TextRow("command", T("Command"), T("What the adapter is told."), command, kMostCommand);
+    SettingRow row = TextRow("command", "Command", "What the adapter is told.", command, kMostCommand);
     row.text = QString::fromStdString(GetAdptMaskedCmd(command.toStdString()));
-    if (isNeeded && command.isEmpty()) row.problem = Tr(T("The adapter needs a command."));
+    if (isNeeded && command.isEmpty()) row.problem = QString("The adapter needs a command.");
     return row;
 }
 
@@ -134,7 +127,7 @@ SettingRow FileRow(const char* key, const char* label, const char* help, QString
                    const CardSurroundings& around) {
     constexpr int kMostPath = 1024;
     SettingRow row = TextRow(key, label, help, path, kMostPath, SettingEditor::File);
-    row.picker = Tr(filters);
+    row.picker = QString(filters);
     if (!around.file.isEmpty())
         row.keep = [source = around.file](const QString& file) { return StoredPath(source, file); };
     return row;
@@ -188,43 +181,42 @@ quint16 Fitted(quint16 value, quint16 offered, std::span<const quint16> order) {
 
 SettingRow TransactionRows(CAdapter& adapter, Side side) {
     const SideChoices& choices = ChoicesOf(side);
-    SettingRow rows = Heading("transaction", T("Transaction"));
+    SettingRow rows = Heading("transaction", "Transaction");
     if (const quint16 bits = AdptGetFlags(adapter.id, choices.onSuccess)) {
         QList<NamedValue> actions = Offered(choices.actions, bits);
         if (adapter.onSuccess == kUpdatesInput) actions.append(kUpdateActions[0]);
         rows.children.append(
-            ChoiceRow("onSuccess", T("On success"), T("What becomes of it when the map succeeds."), adapter.onSuccess,
+            ChoiceRow("onSuccess", "On success", "What becomes of it when the map succeeds.", adapter.onSuccess,
                       actions, [&adapter](const QVariant& value) { adapter.onSuccess = quint16(value.toUInt()); }));
     }
     if (const quint16 bits = AdptGetFlags(adapter.id, choices.onFailure))
         rows.children.append(
-            ChoiceRow("onFailure", T("On failure"), T("What becomes of it when the map fails."),
+            ChoiceRow("onFailure", "On failure", "What becomes of it when the map fails.",
                       adapter.rollsBack ? OnFailure::RollBack : OnFailure::Commit, Offered(kFailureActions, bits),
                       [&adapter](const QVariant& value) { adapter.rollsBack = value.toInt() == OnFailure::RollBack; }));
     if (const quint16 bits = AdptGetFlags(adapter.id, choices.scope))
-        rows.children.append(ChoiceRow("scope", T("Scope"), T("At whose end the adapter's work is settled."),
-                                       adapter.scope, Offered(kScopes, bits),
+        rows.children.append(ChoiceRow("scope", "Scope", "At whose end the adapter's work is settled.", adapter.scope,
+                                       Offered(kScopes, bits),
                                        [&adapter](const QVariant& value) { adapter.scope = quint16(value.toUInt()); }));
     if (AdptTestCondition(adapter.id, choices.warnings))
-        rows.children.append(ChoiceRow("warnings", T("Warnings"), T("What the adapter's warnings do to the card."),
+        rows.children.append(ChoiceRow("warnings", "Warnings", "What the adapter's warnings do to the card.",
                                        adapter.ignoresWarnings, kWarnings));
     return rows;
 }
 
 SettingRow RetryRows(CAdapter& adapter) {
-    SettingRow rows =
-        ChoiceRow("retry", T("Retry"), T("Whether a failed call is tried again."), adapter.retries, kSwitch);
+    SettingRow rows = ChoiceRow("retry", "Retry", "Whether a failed call is tried again.", adapter.retries, kSwitch);
     constexpr qint64 kMost = 65535;
-    rows.children = {NumberRow("attempts", T("Attempts"), nullptr, adapter.attempts, kMost),
-                     NumberRow("interval", T("Seconds between"), nullptr, adapter.interval, kMost)};
-    if (adapter.retries && adapter.attempts == 0) rows.remark = Tr(T("Without attempts nothing is tried again."));
+    rows.children = {NumberRow("attempts", "Attempts", nullptr, adapter.attempts, kMost),
+                     NumberRow("interval", "Seconds between", nullptr, adapter.interval, kMost)};
+    if (adapter.retries && adapter.attempts == 0) rows.remark = QString("Without attempts nothing is tried again.");
     return rows;
 }
 
 /// Databases and queries change places between the sides.
 SettingRow QueryRows(CAdapter& adapter, Side side, const CardSurroundings& around) {
-    SettingRow file = FileRow("queryFile", T("Query file"), T("It describes databases and their queries."),
-                              adapter.file, T("Query files (*.qdq);;All files (*)"), around);
+    SettingRow file = FileRow("queryFile", "Query file", "It describes databases and their queries.", adapter.file,
+                              "Query files (*.qdq);;All files (*)", around);
     QString& database = side == Side::Input ? adapter.table : adapter.query;
     const QueryFiles::Contents contents = around.queryFiles && !adapter.file.isEmpty()
                                               ? around.queryFiles->Read(FileOf(around, adapter.file))
@@ -241,7 +233,7 @@ SettingRow QueryRows(CAdapter& adapter, Side side, const CardSurroundings& aroun
 
     const auto listed = [](const char* key, const char* label, QString& text, const QStringList& names) {
         SettingRow row{.key = key,
-                       .label = Tr(label),
+                       .label = QString(label),
                        .editor = SettingEditor::Choice,
                        .value = text,
                        .text = text,
@@ -252,25 +244,25 @@ SettingRow QueryRows(CAdapter& adapter, Side side, const CardSurroundings& aroun
                                return choices;
                            },
                        .set = [&text](const QVariant& value) { text = value.toString(); }};
-        if (!text.isEmpty() && !names.contains(text)) row.remark = Tr(T("The query file does not have it."));
+        if (!text.isEmpty() && !names.contains(text)) row.remark = QString("The query file does not have it.");
         return row;
     };
     const bool isAsked = around.isExecutable && !adapter.file.isEmpty();
-    SettingRow databaseRow = listed("database", T("Database"), database, contents.databases);
+    SettingRow databaseRow = listed("database", "Database", database, contents.databases);
     databaseRow.set = [&adapter, &database, side, contents](const QVariant& value) {
         if (database == value.toString()) return;
         database = value.toString();
         if (side == Side::Input) adapter.query = contents.QueriesOf(database).value(0);
     };
-    if (isAsked && database.isEmpty()) databaseRow.problem = Tr(T("Choose a database."));
+    if (isAsked && database.isEmpty()) databaseRow.problem = QString("Choose a database.");
     file.children.append(databaseRow);
     if (side == Side::Input) {
-        SettingRow query = listed("query", T("Query"), adapter.query, contents.QueriesOf(database));
-        if (isAsked && adapter.query.isEmpty()) query.problem = Tr(T("Choose a query."));
+        SettingRow query = listed("query", "Query", adapter.query, contents.QueriesOf(database));
+        if (isAsked && adapter.query.isEmpty()) query.problem = QString("Choose a query.");
         file.children.append(query);
     } else {
-        SettingRow table = TextRow("table", T("Table"), T("Where the rows go."), adapter.table, kMostTable);
-        if (isAsked && adapter.table.isEmpty()) table.problem = Tr(T("Name a table."));
+        SettingRow table = TextRow("table", "Table", "Where the rows go.", adapter.table, kMostTable);
+        if (isAsked && adapter.table.isEmpty()) table.problem = QString("Name a table.");
         file.children.append(table);
     }
     return file;
@@ -280,22 +272,22 @@ SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& aro
     const AccessText text = AccessTextOf(adapter.id);
     const bool isNeeded = around.isExecutable && NeedsCommand(adapter.id);
     SettingRow rows =
-        ChoiceRow("adapter", side == Side::Input ? T("Source") : T("Target"),
-                  side == Side::Input ? T("Where the data come from.") : T("Where the data go."), adapter.id,
+        ChoiceRow("adapter", side == Side::Input ? "Source" : "Target",
+                  side == Side::Input ? "Where the data come from." : "Where the data go.", adapter.id,
                   AdaptersOf(side, around.isAppliance, adapter.id),
                   [&adapter, side](const QVariant& value) { ChangeAdapter(adapter, side, quint16(value.toUInt())); });
     if (GetAdptString(adapter.id, AdapterText::LongName).empty()) {
         rows.problem.clear();
-        rows.remark = Tr(T("This adapter is not installed here."));
+        rows.remark = QString("This adapter is not installed here.");
         rows.text = QString::number(adapter.id);
     }
     const bool updatesInput = side == Side::Output && adapter.onSuccess == kUpdatesInput;
     if (text == AccessText::Path && !updatesInput) {
-        SettingRow path = FileRow("path", T("File path"), T("Seen from the compiled map; %NAME% is a resource name."),
-                                  adapter.file, T("All files (*)"), around);
+        SettingRow path = FileRow("path", "File path", "Seen from the compiled map; %NAME% is a resource name.",
+                                  adapter.file, "All files (*)", around);
         path.mayBeNew = side == Side::Output;
-        if (isNeeded && !around.isCompiled && adapter.file.isEmpty()) path.problem = Tr(T("A file is missing."));
-        if (around.isCompiled && adapter.file.isEmpty()) path.remark = Tr(T("Without a file each run fails."));
+        if (isNeeded && !around.isCompiled && adapter.file.isEmpty()) path.problem = QString("A file is missing.");
+        if (around.isCompiled && adapter.file.isEmpty()) path.remark = QString("Without a file each run fails.");
         rows.children.append(path);
     }
     if (text == AccessText::Command) rows.children.append(CommandRow(adapter.file, isNeeded));
@@ -304,11 +296,11 @@ SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& aro
         // Also of a map that is only called: its cards are files, until a person chooses a database.
         const bool isUnknown = adapter.command.isEmpty() && adapter.file.isEmpty();
         if (isUnknown && !around.isCompiled && !around.allowsUnfinished)
-            command.problem = Tr(T("Which database? Type a command, or choose a query file below."));
+            command.problem = QString("Which database? Type a command, or choose a query file below.");
         rows.children.append(command);
     }
     if (text == AccessText::Data)
-        rows.children.append(TextRow("data", T("Data"), T("What the card reads."), adapter.file, kMostTable));
+        rows.children.append(TextRow("data", "Data", "What the card reads.", adapter.file, kMostTable));
     if (text != AccessText::Nothing && text != AccessText::Data) {
         rows.children.append(TransactionRows(adapter, side));
         if (AdptTestCondition(adapter.id, AdapterAbility::Retry)) rows.children.append(RetryRows(adapter));
@@ -316,7 +308,7 @@ SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& aro
     if (text == AccessText::Query && !around.isCompiled) rows.children.append(QueryRows(adapter, side, around));
     QList<NamedValue> checks(std::begin(kTargetChecks), std::end(kTargetChecks));
     if (side == Side::Input) checks.append(kOnlySourceChecks[0]);
-    rows.children.append(ChoiceRow("verification", T("Document verification"), T("When an XML document is checked."),
+    rows.children.append(ChoiceRow("verification", "Document verification", "When an XML document is checked.",
                                    adapter.verification, checks));
     return rows;
 }
@@ -329,12 +321,12 @@ SettingPath BackupPath(const CardBackup& backup) {
 }
 
 SettingRow BackupRows(CardBackup& backup) {
-    SettingRow rows = ChoiceRow("backup", T("Backup"), T("Whether a copy of the data is kept."), backup.isOn, kSwitch);
+    SettingRow rows = ChoiceRow("backup", "Backup", "Whether a copy of the data is kept.", backup.isOn, kSwitch);
     const SettingPath path = BackupPath(backup);
     const auto keep = [&backup](const SettingPath& now) { backup.path = now.Text(); };
-    rows.children.append(ChoiceRow("when", T("When"), nullptr, backup.always, kWhen));
+    rows.children.append(ChoiceRow("when", "When", nullptr, backup.always, kWhen));
 
-    SettingRow folder = ChoiceRow("folder", T("Folder"), nullptr, backup.ownFolder,
+    SettingRow folder = ChoiceRow("folder", "Folder", nullptr, backup.ownFolder,
                                   QList<NamedValue>(std::begin(kFolders), std::end(kFolders)),
                                   [&backup, path, keep](const QVariant& value) {
                                       backup.ownFolder = value.toBool();
@@ -342,7 +334,7 @@ SettingRow BackupRows(CardBackup& backup) {
                                   });
     if (backup.ownFolder) {
         SettingRow custom{.key = "custom",
-                          .label = Tr(T("Custom folder")),
+                          .label = QString("Custom folder"),
                           .editor = SettingEditor::Folder,
                           .value = path.folder,
                           .text = path.folder,
@@ -351,14 +343,14 @@ SettingRow BackupRows(CardBackup& backup) {
                               now.SetFolder(value.toString());
                               keep(now);
                           }};
-        if (backup.isOn && path.folder.isEmpty()) custom.problem = Tr(T("A folder is missing."));
+        if (backup.isOn && path.folder.isEmpty()) custom.problem = QString("A folder is missing.");
         if (path.folder.contains('*') || path.folder.contains('?'))
-            custom.problem = Tr(T("A folder has neither * nor ?."));
+            custom.problem = QString("A folder has neither * nor ?.");
         folder.children.append(custom);
     }
     rows.children.append(folder);
 
-    SettingRow name = ChoiceRow("name", T("File name"), nullptr, backup.isUnique,
+    SettingRow name = ChoiceRow("name", "File name", nullptr, backup.isUnique,
                                 QList<NamedValue>(std::begin(kNames), std::end(kNames)),
                                 [&backup, path, keep](const QVariant& value) {
                                     backup.isUnique = value.toBool();
@@ -368,9 +360,9 @@ SettingRow BackupRows(CardBackup& backup) {
                                     keep(now);
                                 });
     if (!backup.isUnique) {
-        name.children.append(ChoiceRow("action", T("Action"), nullptr, backup.appends, kFileActions));
+        name.children.append(ChoiceRow("action", "Action", nullptr, backup.appends, kFileActions));
         SettingRow custom{.key = "custom",
-                          .label = Tr(T("Custom name")),
+                          .label = QString("Custom name"),
                           .editor = SettingEditor::Text,
                           .value = path.name,
                           .text = path.name,
@@ -379,8 +371,8 @@ SettingRow BackupRows(CardBackup& backup) {
                               now.SetName(value.toString());
                               keep(now);
                           }};
-        if (backup.isOn && path.name.isEmpty()) custom.problem = Tr(T("A file name is missing."));
-        if (path.name.count('*') > 1) custom.problem = Tr(T("One * may stand in the name."));
+        if (backup.isOn && path.name.isEmpty()) custom.problem = QString("A file name is missing.");
+        if (path.name.count('*') > 1) custom.problem = QString("One * may stand in the name.");
         name.children.append(custom);
     }
     rows.children.append(name);
@@ -393,10 +385,10 @@ QString WhyNotType(const TypeTree& tree, const QString& type) {
     const TypeId id = tree.Find(type);
     if (id == TypeId::None) {
         const QStringList meant = tree.Completed(type);
-        return meant.isEmpty() ? Tr(T("The type tree has no such type."))
-                               : Tr(T("Several types are called so: %1.")).arg(meant.join(", "));
+        return meant.isEmpty() ? QString("The type tree has no such type.")
+                               : QString("Several types are called so: %1.").arg(meant.join(", "));
     }
-    return tree.KindOf(id).typeClass == kClassCategory ? Tr(T("A category cannot be read or written.")) : QString();
+    return tree.KindOf(id).typeClass == kClassCategory ? QString("A category cannot be read or written.") : QString();
 }
 
 /// Names up to the root may be left out where there is one type only that is called so.
@@ -429,15 +421,15 @@ void FollowSchema(CCard& card, const QString& before, const CardSurroundings& ar
 }
 
 SettingRow NameSpaceRows(CCard& card, Side side) {
-    SettingRow rows = Heading("nameSpaces", T("Name spaces"));
-    rows.commands = {{"nameSpaces.load", Tr(T("Load from schema"))}};
+    SettingRow rows = Heading("nameSpaces", "Name spaces");
+    rows.commands = {{"nameSpaces.load", QString("Load from schema")}};
     const QList<NameSpace> spaces = ReadNameSpaces(card.nameSpaces);
-    if (card.nameSpaces.size() > kMostNameSpaceText) rows.problem = Tr(T("These are more than a card can store."));
-    if (side == Side::Output) rows.commands.append({"nameSpaces.add", Tr(T("Add a name space..."))});
+    if (card.nameSpaces.size() > kMostNameSpaceText) rows.problem = QString("These are more than a card can store.");
+    if (side == Side::Output) rows.commands.append({"nameSpaces.add", QString("Add a name space...")});
     for (qsizetype at = 0; at < spaces.size(); ++at) {
         SettingRow row{.key = spaces[at].address,
                        .label = spaces[at].address,
-                       .help = Tr(T("Its prefix.")),
+                       .help = QString("Its prefix."),
                        .editor = SettingEditor::Text,
                        .value = spaces[at].prefix,
                        .text = spaces[at].prefix,
@@ -448,15 +440,15 @@ SettingRow NameSpaceRows(CCard& card, Side side) {
                            now[at].prefix = value.toString().remove(' ').remove('&');  // they part the entries
                            card.nameSpaces = WriteNameSpaces(now);
                        }};
-        if (side == Side::Output) row.commands = {{"nameSpaces.delete", Tr(T("Delete the name space"))}};
+        if (side == Side::Output) row.commands = {{"nameSpaces.delete", QString("Delete the name space")}};
         rows.children.append(row);
     }
     return rows;
 }
 
 SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
-    SettingRow rows = Heading("schema", T("Schema"));
-    SettingRow name = TextRow("name", T("Card name"), T("Rules call the card so."), card.name, kMostNameLetters);
+    SettingRow rows = Heading("schema", "Schema");
+    SettingRow name = TextRow("name", "Card name", "Rules call the card so.", card.name, kMostNameLetters);
     name.problem = WhyNotCardName(card.name, around.takenNames);
 
     // A schema location that is the old type's own follows; one that was typed stays.
@@ -467,12 +459,12 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
         FollowSchema(card, location, around);
     };
     const bool isUpdating = side == Side::Output && card.access.adapter.onSuccess == kUpdatesInput;
-    SettingRow tree = FileRow("tree", T("Type tree"), T("It describes the card's data."), card.tree,
-                              T("Type trees and schemas (*.qtt *.xsd);;All files (*)"), around);
+    SettingRow tree = FileRow("tree", "Type tree", "It describes the card's data.", card.tree,
+                              "Type trees and schemas (*.qtt *.xsd);;All files (*)", around);
     tree.isReadOnly = isUpdating;
     tree.set = [follow, set = tree.set](const QVariant& value) { follow([&] { set(value); }); };
-    SettingRow type = TextRow("type", T("Type"), T("Names from the type up to the root."), card.type, kMostTable,
-                              SettingEditor::Picker);
+    SettingRow type =
+        TextRow("type", "Type", "Names from the type up to the root.", card.type, kMostTable, SettingEditor::Picker);
     type.picker = "type";
     type.isReadOnly = isUpdating;
     type.set = [follow, &card, around](const QVariant& value) {
@@ -482,8 +474,8 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
     const bool isWhole = !card.tree.isEmpty() && !card.type.isEmpty();
     if (!isWhole && !around.allowsUnfinished) {
         if (card.tree.isEmpty())
-            tree.problem = Tr(T("A type tree is missing. Tools, Import type tree makes one from a script."));
-        if (card.type.isEmpty()) type.problem = Tr(T("A type is missing."));
+            tree.problem = QString("A type tree is missing. Tools, Import type tree makes one from a script.");
+        if (card.type.isEmpty()) type.problem = QString("A type is missing.");
     }
     if (!card.tree.isEmpty()) {
         const auto open = TypeTrees::Instance().Open(FileOf(around, card.tree));
@@ -491,8 +483,8 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
         if (open->IsOpen() && isWhole) type.problem = WhyNotType(*open, card.type);
     }
     if (!card.metaData.isEmpty() || !SchemaOf(card, around).isEmpty()) {
-        SettingRow location = FileRow("location", T("Schema"), T("Where documents find it."), card.metaData,
-                                      T("Schemas (*.xsd);;All files (*)"), around);
+        SettingRow location = FileRow("location", "Schema", "Where documents find it.", card.metaData,
+                                      "Schemas (*.xsd);;All files (*)", around);
         location.set = [&card, around, set = location.set](const QVariant& value) {
             const QString before = card.metaData;
             set(value);
@@ -515,8 +507,8 @@ SettingRow InputCardRow(CCard& card, const QList<CCard>& inputs) {
         choices.append({number, file.isEmpty() ? text : QString("%1 (%2)").arg(text, file)});
     }
     SettingRow row{.key = "inputCard",
-                   .label = Tr(T("Input card")),
-                   .help = Tr(T("Its source is replaced by what this card writes.")),
+                   .label = QString("Input card"),
+                   .help = QString("Its source is replaced by what this card writes."),
                    .editor = SettingEditor::Choice,
                    .value = int(card.partner),
                    .text = inputs.value(card.partner - 1).name,
@@ -528,24 +520,20 @@ SettingRow InputCardRow(CCard& card, const QList<CCard>& inputs) {
                            card.tree = chosen.tree;
                            card.type = chosen.type;
                        }};
-    if (row.text.isEmpty()) row.problem = Tr(T("Choose an input card."));
+    if (row.text.isEmpty()) row.problem = QString("Choose an input card.");
     return row;
 }
 
 SettingRow FetchRows(CardAccess& access) {
-    SettingRow rows =
-        ChoiceRow("fetch", T("Fetch as"), T("The whole card at once, or in bursts."), access.isWhole, kFetches);
+    SettingRow rows = ChoiceRow("fetch", "Fetch as", "The whole card at once, or in bursts.", access.isWhole, kFetches);
     if (access.isWhole)
-        rows.children.append(ChoiceRow("workArea", T("Work area"),
-                                       T("Whether the one of an earlier run is used again."), access.reusesWorkArea,
-                                       kWorkAreas));
+        rows.children.append(ChoiceRow("workArea", "Work area", "Whether the one of an earlier run is used again.",
+                                       access.reusesWorkArea, kWorkAreas));
     constexpr qint64 kMost = 0xFFFFFFFF;
-    rows.children.append(NumberRow("unit", T("Fetch unit"), T("Objects of a burst; S takes all."),
-                                   access.adapter.fetchUnit, kMost, "S"));
+    rows.children.append(
+        NumberRow("unit", "Fetch unit", "Objects of a burst; S takes all.", access.adapter.fetchUnit, kMost, "S"));
     return rows;
 }
-
-#undef T
 
 }  // namespace
 
@@ -585,10 +573,10 @@ void FitAdapter(CAdapter& adapter, Side side) {
 }
 
 QString WhyNotCardName(const QString& name, const QStringList& takenNames) {
-    if (name.isEmpty()) return Tr("A name is missing.");
-    if (name.size() > kMostNameLetters) return Tr("The name is too long: 32 letters are the most.");
-    if (!IsNameInRules(name)) return Tr("Rules could not name a card so.");
-    return takenNames.contains(name) ? Tr("Another card of the map has this name.") : QString();
+    if (name.isEmpty()) return QString("A name is missing.");
+    if (name.size() > kMostNameLetters) return QString("The name is too long: 32 letters are the most.");
+    if (!IsNameInRules(name)) return QString("Rules could not name a card so.");
+    return takenNames.contains(name) ? QString("Another card of the map has this name.") : QString();
 }
 
 QList<SettingRow> AccessRows(CardAccess& access, Side side, const CardSurroundings& around) {

@@ -11,11 +11,6 @@
 namespace weft::designer {
 namespace {
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::Certificates", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::Certificates", text)
-
 constexpr char kUsualPassword[] = "changeit";  ///< of the store that comes with every Java
 
 /// As for the Java that runs maps: that of the system itself, of the variable, of the machine.
@@ -48,10 +43,10 @@ class Steps {
                                     .output = AppendTo(said),
                                     .joinsOutputs = true,
                                     .ownSession = true});
-        if (!tool) return Fail(Tr(T("Java's program keytool is needed, and is not here.")));
+        if (!tool) return Fail("Java's program keytool is needed, and is not here.");
         std::optional<int> code;
         while (!(code = tool.Wait({.time = std::chrono::milliseconds(50)})) && tool.Error() == std::errc::timed_out)
-            if (!work_.Step(0, 0)) return Fail(Tr(T("Stopped.")));
+            if (!work_.Step(0, 0)) return Fail("Stopped.");
         report_.text += QString::fromStdString(said);
         report_.isDone = code == 0;
         return report_.isDone;
@@ -96,12 +91,12 @@ CertificateReport Update(const CertificateTask& task, LongWork& work) {
     const bool isBack = Steps(task, toTheEnd).Do(Import(task, old), task.store);
     CertificateReport failed = std::move(steps).Report();
     if (isBack) {
-        failed.text += '\n' + Tr(T("The old certificate stays."));
+        failed.text += '\n' + QString("The old certificate stays.");
         return failed;
     }
     const QString kept = QFileInfo(task.file).absolutePath() + '/' + task.alias + ".old.pem";
     CopyFile(old.toStdString(), kept.toStdString());
-    failed.text += '\n' + Tr(T("The old certificate is no longer in the store. It lies in %1.")).arg(kept);
+    failed.text += '\n' + QString("The old certificate is no longer in the store. It lies in %1.").arg(kept);
     return failed;
 }
 
@@ -118,11 +113,11 @@ QStringList MissingFor(const CertificateTask& task) {
     const bool creates = task.action == CertificateAction::Create;
     const bool needsBoth = creates || task.action == CertificateAction::Add || task.action == CertificateAction::Update;
     QStringList missing;
-    if ((needsBoth || task.action == CertificateAction::Delete) && task.alias.isEmpty()) missing.append(Tr(T("Alias")));
+    if ((needsBoth || task.action == CertificateAction::Delete) && task.alias.isEmpty()) missing.append("Alias");
     if ((needsBoth || task.action == CertificateAction::Show) && task.file.isEmpty())
-        missing.append(Tr(T("Certificate file")));
-    if (creates && task.made.keyStore.isEmpty()) missing.append(Tr(T("Key store file")));
-    if (creates && task.made.commonName.isEmpty()) missing.append(Tr(T("Common name")));
+        missing.append("Certificate file");
+    if (creates && task.made.keyStore.isEmpty()) missing.append("Key store file");
+    if (creates && task.made.commonName.isEmpty()) missing.append("Common name");
     return missing;
 }
 
@@ -162,7 +157,5 @@ QString NameOf(const NewCertificate& made) {
     }
     return name.join(", ");
 }
-
-#undef T
 
 }  // namespace weft::designer

@@ -5,18 +5,14 @@
 namespace weft::designer {
 namespace {
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("Setting", text);
-}
-
 SettingRow RuntimeRow(MapRecord& record) {
-    const QList<SettingChoice> choices = {{int(MapRuntime::Engine), Tr(QT_TRANSLATE_NOOP("Setting", "Engine"))},
-                                          {int(MapRuntime::Appliance), Tr(QT_TRANSLATE_NOOP("Setting", "Appliance"))}};
+    const QList<SettingChoice> choices = {{int(MapRuntime::Engine), QString("Engine")},
+                                          {int(MapRuntime::Appliance), QString("Appliance")}};
     const bool isEngine = record.runtime == MapRuntime::Engine;
     // The older value of the appliance is shown like the newer one, and stays until the person chooses.
     return {.key = "runtime",
-            .label = Tr(QT_TRANSLATE_NOOP("Setting", "Runtime")),
-            .help = Tr(QT_TRANSLATE_NOOP("Setting", "What the map is built for.")),
+            .label = QString("Runtime"),
+            .help = QString("What the map is built for."),
             .editor = SettingEditor::Choice,
             .value = int(isEngine ? MapRuntime::Engine : MapRuntime::Appliance),
             .text = choices[isEngine ? 0 : 1].text,
@@ -30,8 +26,8 @@ QList<SettingRow> MapRecordRows(MapRecord& record) {
     QList<SettingRow> rows = MapSettingRows(record.options);
     if (record.reference)
         rows.append({.key = "reference",
-                     .label = Tr(QT_TRANSLATE_NOOP("Setting", "Lives in")),
-                     .help = Tr(QT_TRANSLATE_NOOP("Setting", "The map source that the map is taken from.")),
+                     .label = QString("Lives in"),
+                     .help = QString("The map source that the map is taken from."),
                      .value = *record.reference,
                      .text = *record.reference,
                      .isReadOnly = true});

@@ -9,47 +9,44 @@
 namespace weft::designer {
 namespace {
 
-#define T(text) QT_TRANSLATE_NOOP("Setting", text)
-
 using Options = CDGExecOptions;
 using Row = Setting<Options>;
 
 // ------ What is chosen from. The words are those of the map source's XML, so that people find them there.
 
-constexpr NamedValue kSwitch[] = {{1, T("On")}, {0, T("Off")}};
-constexpr NamedValue kOfMap[] = {{AUDIT_ALWAYS, T("Always")},
-                                 {AUDIT_NEVER, T("Never")},
-                                 {AUDIT_ON_ERROR, T("On error")},
-                                 {AUDIT_ON_WARNING, T("On warning or error")}};
-constexpr NamedValue kOfBurst[] = {{AUDIT_ALWAYS, T("Always")},
-                                   {AUDIT_NEVER, T("Never")},
-                                   {AUDIT_ON_ERROR, T("On burst error")},
-                                   {AUDIT_ON_WARNING, T("On burst warning or error")}};
-constexpr NamedValue kSizes[] = {{1, T("Too long, too short")}, {0, T("Wrong size")}};
-constexpr NamedValue kLogPlaces[] = {{0, T("File")}, {1, T("Memory")}};
-constexpr NamedValue kFolders[] = {{1, T("Map's folder")}, {0, T("Custom")}};
+constexpr NamedValue kSwitch[] = {{1, "On"}, {0, "Off"}};
+constexpr NamedValue kOfMap[] = {{AUDIT_ALWAYS, "Always"},
+                                 {AUDIT_NEVER, "Never"},
+                                 {AUDIT_ON_ERROR, "On error"},
+                                 {AUDIT_ON_WARNING, "On warning or error"}};
+constexpr NamedValue kOfBurst[] = {{AUDIT_ALWAYS, "Always"},
+                                   {AUDIT_NEVER, "Never"},
+                                   {AUDIT_ON_ERROR, "On burst error"},
+                                   {AUDIT_ON_WARNING, "On burst warning or error"}};
+constexpr NamedValue kSizes[] = {{1, "Too long, too short"}, {0, "Wrong size"}};
+constexpr NamedValue kLogPlaces[] = {{0, "File"}, {1, "Memory"}};
+constexpr NamedValue kFolders[] = {{1, "Map's folder"}, {0, "Custom"}};
 enum LogName : qint64 { kDefaultName, kUniqueName, kCustomName };
-constexpr NamedValue kLogNames[] = {
-    {kDefaultName, T("Default")}, {kUniqueName, T("Unique")}, {kCustomName, T("Custom")}};
-constexpr NamedValue kTraceNames[] = {{1, T("Default")}, {0, T("Custom")}};
-constexpr NamedValue kCreateOrAppend[] = {{0, T("Create")}, {1, T("Append")}};
+constexpr NamedValue kLogNames[] = {{kDefaultName, "Default"}, {kUniqueName, "Unique"}, {kCustomName, "Custom"}};
+constexpr NamedValue kTraceNames[] = {{1, "Default"}, {0, "Custom"}};
+constexpr NamedValue kCreateOrAppend[] = {{0, "Create"}, {1, "Append"}};
 constexpr qint64 kNoTrace = 0;
 constexpr NamedValue kInputTraces[] = {
-    {TRACE_ALL, T("All")}, {TRACE_ONE_CARD, T("One card")}, {TRACE_RANGE, T("Range")}, {kNoTrace, T("Off")}};
-constexpr NamedValue kRuleTraces[] = {{TRACE_ALL, T("All")}, {TRACE_ONE_CARD, T("One card")}, {kNoTrace, T("Off")}};
+    {TRACE_ALL, "All"}, {TRACE_ONE_CARD, "One card"}, {TRACE_RANGE, "Range"}, {kNoTrace, "Off"}};
+constexpr NamedValue kRuleTraces[] = {{TRACE_ALL, "All"}, {TRACE_ONE_CARD, "One card"}, {kNoTrace, "Off"}};
 constexpr qint64 kInFiles = 3;  ///< whichever names the files have
-constexpr NamedValue kWorkPlaces[] = {{WORK_IN_MEMORY, T("Memory")}, {kInFiles, T("File")}};
-constexpr NamedValue kWorkNames[] = {{WORK_FILES_OF_MAP, T("Map's name")}, {WORK_FILES_UNIQUE, T("Unique")}};
-constexpr NamedValue kDeleteOrCreate[] = {{1, T("Delete")}, {0, T("Create")}};
-constexpr NamedValue kCenturies[] = {{1, T("Sliding")}, {0, T("Current")}};
-constexpr NamedValue kValidations[] = {{0, T("Standard")}, {1, T("Custom")}};
-constexpr NamedValue kStops[] = {{1, T("Stop")}, {0, T("Continue")}};
-constexpr NamedValue kChecks[] = {{0, T("Validate")}, {1, T("Ignore")}};
-constexpr NamedValue kRestrictions[] = {{0, T("Validate")}, {1, T("Ignore")}, {2, T("Ignore without warnings")}};
-constexpr NamedValue kWarnings[] = {{1, T("Every")}, {0, T("Custom")}};
+constexpr NamedValue kWorkPlaces[] = {{WORK_IN_MEMORY, "Memory"}, {kInFiles, "File"}};
+constexpr NamedValue kWorkNames[] = {{WORK_FILES_OF_MAP, "Map's name"}, {WORK_FILES_UNIQUE, "Unique"}};
+constexpr NamedValue kDeleteOrCreate[] = {{1, "Delete"}, {0, "Create"}};
+constexpr NamedValue kCenturies[] = {{1, "Sliding"}, {0, "Current"}};
+constexpr NamedValue kValidations[] = {{0, "Standard"}, {1, "Custom"}};
+constexpr NamedValue kStops[] = {{1, "Stop"}, {0, "Continue"}};
+constexpr NamedValue kChecks[] = {{0, "Validate"}, {1, "Ignore"}};
+constexpr NamedValue kRestrictions[] = {{0, "Validate"}, {1, "Ignore"}, {2, "Ignore without warnings"}};
+constexpr NamedValue kWarnings[] = {{1, "Every"}, {0, "Custom"}};
 enum WarningAction : qint64 { kWarn, kIgnore, kFail };
-constexpr NamedValue kWarningActions[] = {{kWarn, T("Warn")}, {kIgnore, T("Ignore")}, {kFail, T("Fail")}};
-constexpr NamedValue kFallbacks[] = {{1, T("Substitute")}, {0, T("Skip")}};
+constexpr NamedValue kWarningActions[] = {{kWarn, "Warn"}, {kIgnore, "Ignore"}, {kFail, "Fail"}};
+constexpr NamedValue kFallbacks[] = {{1, "Substitute"}, {0, "Skip"}};
 
 // ------ Plain fields
 
@@ -110,8 +107,8 @@ SettingPath PartsOf(const Options& options) {
 template <auto Path, auto IsMapFolder>
 constexpr std::array<Row, 2> Folder(const char* path, const char* custom, bool (*isShown)(const Options&)) {
     Row where{.path = path,
-              .label = T("Folder"),
-              .help = T("The map's folder is that of the compiled map."),
+              .label = "Folder",
+              .help = "The map's folder is that of the compiled map.",
               .editor = SettingEditor::Choice,
               .choices = kFolders};
     where.get = [](const Options& options) { return QVariant(qint64(options.numbers.*IsMapFolder)); };
@@ -123,8 +120,8 @@ constexpr std::array<Row, 2> Folder(const char* path, const char* custom, bool (
     };
     where.isShown = isShown;
     Row which{.path = custom,
-              .label = T("Custom folder"),
-              .help = T("Seen from the folder of the compiled map; %NAME% is a resource name."),
+              .label = "Custom folder",
+              .help = "Seen from the folder of the compiled map; %NAME% is a resource name.",
               .editor = SettingEditor::Folder};
     which.get = [](const Options& options) { return QVariant(PartsOf<Path, IsMapFolder>(options).folder); };
     which.set = [](Options& options, const QVariant& value) {
@@ -134,7 +131,7 @@ constexpr std::array<Row, 2> Folder(const char* path, const char* custom, bool (
     };
     which.isShown = [](const Options& options) { return !(options.numbers.*IsMapFolder); };
     which.problem = [](const Options& options) {
-        return PartsOf<Path, IsMapFolder>(options).folder.isEmpty() ? Told(T("A folder is missing."))
+        return PartsOf<Path, IsMapFolder>(options).folder.isEmpty() ? Told("A folder is missing.")
                                                                     : TooLong(options.*Path);
     };
     return {where, which};
@@ -142,7 +139,7 @@ constexpr std::array<Row, 2> Folder(const char* path, const char* custom, bool (
 
 template <auto Path, auto IsMapFolder>
 constexpr Row CustomName(const char* path, bool (*isShown)(const Options&)) {
-    Row row{.path = path, .label = T("Custom name"), .help = T("Without a folder."), .editor = SettingEditor::Text};
+    Row row{.path = path, .label = "Custom name", .help = "Without a folder.", .editor = SettingEditor::Text};
     row.get = [](const Options& options) { return QVariant(PartsOf<Path, IsMapFolder>(options).name); };
     row.set = [](Options& options, const QVariant& value) {
         SettingPath parts = PartsOf<Path, IsMapFolder>(options);
@@ -151,7 +148,7 @@ constexpr Row CustomName(const char* path, bool (*isShown)(const Options&)) {
     };
     row.isShown = isShown;
     row.problem = [](const Options& options) {
-        return PartsOf<Path, IsMapFolder>(options).name.isEmpty() ? Told(T("A file name is missing."))
+        return PartsOf<Path, IsMapFolder>(options).name.isEmpty() ? Told("A file name is missing.")
                                                                   : TooLong(options.*Path);
     };
     return row;
@@ -170,8 +167,8 @@ void ChangeName(Options& options, bool isTyped) {
 
 constexpr Row BurstData() {
     Row row{.path = "audit/burst/data",
-            .label = T("Data"),
-            .help = T("Whether the log lists the objects of a burst."),
+            .label = "Data",
+            .help = "Whether the log lists the objects of a burst.",
             .editor = SettingEditor::Choice,
             .choices = kOfBurst};
     row.get = [](const Options& options) { return QVariant(qint64(options.numbers.dwDataLog & DATA_AUDIT)); };
@@ -184,8 +181,8 @@ constexpr Row BurstData() {
 
 constexpr Row ExactSizes() {
     Row row{.path = "audit/burst/data/sizes",
-            .label = T("Sizes"),
-            .help = T("Whether the log tells if an object was too long or too short."),
+            .label = "Sizes",
+            .help = "Whether the log tells if an object was too long or too short.",
             .editor = SettingEditor::Choice,
             .choices = kSizes};
     row.get = [](const Options& options) {
@@ -206,8 +203,8 @@ qint64 LogNameOf(const Options& options) {
 
 constexpr Row AuditName() {
     Row row{.path = "audit/location/name",
-            .label = T("File name"),
-            .help = T("The default name is that of the map, with the ending .log."),
+            .label = "File name",
+            .help = "The default name is that of the map, with the ending .log.",
             .editor = SettingEditor::Choice,
             .choices = kLogNames};
     row.get = [](const Options& options) { return QVariant(LogNameOf(options)); };
@@ -222,34 +219,33 @@ constexpr Row AuditName() {
 }
 
 constexpr Row kAudit[] = {
-    Heading("audit", T("Audit log")),
-    Choice<&EXEOPTS::bAuditOn>("audit/switch", T("Switch"), T("Whether a run writes an audit log."), kSwitch),
-    Heading("audit/burst", T("Bursts")),
+    Heading("audit", "Audit log"),
+    Choice<&EXEOPTS::bAuditOn>("audit/switch", "Switch", "Whether a run writes an audit log.", kSwitch),
+    Heading("audit/burst", "Bursts"),
     BurstData(),
     ExactSizes(),
-    Choice<&EXEOPTS::dwBurstAudit>("audit/burst/execution", T("Execution"),
-                                   T("Whether the log tells how each burst ended."), kOfBurst),
-    Choice<&EXEOPTS::dwAuditLog>("audit/summary", T("Summary"), T("Whether the log tells how the run ended."), kOfMap),
+    Choice<&EXEOPTS::dwBurstAudit>("audit/burst/execution", "Execution", "Whether the log tells how each burst ended.",
+                                   kOfBurst),
+    Choice<&EXEOPTS::dwAuditLog>("audit/summary", "Summary", "Whether the log tells how the run ended.", kOfMap),
 };
 constexpr Row kAuditOfSettings[] = {
-    Heading("audit/settings", T("Settings")),
-    Choice<&EXEOPTS::dwCSAudit>("audit/settings/cards", T("Cards"), T("Whether the log lists the cards' settings."),
-                                kOfMap),
-    Choice<&EXEOPTS::dwMSAudit>("audit/settings/map", T("Map"), T("Whether the log lists the map's settings."), kOfMap),
+    Heading("audit/settings", "Settings"),
+    Choice<&EXEOPTS::dwCSAudit>("audit/settings/cards", "Cards", "Whether the log lists the cards' settings.", kOfMap),
+    Choice<&EXEOPTS::dwMSAudit>("audit/settings/map", "Map", "Whether the log lists the map's settings.", kOfMap),
 };
 constexpr Row kAuditLocation[] = {
-    Choice<&EXEOPTS::bMemoryLog>("audit/location", T("Location"),
-                                 T("In memory, the log goes to the program that runs the map."), kLogPlaces),
-    ShownIf(Choice<&EXEOPTS::bMemoryActionSized>("audit/location/sized", T("Length in front"),
-                                                 T("Whether the log in memory begins with its length."), kSwitch),
+    Choice<&EXEOPTS::bMemoryLog>("audit/location", "Location",
+                                 "In memory, the log goes to the program that runs the map.", kLogPlaces),
+    ShownIf(Choice<&EXEOPTS::bMemoryActionSized>("audit/location/sized", "Length in front",
+                                                 "Whether the log in memory begins with its length.", kSwitch),
             Is<&EXEOPTS::bMemoryLog, 1>),
 };
 constexpr auto kAuditFolder = Folder<&Options::auditPath, &EXEOPTS::bUseQMCforAudit>(
     "audit/location/folder", "audit/location/folder/custom", Is<&EXEOPTS::bMemoryLog, 0>);
 constexpr Row kAuditFile[] = {
     AuditName(),
-    ShownIf(Choice<&EXEOPTS::bAppendLog>("audit/location/name/action", T("Action"),
-                                         T("Whether a log that is there goes on or begins anew."), kCreateOrAppend),
+    ShownIf(Choice<&EXEOPTS::bAppendLog>("audit/location/name/action", "Action",
+                                         "Whether a log that is there goes on or begins anew.", kCreateOrAppend),
             Is<&EXEOPTS::bUniqueLog, 0>),
     CustomName<&Options::auditPath, &EXEOPTS::bUseQMCforAudit>(
         "audit/location/name/custom", [](const Options& options) { return LogNameOf(options) == kCustomName; }),
@@ -282,7 +278,7 @@ bool IsTraced(const Options& options) {
 
 constexpr Row TraceName() {
     Row row = Choice<&EXEOPTS::bDefaultTraceFileName>(
-        "trace/name", T("File name"), T("The default name is that of the map, with the ending .qtr."), kTraceNames);
+        "trace/name", "File name", "The default name is that of the map, with the ending .qtr.", kTraceNames);
     row.set = [](Options& options, const QVariant& value) {
         ChangeName<&Options::tracePath, &EXEOPTS::bUseQMCforTrace>(options, !value.toBool());
         options.numbers.bDefaultTraceFileName = value.toInt();
@@ -291,12 +287,12 @@ constexpr Row TraceName() {
 }
 
 constexpr Row TraceSwitch() {
-    Row row = Choice<&EXEOPTS::bTraceOn>("trace/switch", T("Switch"),
-                                         T("Whether a run writes a trace of what it does."), kSwitch);
+    Row row =
+        Choice<&EXEOPTS::bTraceOn>("trace/switch", "Switch", "Whether a run writes a trace of what it does.", kSwitch);
     row.remark = [](const Options& options) {
         const EXEOPTS& numbers = options.numbers;
         const bool isEmpty = numbers.bTraceOn && !numbers.bTraceIn && !numbers.bTraceOut && !numbers.bCardSummary;
-        return isEmpty ? Told(T("Nothing is traced: input, rules and summary are off.")) : QString();
+        return isEmpty ? Told("Nothing is traced: input, rules and summary are off.") : QString();
     };
     return row;
 }
@@ -304,7 +300,7 @@ constexpr Row TraceSwitch() {
 constexpr qint64 kMostObjects = 0x7FFFFFFF;
 
 constexpr Row kTrace[] = {
-    Heading("trace", T("Trace")),
+    Heading("trace", "Trace"),
     TraceSwitch(),
 };
 constexpr auto kTraceFolder =
@@ -314,28 +310,26 @@ constexpr Row kTraceContents[] = {
     CustomName<&Options::tracePath, &EXEOPTS::bUseQMCforTrace>("trace/name/custom",
                                                                Is<&EXEOPTS::bDefaultTraceFileName, 0>),
     Traced<&EXEOPTS::bTraceIn, &EXEOPTS::wTraceICardNo, 0>(
-        "trace/input", T("Input"), T("Of which input objects the trace tells how they were read."), kInputTraces),
-    ShownIf(Number<&EXEOPTS::wTraceICardNo>("trace/input/card", T("Card"), T("The card's number, from 1."), 1),
+        "trace/input", "Input", "Of which input objects the trace tells how they were read.", kInputTraces),
+    ShownIf(Number<&EXEOPTS::wTraceICardNo>("trace/input/card", "Card", "The card's number, from 1.", 1),
             IsTraced<&EXEOPTS::bTraceIn, 0, TRACE_ONE_CARD>),
-    ShownIf(Number<&EXEOPTS::dwTraceInStart>("trace/input/from", T("From object"), nullptr, 0, kMostObjects),
+    ShownIf(Number<&EXEOPTS::dwTraceInStart>("trace/input/from", "From object", nullptr, 0, kMostObjects),
             IsTraced<&EXEOPTS::bTraceIn, 0, TRACE_RANGE>),
-    ShownIf(Number<&EXEOPTS::dwTraceInEnd>("trace/input/to", T("To object"), nullptr, 0, kMostObjects),
+    ShownIf(Number<&EXEOPTS::dwTraceInEnd>("trace/input/to", "To object", nullptr, 0, kMostObjects),
             IsTraced<&EXEOPTS::bTraceIn, 0, TRACE_RANGE>),
     Traced<&EXEOPTS::bTraceOut, &EXEOPTS::wTraceOCardNo, kRulesHalf>(
-        "trace/rules", T("Rules"), T("Of which output cards the trace tells how their rules were evaluated."),
-        kRuleTraces),
-    ShownIf(Number<&EXEOPTS::wTraceOCardNo>("trace/rules/card", T("Card"), T("The card's number, from 1."), 1),
+        "trace/rules", "Rules", "Of which output cards the trace tells how their rules were evaluated.", kRuleTraces),
+    ShownIf(Number<&EXEOPTS::wTraceOCardNo>("trace/rules/card", "Card", "The card's number, from 1.", 1),
             IsTraced<&EXEOPTS::bTraceOut, kRulesHalf, TRACE_ONE_CARD>),
-    Choice<&EXEOPTS::bCardSummary>("trace/summary", T("Summary"), T("Whether the trace ends with a line a card."),
-                                   kSwitch),
+    Choice<&EXEOPTS::bCardSummary>("trace/summary", "Summary", "Whether the trace ends with a line a card.", kSwitch),
 };
 
 // ------ Work space
 
 constexpr Row WorkPlace() {
     Row row{.path = "work",
-            .label = T("Work space"),
-            .help = T("Where objects lie that do not fit into the pages."),
+            .label = "Work space",
+            .help = "Where objects lie that do not fit into the pages.",
             .editor = SettingEditor::Choice,
             .choices = kWorkPlaces};
     row.get = [](const Options& options) {
@@ -356,19 +350,19 @@ bool IsInFiles(const Options& options) {
 
 constexpr Row kWork[] = {
     WorkPlace(),
-    Number<&EXEOPTS::wPageSizeInK>("work/size", T("Page size"), T("In KiB."), 1),
-    Number<&EXEOPTS::wPageCount>("work/count", T("Pages"), T("How many of them lie in memory."), 1),
+    Number<&EXEOPTS::wPageSizeInK>("work/size", "Page size", "In KiB.", 1),
+    Number<&EXEOPTS::wPageCount>("work/count", "Pages", "How many of them lie in memory.", 1),
 };
 constexpr auto kWorkFolder =
     Folder<&Options::workFolder, &EXEOPTS::bUseQMCforWork>("work/folder", "work/folder/custom", IsInFiles);
 constexpr Row kWorkFiles[] = {
-    ShownIf(Choice<&EXEOPTS::nWorkFileType>("work/names", T("File names"),
-                                            T("Unique ones let several runs of a map work side by side."), kWorkNames),
+    ShownIf(Choice<&EXEOPTS::nWorkFileType>("work/names", "File names",
+                                            "Unique ones let several runs of a map work side by side.", kWorkNames),
             IsInFiles),
-    ShownIf(Choice<&EXEOPTS::bDeleteWorkFiles>("work/names/action", T("After the run"),
-                                               T("Whether work files are deleted or stay for the next run."),
-                                               kDeleteOrCreate),
-            Is<&EXEOPTS::nWorkFileType, int32_t(WORK_FILES_OF_MAP)>),
+    ShownIf(
+        Choice<&EXEOPTS::bDeleteWorkFiles>("work/names/action", "After the run",
+                                           "Whether work files are deleted or stay for the next run.", kDeleteOrCreate),
+        Is<&EXEOPTS::nWorkFileType, int32_t(WORK_FILES_OF_MAP)>),
 };
 
 // ------ Century, validation, retry
@@ -381,25 +375,23 @@ bool HasOwnValidation(const Options& options) {
 }
 
 constexpr Row kChecksOfRuns[] = {
-    Choice<&EXEOPTS::bCenturySwitch>("century", T("Century"), T("Of years that have two digits."), kCenturies),
-    ShownIf(Number<&EXEOPTS::wDateResolution>("century/first", T("First year"),
-                                              T("The hundred years that two digits stand for begin here.")),
+    Choice<&EXEOPTS::bCenturySwitch>("century", "Century", "Of years that have two digits.", kCenturies),
+    ShownIf(Number<&EXEOPTS::wDateResolution>("century/first", "First year",
+                                              "The hundred years that two digits stand for begin here."),
             HasCentury),
-    Choice<&EXEOPTS::bCustomValidation>("validation", T("Validation"), T("What is wrong in an input."), kValidations),
-    ShownIf(Choice<&EXEOPTS::bStopOnFirstError>("validation/stop", T("On an error"), nullptr, kStops),
+    Choice<&EXEOPTS::bCustomValidation>("validation", "Validation", "What is wrong in an input.", kValidations),
+    ShownIf(Choice<&EXEOPTS::bStopOnFirstError>("validation/stop", "On an error", nullptr, kStops), HasOwnValidation),
+    ShownIf(Choice<&EXEOPTS::nRestrictions>("validation/restrictions", "Restrictions",
+                                            "Values that the type does not allow.", kRestrictions),
             HasOwnValidation),
-    ShownIf(Choice<&EXEOPTS::nRestrictions>("validation/restrictions", T("Restrictions"),
-                                            T("Values that the type does not allow."), kRestrictions),
+    ShownIf(Choice<&EXEOPTS::bOmitSize>("validation/size", "Size", "Objects that are too long or too short.", kChecks),
             HasOwnValidation),
-    ShownIf(Choice<&EXEOPTS::bOmitSize>("validation/size", T("Size"), T("Objects that are too long or too short."),
-                                        kChecks),
+    ShownIf(Choice<&EXEOPTS::bOmitPresentation>("validation/presentation", "Presentation",
+                                                "Values that are not of the type's form.", kChecks),
             HasOwnValidation),
-    ShownIf(Choice<&EXEOPTS::bOmitPresentation>("validation/presentation", T("Presentation"),
-                                                T("Values that are not of the type's form."), kChecks),
-            HasOwnValidation),
-    Choice<&EXEOPTS::bMapRetry>("retry", T("Retry"), T("Whether files that are in use are tried again."), kSwitch),
-    Number<&EXEOPTS::wRetryCount>("retry/attempts", T("Attempts"), nullptr),
-    Number<&EXEOPTS::wRetryInterval>("retry/interval", T("Seconds between"), nullptr),
+    Choice<&EXEOPTS::bMapRetry>("retry", "Retry", "Whether files that are in use are tried again.", kSwitch),
+    Number<&EXEOPTS::wRetryCount>("retry/attempts", "Attempts", nullptr),
+    Number<&EXEOPTS::wRetryInterval>("retry/interval", "Seconds between", nullptr),
 };
 
 // ------ Warnings: a bit makes the run fail, the one 16 places up ignores the warning
@@ -427,8 +419,8 @@ constexpr Row Warning(const char* path, const char* label) {
     return row;
 }
 constexpr Row Warnings() {
-    Row row = Choice<&EXEOPTS::bEveryMapWarning>("warnings", T("Warnings"),
-                                                 T("Every warning alike, or each kind for itself."), kWarnings);
+    Row row = Choice<&EXEOPTS::bEveryMapWarning>("warnings", "Warnings",
+                                                 "Every warning alike, or each kind for itself.", kWarnings);
     row.set = [](Options& options, const QVariant& value) {
         options.numbers.bEveryMapWarning = value.toInt();
         options.numbers.dwFailFlags = 0;
@@ -438,23 +430,21 @@ constexpr Row Warnings() {
 
 constexpr Row kWarningKinds[] = {
     Warnings(),
-    Warning<kAllWarnings>("warnings/every", T("Action")),
-    Warning<0x01>("warnings/outputInvalid", T("An output was invalid")),
-    Warning<0x02>("warnings/pages", T("Page use count error")),
-    Warning<0x04>("warnings/inputUnknown", T("Input valid, but unknown data found")),
-    Warning<0x08>("warnings/outputType", T("Output type in error")),
-    Warning<0x10>("warnings/outputErrors", T("Output type contains errors")),
-    Warning<0x20>("warnings/inputErrors", T("Input type contains errors")),
-    Warning<0x40>("warnings/outputUnknown", T("Output valid, but unknown data found")),
-    Warning<0x80>("warnings/tooFewPages", T("Too few pages requested, more allocated")),
+    Warning<kAllWarnings>("warnings/every", "Action"),
+    Warning<0x01>("warnings/outputInvalid", "An output was invalid"),
+    Warning<0x02>("warnings/pages", "Page use count error"),
+    Warning<0x04>("warnings/inputUnknown", "Input valid, but unknown data found"),
+    Warning<0x08>("warnings/outputType", "Output type in error"),
+    Warning<0x10>("warnings/outputErrors", "Output type contains errors"),
+    Warning<0x20>("warnings/inputErrors", "Input type contains errors"),
+    Warning<0x40>("warnings/outputUnknown", "Output valid, but unknown data found"),
+    Warning<0x80>("warnings/tooFewPages", "Too few pages requested, more allocated"),
 };
 
 constexpr Row kCodePage[] = {
-    Choice<&EXEOPTS::byCPSubstitute>("codePage", T("Missing characters"),
-                                     T("What a code page lacks is substituted or skipped."), kFallbacks),
+    Choice<&EXEOPTS::byCPSubstitute>("codePage", "Missing characters",
+                                     "What a code page lacks is substituted or skipped.", kFallbacks),
 };
-
-#undef T
 
 QList<Row> TableOf(MapRowsAsked asked) {
     QList<Row> table;

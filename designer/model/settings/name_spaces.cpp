@@ -37,14 +37,14 @@ std::optional<QList<NameSpace>> NameSpacesOfSchema(const QString& path) {
 }
 
 QString WhyNotNameSpace(const QList<NameSpace>& spaces, const QString& address) {
-    const auto tr = [](const char* text) { return QCoreApplication::translate("Setting", text); };
-    if (address.isEmpty()) return tr("An address is missing.");
-    if (address.contains(' ')) return tr("An address has no blanks.");
+    if (address.isEmpty()) return QString("An address is missing.");
+    if (address.contains(' ')) return QString("An address has no blanks.");
     const bool isKnown = std::ranges::any_of(spaces, [&](const NameSpace& known) { return known.address == address; });
-    if (isKnown) return tr("The card has this name space already.");
+    if (isKnown) return QString("The card has this name space already.");
     QList<NameSpace> now = spaces;
     now.append({address, {}});
-    return WriteNameSpaces(now).size() > kMostNameSpaceText ? tr("There is no room for more name spaces.") : QString();
+    return WriteNameSpaces(now).size() > kMostNameSpaceText ? QString("There is no room for more name spaces.")
+                                                            : QString();
 }
 
 }  // namespace weft::designer

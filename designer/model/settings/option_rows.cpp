@@ -8,8 +8,6 @@
 namespace weft::designer {
 namespace {
 
-#define T(text) QT_TRANSLATE_NOOP("Setting", text)
-
 // ------ Ways into the record
 
 template <auto First, auto... Rest>
@@ -46,13 +44,13 @@ constexpr Row Option(Row row) {
 
 // ------ What is chosen from
 
-constexpr NamedValue kSwitch[] = {{1, T("On")}, {0, T("Off")}};
-constexpr NamedValue kEndKeys[] = {{0, T("Enter or Tab")}, {1, T("Enter")}, {2, T("Tab")}};
-constexpr NamedValue kAutoClose[] = {{0, T("Never")}, {1, T("Always")}, {2, T("After success")}};
-constexpr NamedValue kColours[] = {{0, T("Of the theme")}, {1, T("Of the desktop")}};
-constexpr NamedValue kLines[] = {{0, T("None")}, {1, T("Dotted")}, {2, T("Solid")}};
-constexpr NamedValue kSeparators[] = {{0, T("Tabs")}, {1, T("Commas")}};
-constexpr NamedValue kRuntimes[] = {{0, T("Engine")}, {1, T("Appliance")}};
+constexpr NamedValue kSwitch[] = {{1, "On"}, {0, "Off"}};
+constexpr NamedValue kEndKeys[] = {{0, "Enter or Tab"}, {1, "Enter"}, {2, "Tab"}};
+constexpr NamedValue kAutoClose[] = {{0, "Never"}, {1, "Always"}, {2, "After success"}};
+constexpr NamedValue kColours[] = {{0, "Of the theme"}, {1, "Of the desktop"}};
+constexpr NamedValue kLines[] = {{0, "None"}, {1, "Dotted"}, {2, "Solid"}};
+constexpr NamedValue kSeparators[] = {{0, "Tabs"}, {1, "Commas"}};
+constexpr NamedValue kRuntimes[] = {{0, "Engine"}, {1, "Appliance"}};
 
 constexpr Row Page(const char* path, const char* label) {
     return {.path = path, .label = label, .help = nullptr};
@@ -65,9 +63,9 @@ constexpr Row Switch(const char* path, const char* label, const char* help) {
 constexpr const char* EmptyText(SettingEditor editor) {
     switch (editor) {
         case SettingEditor::Font:
-            return T("as the desktop");
+            return "as the desktop";
         case SettingEditor::Colour:
-            return T("as the theme");
+            return "as the theme";
         default:
             return nullptr;
     }
@@ -78,15 +76,15 @@ constexpr Row Look(const char* path, const char* label, const char* help, Settin
         {.path = path, .label = label, .help = help, .editor = editor, .zeroText = EmptyText(editor)});
 }
 
-constexpr char kFontHelp[] = T("The Delete key brings back the font of the desktop.");
-constexpr char kColourHelp[] = T("The Delete key brings back the colour of the theme, which follows the desktop.");
+constexpr char kFontHelp[] = "The Delete key brings back the font of the desktop.";
+constexpr char kColourHelp[] = "The Delete key brings back the colour of the theme, which follows the desktop.";
 
 template <auto... Members>
-constexpr Row Font(const char* path, const char* label = T("Font")) {
+constexpr Row Font(const char* path, const char* label = "Font") {
     return Look<Members..., &TextLook::font>(path, label, kFontHelp, SettingEditor::Font);
 }
 template <auto... Members>
-constexpr Row TextColour(const char* path, const char* label = T("Text colour")) {
+constexpr Row TextColour(const char* path, const char* label = "Text colour") {
     return Look<Members..., &TextLook::colour>(path, label, kColourHelp, SettingEditor::Colour);
 }
 template <auto... Members>
@@ -97,7 +95,7 @@ constexpr Row Colour(const char* path, const char* label) {
 // ------ Lists of a profile: off, all, or what took longer than a number
 
 enum ProfileChoice : qint64 { kOff, kAll, kSlowOnes };
-constexpr NamedValue kProfileChoices[] = {{kOff, T("Off")}, {kAll, T("All")}, {kSlowOnes, T("Slow ones")}};
+constexpr NamedValue kProfileChoices[] = {{kOff, "Off"}, {kAll, "All"}, {kSlowOnes, "Slow ones"}};
 constexpr qint64 kMostTime = 65534;  ///< 65535 means all
 
 template <auto List>
@@ -117,8 +115,8 @@ constexpr Row ProfileWhat(const char* path, const char* label, const char* help)
 template <auto List>
 constexpr Row ProfileLeast(const char* path) {
     Row row = Option<List, &ProfileList::least>({.path = path,
-                                                 .label = T("Longer than"),
-                                                 .help = T("In hundred-thousandths of a second."),
+                                                 .label = "Longer than",
+                                                 .help = "In hundred-thousandths of a second.",
                                                  .editor = SettingEditor::Number});
     row.isShown = [](const DesignerOptions& options) { return (options.*List).isOn && (options.*List).least >= 0; };
     row.most = kMostTime;
@@ -166,37 +164,36 @@ using Cards = CardWindowOptions;
 using Asks = decltype(O::asks);
 
 constexpr Row kGeneral[] = {
-    Page("general", T("General")),
-    Switch<&O::keepsBackup>("general/backup", T("Backup at a save"),
-                            T("The file as it was before stays beside the new one, with the ending .bak.")),
+    Page("general", "General"),
+    Switch<&O::keepsBackup>("general/backup", "Backup at a save",
+                            "The file as it was before stays beside the new one, with the ending .bak."),
     Option<&O::minutesBetweenSaves>({.path = "general/autosave",
-                                     .label = T("Automatic save"),
-                                     .help = T("Minutes between two copies of edits that are not saved. The next start "
-                                               "offers them when the designer ended without asking. The file itself is "
-                                               "written by Save alone."),
+                                     .label = "Automatic save",
+                                     .help = "Minutes between two copies of edits that are not saved. The next start "
+                                             "offers them when the designer ended without asking. The file itself is "
+                                             "written by Save alone.",
                                      .editor = SettingEditor::Number,
                                      .most = 99,
-                                     .zeroText = T("Never")}),
-    Switch<&O::savesBeforeRun>("general/saveBeforeRun", T("Save before a run"),
-                               T("Changed map sources are saved before a map runs.")),
-    Switch<&O::hidesBuildWarnings>("general/hideWarnings", T("Hide build warnings"),
-                                   T("A build tells its errors only.")),
-    Switch<&O::ignoresBlanksInRules>("general/ignoreBlanks", T("Ignore white space"),
-                                     T("Rules that differ in blanks and line ends only count as equal.")),
-    Switch<&O::showsStart>("general/start", T("Start screen"),
-                           T("Without a file the designer begins with the map sources of last time.")),
-    Switch<&O::showsBanner>("general/banner", T("Banner"), T("Product and version stand beside the menus.")),
+                                     .zeroText = "Never"}),
+    Switch<&O::savesBeforeRun>("general/saveBeforeRun", "Save before a run",
+                               "Changed map sources are saved before a map runs."),
+    Switch<&O::hidesBuildWarnings>("general/hideWarnings", "Hide build warnings", "A build tells its errors only."),
+    Switch<&O::ignoresBlanksInRules>("general/ignoreBlanks", "Ignore white space",
+                                     "Rules that differ in blanks and line ends only count as equal."),
+    Switch<&O::showsStart>("general/start", "Start screen",
+                           "Without a file the designer begins with the map sources of last time."),
+    Switch<&O::showsBanner>("general/banner", "Banner", "Product and version stand beside the menus."),
     Option<&O::desktopColours>({.path = "general/colours",
-                                .label = T("Colours of windows"),
-                                .help = T("Those of the theme are light or dark as the desktop is."),
+                                .label = "Colours of windows",
+                                .help = "Those of the theme are light or dark as the desktop is.",
                                 .editor = SettingEditor::Choice,
                                 .choices = kColours}),
-    Font<&O::designer>("general/font", T("Font of types to choose")),
-    TextColour<&O::designer>("general/colour", T("Colour of types to choose")),
+    Font<&O::designer>("general/font", "Font of types to choose"),
+    TextColour<&O::designer>("general/colour", "Colour of types to choose"),
 };
 
 constexpr Row kPrinting[] = {
-    Page("printing", T("Printing")),
+    Page("printing", "Printing"),
     Font<&O::printing>("printing/font"),
     TextColour<&O::printing>("printing/colour"),
 };
@@ -205,195 +202,188 @@ template <auto Side>
 constexpr std::array<Row, 9> CardPage(const std::array<const char*, 8>& paths, const char* label, Row own) {
     return {Page(paths[0], label),
             Option<Side, &Cards::openCards>({.path = paths[1],
-                                             .label = T("Cards in sight"),
-                                             .help = T("How many titles a card window shows, where there is room."),
+                                             .label = "Cards in sight",
+                                             .help = "How many titles a card window shows, where there is room.",
                                              .editor = SettingEditor::Number,
                                              .least = 1,
                                              .most = 100}),
             own,
             Font<Side, &Cards::rows>(paths[2]),
             TextColour<Side, &Cards::rows>(paths[3]),
-            Font<Side, &Cards::titles>(paths[4], T("Font of titles")),
-            TextColour<Side, &Cards::titles>(paths[5], T("Text colour of titles")),
-            Colour<Side, &Cards::frontTitle>(paths[6], T("Background of the front title")),
-            Colour<Side, &Cards::backTitle>(paths[7], T("Background of other titles"))};
+            Font<Side, &Cards::titles>(paths[4], "Font of titles"),
+            TextColour<Side, &Cards::titles>(paths[5], "Text colour of titles"),
+            Colour<Side, &Cards::frontTitle>(paths[6], "Background of the front title"),
+            Colour<Side, &Cards::backTitle>(paths[7], "Background of other titles")};
 }
 constexpr auto kInputs = CardPage<&O::inputs>(
     {"inputs", "inputs/open", "inputs/font", "inputs/colour", "inputs/titleFont", "inputs/titleColour", "inputs/front",
      "inputs/back"},
-    T("Input cards"),
-    Switch<&O::inputs, &Cards::showsComments>("inputs/comments", T("Comment types"),
-                                              T("Shows the tree of the card's comment type below its parts.")));
+    "Input cards",
+    Switch<&O::inputs, &Cards::showsComments>("inputs/comments", "Comment types",
+                                              "Shows the tree of the card's comment type below its parts."));
 constexpr auto kOutputs = CardPage<&O::outputs>(
     {"outputs", "outputs/open", "outputs/font", "outputs/colour", "outputs/titleFont", "outputs/titleColour",
      "outputs/front", "outputs/back"},
-    T("Output cards"),
-    Switch<&O::outputs, &Cards::opensFully>("outputs/openFully", T("Open fully"),
-                                            T("Rows that were open are opened again when the card has changed.")));
+    "Output cards",
+    Switch<&O::outputs, &Cards::opensFully>("outputs/openFully", "Open fully",
+                                            "Rows that were open are opened again when the card has changed."));
 
 constexpr Row kRules[] = {
-    Page("rules", T("Rules")),
+    Page("rules", "Rules"),
     Font<&O::rules>("rules/font"),
     TextColour<&O::rules>("rules/colour"),
-    Colour<&O::ruleGround>("rules/ground", T("Background")),
-    Switch<&O::shortNames>("rules/shortNames", T("Short type names"),
-                           T("Names that are dragged into rules say no more than is needed to find them.")),
+    Colour<&O::ruleGround>("rules/ground", "Background"),
+    Switch<&O::shortNames>("rules/shortNames", "Short type names",
+                           "Names that are dragged into rules say no more than is needed to find them."),
     Option<&O::endKeys>({.path = "rules/endKeys",
-                         .label = T("A rule ends with"),
-                         .help = T("Which keys store what is typed. The other one types itself."),
+                         .label = "A rule ends with",
+                         .help = "Which keys store what is typed. The other one types itself.",
                          .editor = SettingEditor::Choice,
                          .choices = kEndKeys}),
-    Switch<&O::showsErrors>("rules/showErrors", T("Underline errors"),
-                            T("What does not fit is underlined from where it begins.")),
-    Switch<&O::coloursTokens>("rules/colours", T("Colours"), T("Each kind of word in a rule has a colour of its own.")),
-    TokenColour<kClassName>("rules/colours/names", T("Names")),
-    TokenColour<kClassKeyword>("rules/colours/functions", T("Functions and keywords")),
-    TokenColour<kClassMapName>("rules/colours/maps", T("Maps")),
-    TokenColour<kClassText>("rules/colours/texts", T("Texts")),
-    TokenColour<kClassNumber>("rules/colours/numbers", T("Numbers")),
-    TokenColour<kClassOperator>("rules/colours/operators", T("Operators")),
-    TokenColour<kClassComment>("rules/colours/comments", T("Comments")),
-    TokenColour<kClassUnknown>("rules/colours/others", T("What is not known")),
+    Switch<&O::showsErrors>("rules/showErrors", "Underline errors",
+                            "What does not fit is underlined from where it begins."),
+    Switch<&O::coloursTokens>("rules/colours", "Colours", "Each kind of word in a rule has a colour of its own."),
+    TokenColour<kClassName>("rules/colours/names", "Names"),
+    TokenColour<kClassKeyword>("rules/colours/functions", "Functions and keywords"),
+    TokenColour<kClassMapName>("rules/colours/maps", "Maps"),
+    TokenColour<kClassText>("rules/colours/texts", "Texts"),
+    TokenColour<kClassNumber>("rules/colours/numbers", "Numbers"),
+    TokenColour<kClassOperator>("rules/colours/operators", "Operators"),
+    TokenColour<kClassComment>("rules/colours/comments", "Comments"),
+    TokenColour<kClassUnknown>("rules/colours/others", "What is not known"),
 };
 
 constexpr Row kNavigator[] = {
-    Page("navigator", T("Navigator")),
+    Page("navigator", "Navigator"),
     Font<&O::navigator>("navigator/font"),
     TextColour<&O::navigator>("navigator/colour"),
-    Colour<&O::navigatorGround>("navigator/ground", T("Background")),
+    Colour<&O::navigatorGround>("navigator/ground", "Background"),
     Option<&O::navigatorLines>({.path = "navigator/lines",
-                                .label = T("Lines"),
-                                .help = T("Between a line and those below it."),
+                                .label = "Lines",
+                                .help = "Between a line and those below it.",
                                 .editor = SettingEditor::Choice,
                                 .choices = kLines}),
-    Switch<&O::navigatorTips>("navigator/tips", T("Tool tips"), T("A line tells more when the mouse rests on it.")),
+    Switch<&O::navigatorTips>("navigator/tips", "Tool tips", "A line tells more when the mouse rests on it."),
 };
 
 template <auto Question>
 constexpr Row Ask(const char* path, const char* label) {
-    return Switch<&O::asks, Question>(path, label, T("Whether you are asked before it is done."));
+    return Switch<&O::asks, Question>(path, label, "Whether you are asked before it is done.");
 }
 constexpr Row kQuestions[] = {
-    Page("questions", T("Questions")),
-    Ask<&Asks::deleteMap>("questions/deleteMap", T("Delete a map")),
-    Ask<&Asks::copyMap>("questions/copyMap", T("Copy a map")),
-    Ask<&Asks::moveMap>("questions/moveMap", T("Move a map")),
-    Ask<&Asks::mergeMap>("questions/mergeMap", T("Merge a map")),
-    Switch<&O::asks, &Asks::replaceMap>("questions/replaceMap", T("Replace maps at a merge"),
-                                        T("Whether you are asked before maps of the same names are replaced.")),
-    Ask<&Asks::deleteCard>("questions/deleteCard", T("Delete a card")),
-    Ask<&Asks::copyCard>("questions/copyCard", T("Copy a card")),
-    Ask<&Asks::moveCard>("questions/moveCard", T("Move a card")),
-    Ask<&Asks::convertCard>("questions/convertCard", T("Convert a card")),
+    Page("questions", "Questions"),
+    Ask<&Asks::deleteMap>("questions/deleteMap", "Delete a map"),
+    Ask<&Asks::copyMap>("questions/copyMap", "Copy a map"),
+    Ask<&Asks::moveMap>("questions/moveMap", "Move a map"),
+    Ask<&Asks::mergeMap>("questions/mergeMap", "Merge a map"),
+    Switch<&O::asks, &Asks::replaceMap>("questions/replaceMap", "Replace maps at a merge",
+                                        "Whether you are asked before maps of the same names are replaced."),
+    Ask<&Asks::deleteCard>("questions/deleteCard", "Delete a card"),
+    Ask<&Asks::copyCard>("questions/copyCard", "Copy a card"),
+    Ask<&Asks::moveCard>("questions/moveCard", "Move a card"),
+    Ask<&Asks::convertCard>("questions/convertCard", "Convert a card"),
 };
 
 constexpr Row kResults[] = {
-    Page("results", T("Results")),
-    Switch<&O::showsResultsOnErrorsOnly>("results/onErrorsOnly", T("Show on errors only"),
-                                         T("After a build without errors the results stay closed.")),
+    Page("results", "Results"),
+    Switch<&O::showsResultsOnErrorsOnly>("results/onErrorsOnly", "Show on errors only",
+                                         "After a build without errors the results stay closed."),
 };
 constexpr auto kAllResults =
-    ResultLook<ResultWindow::All>("results/font", "results/colour", T("Font of all"), T("Colour of all"));
-constexpr auto kUnresolved =
-    ResultLook<ResultWindow::UnresolvedRules>("results/unresolvedFont", "results/unresolvedColour",
-                                              T("Font of unresolved rules"), T("Colour of unresolved rules"));
+    ResultLook<ResultWindow::All>("results/font", "results/colour", "Font of all", "Colour of all");
+constexpr auto kUnresolved = ResultLook<ResultWindow::UnresolvedRules>(
+    "results/unresolvedFont", "results/unresolvedColour", "Font of unresolved rules", "Colour of unresolved rules");
 constexpr auto kRemarks = ResultLook<ResultWindow::Remarks>("results/remarksFont", "results/remarksColour",
-                                                            T("Font of remarks"), T("Colour of remarks"));
-constexpr auto kAudits = ResultLook<ResultWindow::AuditSettings>(
-    "results/auditsFont", "results/auditsColour", T("Font of audit settings"), T("Colour of audit settings"));
-constexpr auto kTrace = ResultLook<ResultWindow::Trace>("results/traceFont", "results/traceColour", T("Font of trace"),
-                                                        T("Colour of trace"));
+                                                            "Font of remarks", "Colour of remarks");
+constexpr auto kAudits = ResultLook<ResultWindow::AuditSettings>("results/auditsFont", "results/auditsColour",
+                                                                 "Font of audit settings", "Colour of audit settings");
+constexpr auto kTrace =
+    ResultLook<ResultWindow::Trace>("results/traceFont", "results/traceColour", "Font of trace", "Colour of trace");
 constexpr auto kAuditLog = ResultLook<ResultWindow::AuditLog>("results/logFont", "results/logColour",
-                                                              T("Font of audit log"), T("Colour of audit log"));
+                                                              "Font of audit log", "Colour of audit log");
 constexpr auto kBuild = ResultLook<ResultWindow::BuildErrors>("results/buildFont", "results/buildColour",
-                                                              T("Font of build results"), T("Colour of build results"));
+                                                              "Font of build results", "Colour of build results");
 constexpr auto kProfile = ResultLook<ResultWindow::Profile>("results/profileFont", "results/profileColour",
-                                                            T("Font of profile"), T("Colour of profile"));
+                                                            "Font of profile", "Colour of profile");
 
 constexpr Row kCardData[] = {
-    Page("cardData", T("Card data")),
+    Page("cardData", "Card data"),
     Font<&O::cardData>("cardData/font"),
     TextColour<&O::cardData>("cardData/colour"),
-    Switch<&O::decimalAddresses>("cardData/decimal", T("Decimal addresses"),
-                                 T("Places beside bytes are decimal numbers, else hexadecimal ones.")),
+    Switch<&O::decimalAddresses>("cardData/decimal", "Decimal addresses",
+                                 "Places beside bytes are decimal numbers, else hexadecimal ones."),
 };
 
 constexpr Row kRuns[] = {
-    Page("runs", T("Runs")),
+    Page("runs", "Runs"),
     Option<&O::refreshRate>({.path = "runs/refresh",
-                             .label = T("Progress every"),
-                             .help = T("Tenths of a second between two updates, 2 or more."),
+                             .label = "Progress every",
+                             .help = "Tenths of a second between two updates, 2 or more.",
                              .editor = SettingEditor::Number,
                              .least = 2}),
     Option<&O::autoClose>({.path = "runs/close",
-                           .label = T("Close the result"),
-                           .help = T("What is told about a run's end goes by itself."),
+                           .label = "Close the result",
+                           .help = "What is told about a run's end goes by itself.",
                            .editor = SettingEditor::Choice,
                            .choices = kAutoClose}),
 };
 
 constexpr Row kSettings[] = {
-    Page("settings", T("Settings")),
+    Page("settings", "Settings"),
     Font<&O::settings>("settings/font"),
     TextColour<&O::settings>("settings/colour"),
-    Colour<&O::changedColour>("settings/changed", T("What differs")),
-    Colour<&O::missingColour>("settings/missing", T("What the other side lacks")),
+    Colour<&O::changedColour>("settings/changed", "What differs"),
+    Colour<&O::missingColour>("settings/missing", "What the other side lacks"),
 };
 
 constexpr Row kNames[] = {
-    Page("names", T("Resource names")),
-    Look<&O::resourceNames>("names/file", T("File of names"),
-                            T("What %NAME% in paths and commands stands for, when maps are built and run."),
+    Page("names", "Resource names"),
+    Look<&O::resourceNames>("names/file", "File of names",
+                            "What %NAME% in paths and commands stands for, when maps are built and run.",
                             SettingEditor::File),
 };
 
 constexpr Row kProfiles[] = {
-    Page("profile", T("Profile")),
-    ProfileWhat<&O::profiledFunctions>("profile/functions", T("Functions and maps"),
-                                       T("Which of them a profile lists.")),
+    Page("profile", "Profile"),
+    ProfileWhat<&O::profiledFunctions>("profile/functions", "Functions and maps", "Which of them a profile lists."),
     ProfileLeast<&O::profiledFunctions>("profile/functions/least"),
-    Switch<&O::profiledFunctions, &ProfileList::sumsUp>("profile/functions/sum", T("Sums"),
-                                                        T("One line for all calls of a function.")),
-    ProfileWhat<&O::profiledTypes>("profile/types", T("Types"), T("Which of them a profile lists.")),
+    Switch<&O::profiledFunctions, &ProfileList::sumsUp>("profile/functions/sum", "Sums",
+                                                        "One line for all calls of a function."),
+    ProfileWhat<&O::profiledTypes>("profile/types", "Types", "Which of them a profile lists."),
     ProfileLeast<&O::profiledTypes>("profile/types/least"),
-    Switch<&O::profiledTypes, &ProfileList::sumsUp>("profile/types/sum", T("Sums"),
-                                                    T("One line for all objects of a type.")),
+    Switch<&O::profiledTypes, &ProfileList::sumsUp>("profile/types/sum", "Sums", "One line for all objects of a type."),
     Option<&O::profileHasCommas>({.path = "profile/separator",
-                                  .label = T("Between columns"),
-                                  .help = T("For programs that read the profile."),
+                                  .label = "Between columns",
+                                  .help = "For programs that read the profile.",
                                   .editor = SettingEditor::Choice,
                                   .choices = kSeparators}),
 };
 
 constexpr Row kDebugger[] = {
-    Page("debugger", T("Debugger")),
-    Colour<&O::breakpointColour>("debugger/colour", T("Background of breakpoints")),
+    Page("debugger", "Debugger"),
+    Colour<&O::breakpointColour>("debugger/colour", "Background of breakpoints"),
     Option<&O::shownBytes>({.path = "debugger/bytes",
-                            .label = T("Bytes of a value"),
-                            .help = T("How much of each value is shown."),
+                            .label = "Bytes of a value",
+                            .help = "How much of each value is shown.",
                             .editor = SettingEditor::Number,
                             .most = 2048}),
 };
 
 constexpr Row kAppliance[] = {
-    Page("appliance", T("Appliance")),
-    Look<&O::applianceHost>("appliance/host", T("Host"), T("Where the integration appliance answers."),
-                            SettingEditor::Text),
-    Look<&O::appliancePort>("appliance/port", T("Port"), T("Where the integration appliance answers."),
-                            SettingEditor::Text),
+    Page("appliance", "Appliance"),
+    Look<&O::applianceHost>("appliance/host", "Host", "Where the integration appliance answers.", SettingEditor::Text),
+    Look<&O::appliancePort>("appliance/port", "Port", "Where the integration appliance answers.", SettingEditor::Text),
     Option<&O::newMapsForAppliance>({.path = "appliance/newMaps",
-                                     .label = T("New maps run on"),
-                                     .help = T("The runtime that a new map gets."),
+                                     .label = "New maps run on",
+                                     .help = "The runtime that a new map gets.",
                                      .editor = SettingEditor::Choice,
                                      .choices = kRuntimes}),
-    Switch<&O::keepsRequest>("appliance/keepRequest", T("Keep the request"),
-                             T("What is sent to the appliance stays in a file beside the map.")),
-    Switch<&O::keepsResponse>("appliance/keepResponse", T("Keep the response"),
-                              T("What the appliance answers stays in a file beside the map.")),
-    Switch<&O::securesTransport>("appliance/secure", T("Secure transport"), T("Talks to the appliance by TLS.")),
+    Switch<&O::keepsRequest>("appliance/keepRequest", "Keep the request",
+                             "What is sent to the appliance stays in a file beside the map."),
+    Switch<&O::keepsResponse>("appliance/keepResponse", "Keep the response",
+                              "What the appliance answers stays in a file beside the map."),
+    Switch<&O::securesTransport>("appliance/secure", "Secure transport", "Talks to the appliance by TLS."),
 };
-
-#undef T
 
 const QString kNewMaps = "newMaps/";  ///< in the settings file
 
@@ -423,7 +413,7 @@ QList<SettingRow> OptionRows(DesignerOptions& options) {
     for (SettingRow& page : rows)
         if (page.key == "runs")
             page.children.append({.key = "newMaps",
-                                  .label = table::Translated(QT_TRANSLATE_NOOP("Setting", "Settings of new maps")),
+                                  .label = table::Translated("Settings of new maps"),
                                   .children = MapSettingRows(options.newMaps)});
     return rows;
 }

@@ -9,22 +9,18 @@
 namespace weft::designer {
 namespace {
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("Setting", text);
-}
-
 QString WhyNotRead(int status) {
     switch (status) {
         case 0:
             return {};
         case kQueryFileOpen:
         case kQueryFileUnreachable:
-            return Tr("There is no such query file, or it cannot be opened.");
+            return QString("There is no such query file, or it cannot be opened.");
         case kQueryFileKey:
         case kQueryFileInvalid:
-            return Tr("This is no query file.");
+            return QString("This is no query file.");
         default:
-            return Tr("The query file cannot be read.");
+            return QString("The query file cannot be read.");
     }
 }
 
@@ -41,7 +37,7 @@ QueryFiles::Contents ContentsOf(const QString& path) {
     for (const QueryEntry* entry = queries; entry; entry = entry->lpNext)
         contents.queries.append({QString::fromUtf8(entry->lpszName), QString::fromUtf8(entry->lpszDatabase)});
     contents.error = WhyNotRead(status);
-    if (status == 0 && contents.databases.isEmpty()) contents.error = Tr("The file describes no database.");
+    if (status == 0 && contents.databases.isEmpty()) contents.error = QString("The file describes no database.");
     return contents;
 }
 

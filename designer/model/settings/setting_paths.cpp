@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <algorithm>
 
+#include "designer/model/base/counted.h"
 #include "host/system_codepage.h"
 
 namespace weft::designer {
@@ -39,11 +40,9 @@ void SettingPath::SetName(const QString& given) {
 
 QString WhyNotStored(const QString& text, int bytes) {
     const std::string stored = Utf16ToSystemText(text.toStdU16String());
-    if (SystemTextToUtf16(stored) != text.toStdU16String())
-        return QCoreApplication::translate("Setting", "Some of these letters cannot be stored.");
+    if (SystemTextToUtf16(stored) != text.toStdU16String()) return QString("Some of these letters cannot be stored.");
     const qsizetype excess = qsizetype(stored.size()) - bytes;
-    return excess <= 0 ? QString()
-                       : QCoreApplication::translate("Setting", "This is too long by %n bytes.", nullptr, int(excess));
+    return excess <= 0 ? QString() : "This is too long by " + Counted(excess, "byte", "bytes") + ".";
 }
 
 }  // namespace weft::designer

@@ -6,7 +6,7 @@
 namespace weft::designer::table {
 
 QString Translated(const char* text) {
-    return text ? QCoreApplication::translate("Setting", text) : QString();
+    return text ? QString(text) : QString();
 }
 
 QList<SettingRow>* LevelOf(QList<SettingRow>& rows, const QString& path) {

@@ -156,7 +156,7 @@ QVariant SettingsModel::data(const QModelIndex& index, int role) const {
 
 QVariant SettingsModel::headerData(int column, Qt::Orientation orientation, int role) const {
     if (orientation != Qt::Horizontal || role != Qt::DisplayRole) return {};
-    return column == 0 ? tr("Setting") : tr("Value");
+    return column == 0 ? QString("Setting") : QString("Value");
 }
 
 Qt::ItemFlags SettingsModel::flags(const QModelIndex& index) const {

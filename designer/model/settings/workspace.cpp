@@ -43,7 +43,7 @@ Outcome CMapEditWorkSpace::SetOptions(const DesignerOptions& options) {
             changed.push_back({KeyOf(now[i].first), NameOf(now[i].first), now[i].second.toStdString()});
     if (!changed.empty())
         if (const std::error_code error = SetSettings(changed))
-            return Refused(tr("The options could not be written to %1: %2")
+            return Refused(QString("The options could not be written to %1: %2")
                                .arg(QString::fromStdString(SettingsPath()), QString::fromStdString(error.message())));
     options_ = options;
     emit Changed();

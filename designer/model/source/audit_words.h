@@ -6,14 +6,8 @@
 namespace weft::designer {
 
 inline constexpr qint64 kTrackCount = 4;
-inline constexpr NamedValue kTracks[] = {{kTrackCount, QT_TRANSLATE_NOOP("Setting", "Count")},
-                                         {1, QT_TRANSLATE_NOOP("Setting", "Occurrence")},
-                                         {2, QT_TRANSLATE_NOOP("Setting", "Warning")},
-                                         {3, QT_TRANSLATE_NOOP("Setting", "Error")}};
+inline constexpr NamedValue kTracks[] = {{kTrackCount, "Count"}, {1, "Occurrence"}, {2, "Warning"}, {3, "Error"}};
 /// Of its details, and of the data of items.
-inline constexpr NamedValue kDetails[] = {{0, QT_TRANSLATE_NOOP("Setting", "None")},
-                                          {1, QT_TRANSLATE_NOOP("Setting", "Occurrence")},
-                                          {2, QT_TRANSLATE_NOOP("Setting", "Warning")},
-                                          {3, QT_TRANSLATE_NOOP("Setting", "Error")}};
+inline constexpr NamedValue kDetails[] = {{0, "None"}, {1, "Occurrence"}, {2, "Warning"}, {3, "Error"}};
 
 }  // namespace weft::designer

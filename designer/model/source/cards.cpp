@@ -19,11 +19,8 @@ using What = SourceChange::What;
 
 constexpr int kMostLetters = 32;  ///< of a card's name
 
-QString Tr(const char* text) {
-    return CMapEditDoc::tr(text);
-}
 Outcome NotStored(const QString& card) {
-    return Refused(Tr("The card %1 cannot be stored.").arg(card));
+    return Refused(QString("The card %1 cannot be stored.").arg(card));
 }
 Side Other(Side side) {
     return side == Side::Input ? Side::Output : Side::Input;
@@ -35,11 +32,11 @@ QStringList AllNames(const StoredSource& source, MapNumber map) {
 
 Outcome WhyNot(const StoredSource& source, MapNumber map, Side side, qsizetype added) {
     if (source.Reference(map))
-        return Refused(Tr("%1 lives in another map source; its cards are changed there.").arg(source.Name(map)));
+        return Refused(QString("%1 lives in another map source; its cards are changed there.").arg(source.Name(map)));
     const qsizetype excess = source.CardNames(map, side).size() + added - kMostCards;
     if (excess <= 0) return Done();
     return Refused(
-        Tr("A map has at most %1 cards on one side; these would be %2 too many.").arg(kMostCards).arg(excess));
+        QString("A map has at most %1 cards on one side; these would be %2 too many.").arg(kMostCards).arg(excess));
 }
 
 /// Rules, audits or remarks whose object lies in the card.
@@ -137,7 +134,7 @@ void BringToSide(CCard& card, Side now) {
 Outcome AddCard(CMapEditDoc& doc, MapNumber map, Side side, const CCard& card) {
     if (const Outcome end = WhyNot(doc.Source(), map, side, 1); !end) return end;
     if (const QString why = WhyNotCardName(card.name, AllNames(doc.Source(), map)); !why.isEmpty()) return Refused(why);
-    return doc.Edit(Tr("new card %1").arg(card.name), [&](SourceWriter& writer) {
+    return doc.Edit(QString("new card %1").arg(card.name), [&](SourceWriter& writer) {
         CardLinks links(writer.Source(), map);
         const int end = int(writer.Source().CardNames(map, side).size());
         if (!writer.Splice(map, side, end, 0, {card})) return NotStored(card.name);
@@ -150,12 +147,12 @@ Outcome AddCard(CMapEditDoc& doc, MapNumber map, Side side, const CCard& card) {
 Outcome ChangeCard(CMapEditDoc& doc, MapNumber map, Side side, const QString& card, const CCard& now, TreeScope scope) {
     if (const Outcome end = WhyNot(doc.Source(), map, side, 0); !end) return end;
     const std::optional<CCard> before = doc.Source().Card(map, side, card);
-    if (!before) return Refused(Tr("The card %1 is gone.").arg(card));
+    if (!before) return Refused(QString("The card %1 is gone.").arg(card));
     if (*before == now) return Done();
     QStringList others = AllNames(doc.Source(), map);
     others.removeOne(card);
     if (const QString why = WhyNotCardName(now.name, others); !why.isEmpty()) return Refused(why);
-    return doc.Edit(Tr("change card %1").arg(card), [&](SourceWriter& writer) {
+    return doc.Edit(QString("change card %1").arg(card), [&](SourceWriter& writer) {
         CardLinks links(writer.Source(), map);
         const int at = int(writer.Source().CardNames(map, side).indexOf(card));
         if (!writer.Splice(map, side, at, 1, {now})) return NotStored(now.name);
@@ -179,11 +176,11 @@ Outcome ChangeCard(CMapEditDoc& doc, MapNumber map, Side side, const QString& ca
 
 Outcome DeleteCards(CMapEditDoc& doc, MapNumber map, Side side, const QStringList& cards) {
     if (const Outcome end = WhyNot(doc.Source(), map, side, 0); !end) return end;
-    const QString label = cards.size() == 1 ? Tr("delete card %1").arg(cards.front()) : Tr("delete cards");
+    const QString label = cards.size() == 1 ? QString("delete card %1").arg(cards.front()) : QString("delete cards");
     return doc.Edit(label, [&](SourceWriter& writer) {
         CardLinks links(writer.Source(), map);
         for (const QString& card : cards) {
-            if (!DropCard(writer, map, side, card)) return Refused(Tr("The card %1 cannot be deleted.").arg(card));
+            if (!DropCard(writer, map, side, card)) return Refused(QString("The card %1 cannot be deleted.").arg(card));
             links.Drop(side, card);
         }
         return links.Write(writer) ? Done() : NotStored(cards.front());
@@ -193,7 +190,7 @@ Outcome DeleteCards(CMapEditDoc& doc, MapNumber map, Side side, const QStringLis
 Outcome ConvertCards(CMapEditDoc& doc, MapNumber map, Side from, const QStringList& cards) {
     const Side to = Other(from);
     if (const Outcome end = WhyNot(doc.Source(), map, to, cards.size()); !end) return end;
-    return doc.Edit(cards.size() == 1 ? Tr("convert card %1").arg(cards.front()) : Tr("convert cards"),
+    return doc.Edit(cards.size() == 1 ? QString("convert card %1").arg(cards.front()) : QString("convert cards"),
                     [&](SourceWriter& writer) {
                         CardLinks links(writer.Source(), map);
                         for (const QString& name : cards) {
@@ -219,12 +216,12 @@ Outcome ReorderCards(CMapEditDoc& doc, MapNumber map, Side side, const QStringLi
     for (const QString& name : names)
         for (const CCard& card : cards)
             if (card.name == name) ordered.append(card);
-    if (ordered.size() != cards.size()) return Refused(Tr("The cards have changed meanwhile."));
+    if (ordered.size() != cards.size()) return Refused("The cards have changed meanwhile.");
     if (ordered == cards) return Done();
-    return doc.Edit(Tr("order of cards"), [&](SourceWriter& writer) {
+    return doc.Edit(QString("order of cards"), [&](SourceWriter& writer) {
         const CardLinks links(writer.Source(), map);
         const bool isStored = writer.Splice(map, side, 0, int(cards.size()), ordered) && links.Write(writer);
-        return isStored ? Done() : Refused(Tr("The order cannot be stored."));
+        return isStored ? Done() : Refused("The order cannot be stored.");
     });
 }
 
@@ -233,7 +230,7 @@ Outcome PasteCards(CMapEditDoc& doc, MapNumber map, Side side, const QList<Packe
         return namesakes == Namesakes::Rename || !doc.Source().CardNames(map, side).contains(card.card.name);
     });
     if (const Outcome end = WhyNot(doc.Source(), map, side, added); !end) return end;
-    return doc.Edit(cards.size() == 1 ? Tr("add card %1").arg(cards.front().card.name) : Tr("add cards"),
+    return doc.Edit(cards.size() == 1 ? QString("add card %1").arg(cards.front().card.name) : QString("add cards"),
                     [&](SourceWriter& writer) {
                         const StoredSource& source = writer.Source();
                         CardLinks links(source, map);

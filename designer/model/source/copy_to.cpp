@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <algorithm>
 
+#include "designer/model/base/counted.h"
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/card_rows.h"
 #include "designer/model/source/cards.h"
@@ -16,10 +17,6 @@ namespace {
 
 constexpr QLatin1String kEnding(".qms"), kNotInFileNames("\"*?<>|\\:");
 
-QString Tr(const char* text) {
-    return CMapEditDoc::tr(text);
-}
-
 Forecast No(const QString& why) {
     return {Forecast::No, why};
 }
@@ -30,7 +27,7 @@ class Looked {
     Looked(MapSources& sources, const QString& file) : name_(QFileInfo(file).fileName()) {
         if (const CMapEditDoc* const open = sources.Find(file)) {
             source_ = &open->Source();
-            if (open->IsReadOnly()) why_ = Tr("%1 can only be read.").arg(name_);
+            if (open->IsReadOnly()) why_ = QString("%1 can only be read.").arg(name_);
             return;
         }
         const QFileInfo info(file), folder(info.absolutePath());
@@ -38,15 +35,15 @@ class Looked {
         if (isNew) {
             const bool isName = std::ranges::none_of(
                 name_, [](QChar c) { return c.unicode() < ' ' || QString(kNotInFileNames).contains(c); });
-            if (!folder.isDir()) why_ = Tr("There is no folder %1.").arg(folder.filePath());
-            if (!isName || name_.size() <= kEnding.size()) why_ = Tr("%1 is no name for a map source.").arg(name_);
+            if (!folder.isDir()) why_ = QString("There is no folder %1.").arg(folder.filePath());
+            if (!isName || name_.size() <= kEnding.size()) why_ = QString("%1 is no name for a map source.").arg(name_);
         } else {
             file_ = StoredSource::Open(file, &why_);
             source_ = file_.get();
-            if (!source_) why_ = Tr("%1 is there and is no map source.").arg(name_);
+            if (!source_) why_ = QString("%1 is there and is no map source.").arg(name_);
         }
         const QFileInfo& written = info.exists() ? info : folder;
-        if (why_.isEmpty() && !written.isWritable()) why_ = Tr("%1 cannot be written.").arg(written.filePath());
+        if (why_.isEmpty() && !written.isWritable()) why_ = QString("%1 cannot be written.").arg(written.filePath());
     }
 
     const QString& Name() const { return name_; }
@@ -67,7 +64,7 @@ bool IsOwn(const MapPlace& from, const Looked& to) {
 
 Forecast Goes(const Looked& to, const QString& sentence) {
     if (to.Source()) return {Forecast::Copies, sentence};
-    return {Forecast::Creates, Tr("%1 is not there yet. It will be made.").arg(to.Name())};
+    return {Forecast::Creates, QString("%1 is not there yet. It will be made.").arg(to.Name())};
 }
 
 // What would happen, and what happens, by kind.
@@ -76,9 +73,9 @@ Forecast ForecastMap(const MapPlace& from, const CopyTarget& target, const Looke
     const StoredSource& own = from.source->Source();
     if (const QString why = WhyNotMapName(own, target.map, own.Find(target.map)); !why.isEmpty()) return No(why);
     const MapNumber there = to.Find(target.map);
-    if (there == MapNumber::None) return Goes(to, Tr("%1 gets a map %2.").arg(to.Name(), target.map));
-    if (IsOwn(from, to) && there == from.Map()) return No(Tr("This is the map itself. Give the copy another name."));
-    return {Forecast::Replaces, Tr("%1 has a map %2. It will be replaced.").arg(to.Name(), target.map)};
+    if (there == MapNumber::None) return Goes(to, QString("%1 gets a map %2.").arg(to.Name(), target.map));
+    if (IsOwn(from, to) && there == from.Map()) return No("This is the map itself. Give the copy another name.");
+    return {Forecast::Replaces, QString("%1 has a map %2. It will be replaced.").arg(to.Name(), target.map)};
 }
 
 Outcome CopyMap(CMapEditDoc& doc, const MapPlace& from, const CopyTarget& target) {
@@ -96,15 +93,15 @@ QStringList NamesOf(const MapPlace& from, const QList<MapNumber>& maps) {
 }
 
 Forecast ForecastMerge(const MapPlace& from, const CopyTarget& target, const Looked& to) {
-    if (IsOwn(from, to)) return No(Tr("Choose another map source: the map is in this one."));
+    if (IsOwn(from, to)) return No("Choose another map source: the map is in this one.");
     const QStringList along = NamesOf(from, WithCalled(*from.source, from.maps, target.source));
     QStringList replaced;
     for (const QString& name : along)
         if (to.Find(name) != MapNumber::None) replaced.append(name);
     if (!replaced.isEmpty())
         return {Forecast::Replaces,
-                Tr("%1 has %2 already. What is there will be replaced.").arg(to.Name(), replaced.join(", "))};
-    return Goes(to, Tr("%1 gets %2.").arg(to.Name(), along.join(", ")));
+                QString("%1 has %2 already. What is there will be replaced.").arg(to.Name(), replaced.join(", "))};
+    return Goes(to, QString("%1 gets %2.").arg(to.Name(), along.join(", ")));
 }
 
 Outcome Merge(CMapEditDoc& doc, const MapPlace& from, const CopyTarget& target) {
@@ -125,30 +122,31 @@ Forecast ForecastCard(const MapPlace& from, const CopyTarget& target, const Look
     const MapNumber map = to.Find(target.map);
     if (map == MapNumber::None) {
         const Forecast goes = Goes(to, {});
-        const QString sentence = Tr("%1 has no map %2. It will be made.").arg(to.Name(), target.map);
+        const QString sentence = QString("%1 has no map %2. It will be made.").arg(to.Name(), target.map);
         return {Forecast::Creates, goes.what == Forecast::Creates ? goes.sentence : sentence};
     }
     if (to.IsReference(map))
-        return No(Tr("%1 lives in another map source; its cards are changed there.").arg(target.map));
+        return No(QString("%1 lives in another map source; its cards are changed there.").arg(target.map));
     const auto has = [&](Side side) { return to.Source()->CardNames(map, side).contains(target.card); };
     const bool isItself = IsOwn(from, to) && map == from.Map() && target.card == from.Card();
-    if (isItself) return No(Tr("This is the card itself. Give the copy another name."));
+    if (isItself) return No("This is the card itself. Give the copy another name.");
     const qsizetype cards = to.Source()->CardNames(map, target.side).size() - has(target.side);
     if (cards >= kMostCards)
-        return No(Tr("%1 has %2 cards on this side, which are the most.").arg(target.map).arg(kMostCards));
+        return No(QString("%1 has %2 cards on this side, which are the most.").arg(target.map).arg(kMostCards));
     if (has(Side::Output))
         return {Forecast::Replaces,
-                Tr("%1 has an output card %2. It will be replaced, with its rules.").arg(target.map, target.card)};
+                QString("%1 has an output card %2. It will be replaced, with its rules.").arg(target.map, target.card)};
     if (has(Side::Input))
-        return {Forecast::Replaces, Tr("%1 has an input card %2. It will be replaced.").arg(target.map, target.card)};
+        return {Forecast::Replaces,
+                QString("%1 has an input card %2. It will be replaced.").arg(target.map, target.card)};
     const bool losesRules = from.side == Side::Output && target.side == Side::Input;
-    return {Forecast::Copies, losesRules ? Tr("An input card has no rules: they do not come along.")
-                                         : Tr("%1 gets a card %2.").arg(target.map, target.card)};
+    return {Forecast::Copies, losesRules ? QString("An input card has no rules: they do not come along.")
+                                         : QString("%1 gets a card %2.").arg(target.map, target.card)};
 }
 
 Outcome CopyCard(CMapEditDoc& doc, const MapPlace& from, const CopyTarget& target) {
     std::optional<PackedCard> card = PackCard(from.source->Source(), from.Map(), *from.side, from.Card());
-    if (!card) return Refused(Tr("The card %1 is gone.").arg(from.Card()));
+    if (!card) return Refused(QString("The card %1 is gone.").arg(from.Card()));
     card->audits.clear();
     card->remarks.clear();
     Rename(*card, target.card);
@@ -159,15 +157,14 @@ Outcome CopyCard(CMapEditDoc& doc, const MapPlace& from, const CopyTarget& targe
 
 Forecast ForecastAudits(const MapPlace& from, const CopyTarget& target, const Looked& to) {
     const qsizetype count = from.source->Source().Audits(from.Map()).size();
-    if (count == 0) return No(Tr("%1 has no audit settings.").arg(from.source->Source().Name(from.Map())));
-    if (!to.Source()) return No(Tr("There is no map source %1.").arg(to.Name()));
+    if (count == 0) return No(QString("%1 has no audit settings.").arg(from.source->Source().Name(from.Map())));
+    if (!to.Source()) return No(QString("There is no map source %1.").arg(to.Name()));
     const MapNumber map = to.Find(target.map);
-    if (map == MapNumber::None) return No(Tr("Choose a map that gets them."));
-    if (IsOwn(from, to) && map == from.Map()) return No(Tr("This is the map itself. Choose another one."));
-    if (to.IsReference(map)) return No(Tr("%1 lives in another map source.").arg(target.map));
-    return {
-        Forecast::Copies,
-        CMapEditDoc::tr("%1 gets %n audit settings, behind those that it has.", nullptr, int(count)).arg(target.map)};
+    if (map == MapNumber::None) return No("Choose a map that gets them.");
+    if (IsOwn(from, to) && map == from.Map()) return No("This is the map itself. Choose another one.");
+    if (to.IsReference(map)) return No(QString("%1 lives in another map source.").arg(target.map));
+    return {Forecast::Copies, QString("%1 gets %2, behind those that it has.")
+                                  .arg(target.map, Counted(count, "audit setting", "audit settings"))};
 }
 
 Outcome CopyAudits(CMapEditDoc& doc, const MapPlace& from, const CopyTarget& target) {
@@ -181,13 +178,11 @@ struct CopyLine {
     Outcome (*copy)(CMapEditDoc& to, const MapPlace& from, const CopyTarget&);
     const char* label;
 };
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::CMapEditDoc", text)
 /// By CopyWhat.
-constexpr CopyLine kLines[] = {{ForecastMap, CopyMap, T("copy %1")},
-                               {ForecastMerge, Merge, T("merge %1")},
-                               {ForecastCard, CopyCard, T("copy card %1")},
-                               {ForecastAudits, CopyAudits, T("copy audit settings of %1")}};
-#undef T
+constexpr CopyLine kLines[] = {{ForecastMap, CopyMap, "copy %1"},
+                               {ForecastMerge, Merge, "merge %1"},
+                               {ForecastCard, CopyCard, "copy card %1"},
+                               {ForecastAudits, CopyAudits, "copy audit settings of %1"}};
 
 CopyTarget WithFile(const MapPlace& from, CopyTarget target) {
     target.source = FileOf(from, target.source);
@@ -238,12 +233,12 @@ QString NameOfCopy(MapSources& sources, const MapPlace& from, CopyWhat what, con
 Forecast WhatWouldCopy(MapSources& sources, const MapPlace& from, CopyWhat what, const CopyTarget& typed) {
     const StoredSource& own = from.source->Source();
     const MapNumber map = from.Map();
-    if (own.Name(map).isEmpty()) return No(Tr("The map is gone."));
+    if (own.Name(map).isEmpty()) return No("The map is gone.");
     if (what == CopyWhat::Card && !own.Card(map, *from.side, from.Card()))
-        return No(Tr("The card %1 is gone.").arg(from.Card()));
+        return No(QString("The card %1 is gone.").arg(from.Card()));
     if (what != CopyWhat::Card && own.Reference(map))
-        return No(Tr("%1 lives in another map source.").arg(own.Name(map)));
-    if (typed.source.trimmed().isEmpty()) return No(Tr("Name a map source."));
+        return No(QString("%1 lives in another map source.").arg(own.Name(map)));
+    if (typed.source.trimmed().isEmpty()) return No("Name a map source.");
     const CopyTarget target = WithFile(from, typed);
     const Looked to(sources, target.source);
     return to.WhyNot().isEmpty() ? kLines[int(what)].forecast(from, target, to) : No(to.WhyNot());
@@ -255,7 +250,7 @@ Outcome Copy(MapSources& sources, const MapPlace& from, CopyWhat what, const Cop
     const CopyTarget target = WithFile(from, typed);
     const CopyLine& line = kLines[int(what)];
     const QString name = what == CopyWhat::Card ? from.Card() : from.source->Source().Name(from.Map());
-    return sources.Edit(target.source, Tr(line.label).arg(name),
+    return sources.Edit(target.source, QString(line.label).arg(name),
                         [&](CMapEditDoc& to) { return line.copy(to, from, target); });
 }
 

@@ -94,7 +94,7 @@ Outcome WriteJobControl(const CMapEditDoc& doc, const QList<MapNumber>& built) {
     for (const MapNumber map : built) {
         const QString name = source.Name(map), file = folder + '/' + MainframeName(name) + ".tjl";
         if (written.contains(file)) {
-            refused.append(CMapEditDoc::tr("%1 would be the job of %2, too.").arg(QFileInfo(file).fileName(), name));
+            refused.append(QString("%1 would be the job of %2, too.").arg(QFileInfo(file).fileName(), name));
             continue;
         }
         written.append(file);

@@ -25,7 +25,7 @@ void MoveTo(const QString& card, QList<Record>& records) {
 std::optional<PackedMap> PackMap(const StoredSource& source, MapNumber map, QString* why) {
     const std::optional<QString> reference = source.Reference(map);
     if (!source.IsReachable(map)) {
-        *why = CMapEditDoc::tr("%1 lives in %2, and is not found there.").arg(source.Name(map), *reference);
+        *why = QString("%1 lives in %2, and is not found there.").arg(source.Name(map), *reference);
         return {};
     }
     return PackedMap{.name = source.Name(map),

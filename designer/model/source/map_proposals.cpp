@@ -15,10 +15,6 @@
 namespace weft::designer {
 namespace {
 
-QString Tr(const char* text) {
-    return CMapEditDoc::tr(text);
-}
-
 char16_t* TextOf(const QString& text) {
     return const_cast<char16_t*>(reinterpret_cast<const char16_t*>(text.utf16()));
 }
@@ -53,7 +49,7 @@ QString WhyNotReadable(const StoredSource& source, MapNumber map) {
     for (const Side side : {Side::Input, Side::Output})
         for (const CCard& card : source.Cards(map, side))
             if (const auto tree = TypeTrees::Instance().Open(source.TreePath(map, card)); !tree->IsOpen())
-                return Tr("Card %1: %2").arg(card.name, tree->Error());
+                return QString("Card %1: %2").arg(card.name, tree->Error());
     return {};
 }
 
@@ -91,7 +87,7 @@ std::unique_ptr<MapProposals> MapProposals::For(CMapEditDoc& doc, MapNumber map,
             if (!trees.contains(card.tree)) trees.append(card.tree);
         return std::unique_ptr<MapProposals>(new MapProposals(doc, std::make_unique<Query>(found), trees));
     }
-    *why = Tr("These rules call no map that is missing, or they are not right yet.");
+    *why = QString("These rules call no map that is missing, or they are not right yet.");
     return nullptr;
 }
 
@@ -142,8 +138,8 @@ bool MapProposals::IsChanged(int map, int card) const {
 
 Outcome MapProposals::Create(int at) {
     const ProposedMap map = maps_[at];
-    if (!map.IsRight()) return Refused(Tr("The cards of %1 are not right yet.").arg(map.name));
-    const Outcome end = doc_.Edit(Tr("new map %1").arg(map.name), [&](SourceWriter&) {
+    if (!map.IsRight()) return Refused(QString("The cards of %1 are not right yet.").arg(map.name));
+    const Outcome end = doc_.Edit(QString("new map %1").arg(map.name), [&](SourceWriter&) {
         if (const Outcome made = CreateNewMap(doc_, map.name); !made) return made;
         const MapNumber number = doc_.Source().Find(map.name);
         for (const ProposedCard& card : map.cards) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "designer/model/base/counted.h"
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/cards.h"
@@ -16,10 +17,6 @@ namespace {
 using Way = MapTransfer::Way;
 using What = Carried::What;
 using Asks = decltype(DesignerOptions::asks);
-
-QString Tr(const char* text) {
-    return CMapEditDoc::tr(text);
-}
 
 QString NameOf(const MapPlace& place, MapNumber map) {
     return place.source ? place.source->Source().Name(map) : QString();
@@ -57,10 +54,10 @@ bool IsSameGroup(const MapTransfer& transfer) {
 // Why not.
 
 QString WhyNotTaken(const MapTransfer& transfer) {
-    if (transfer.from.source->IsReadOnly()) return Tr("%1 can only be read.").arg(transfer.from.source->Name());
+    if (transfer.from.source->IsReadOnly()) return QString("%1 can only be read.").arg(transfer.from.source->Name());
     const bool isReference =
         transfer.what == What::Cards && transfer.from.source->Source().Reference(transfer.from.Map()).has_value();
-    return isReference ? Tr("%1 lives in another map source: its cards can only be copied.")
+    return isReference ? QString("%1 lives in another map source: its cards can only be copied.")
                              .arg(NameOf(transfer.from, transfer.from.Map()))
                        : QString();
 }
@@ -68,7 +65,7 @@ QString WhyNotTaken(const MapTransfer& transfer) {
 QString WhyNotNewMaps(const MapTransfer& transfer) {
     for (const QString& name : Names(transfer))
         if (transfer.to.source->Source().Find(name) != MapNumber::None)
-            return Tr("%1 has a map %2 already.").arg(transfer.to.source->Name(), name);
+            return QString("%1 has a map %2 already.").arg(transfer.to.source->Name(), name);
     return {};
 }
 
@@ -78,7 +75,7 @@ QString WhyNotCopyMaps(const MapTransfer& transfer) {
     const auto refuses = [&](const QString& name, bool isReference) {
         return isReference && to.Find(name) != MapNumber::None;
     };
-    const QString why = Tr("%1 lives in another map source, and the name is taken here.");
+    const QString why = QString("%1 lives in another map source, and the name is taken here.");
     for (const PackedMap& map : transfer.maps)
         if (refuses(map.name, map.reference.has_value())) return why.arg(map.name);
     if (transfer.isPaste) return {};
@@ -89,17 +86,17 @@ QString WhyNotCopyMaps(const MapTransfer& transfer) {
     return {};
 }
 QString WhyNotMoveMaps(const MapTransfer& transfer) {
-    if (IsSameSource(transfer)) return Tr("The maps are here already.");
+    if (IsSameSource(transfer)) return QString("The maps are here already.");
     const QString why = WhyNotNewMaps(transfer);
     return why.isEmpty() ? WhyNotTaken(transfer) : why;
 }
 QString WhyNotMergeMaps(const MapTransfer& transfer) {
-    return IsSameSource(transfer) ? Tr("Maps merge into another map source.") : QString();
+    return IsSameSource(transfer) ? QString("Maps merge into another map source.") : QString();
 }
 QString WhyNotReferToMaps(const MapTransfer& transfer) {
-    if (IsSameSource(transfer)) return Tr("A map source refers to maps of others.");
+    if (IsSameSource(transfer)) return QString("A map source refers to maps of others.");
     const bool hasFile = transfer.from.source->HasFile() && transfer.to.source->HasFile();
-    if (!hasFile) return Tr("Save both map sources first.");
+    if (!hasFile) return QString("Save both map sources first.");
     const StoredSource& to = transfer.to.source->Source();
     const bool isAnyNew =
         std::ranges::any_of(Names(transfer), [&](const QString& name) { return to.Find(name) == MapNumber::None; });
@@ -114,13 +111,14 @@ QString WhyNotMoveCards(const MapTransfer& transfer) {
     const QStringList taken =
         to.CardNames(transfer.to.Map(), Side::Input) + to.CardNames(transfer.to.Map(), Side::Output);
     for (const QString& name : transfer.from.cards)
-        if (taken.contains(name)) return Tr("%1 has a card %2 already.").arg(to.Name(transfer.to.Map()), name);
+        if (taken.contains(name)) return QString("%1 has a card %2 already.").arg(to.Name(transfer.to.Map()), name);
     const QString why = WhyNotTaken(transfer);
     return why.isEmpty() ? WhyNotCopyCards(transfer) : why;
 }
 QString WhyNotReorderCards(const MapTransfer& transfer) {
-    if (!IsSameGroup(transfer)) return Tr("Drop cards on a group, or on a card beside them to change their order.");
-    if (transfer.from.cards.contains(transfer.to.Card())) return Tr("Drop them on another card.");
+    if (!IsSameGroup(transfer))
+        return QString("Drop cards on a group, or on a card beside them to change their order.");
+    if (transfer.from.cards.contains(transfer.to.Card())) return QString("Drop them on another card.");
     return MayAddCards(*transfer.to.source, transfer.to.Map(), *transfer.to.side, 0).Why();
 }
 
@@ -139,7 +137,7 @@ Outcome PackMaps(const MapTransfer& transfer, const QList<MapNumber>& maps, QLis
 Outcome PackCards(const MapPlace& from, Taken taken, QList<PackedCard>& packed) {
     for (const QString& name : from.cards) {
         std::optional<PackedCard> card = PackCard(from.source->Source(), from.Map(), *from.side, name);
-        if (!card) return Refused(Tr("The card %1 is gone.").arg(name));
+        if (!card) return Refused(QString("The card %1 is gone.").arg(name));
         if (taken == Taken::Copy) {
             card->audits.clear();
             card->remarks.clear();
@@ -181,7 +179,7 @@ Outcome ReferToMaps(const MapTransfer& transfer) {
     const StoredSource& from = transfer.from.source->Source();
     CMapEditDoc& to = *transfer.to.source;
     const QString label =
-        transfer.from.maps.size() == 1 ? Tr("refer to %1").arg(Names(transfer).front()) : Tr("refer to maps");
+        transfer.from.maps.size() == 1 ? QString("refer to %1").arg(Names(transfer).front()) : QString("refer to maps");
     QStringList refused;
     const Outcome end = to.Edit(label, [&](SourceWriter&) {
         for (const MapNumber map : transfer.from.maps) {
@@ -206,7 +204,7 @@ Outcome MoveCards(const MapTransfer& transfer) {
     CMapEditDoc& from = *transfer.from.source;
     const auto drop = [&] { return DeleteCards(from, transfer.from.Map(), *transfer.from.side, transfer.from.cards); };
     if (IsSameSource(transfer))
-        return from.Edit(Tr("move cards"), [&](SourceWriter&) {
+        return from.Edit(QString("move cards"), [&](SourceWriter&) {
             const Outcome end = CopyCards(transfer);
             return end ? drop() : end;
         });
@@ -223,7 +221,7 @@ Outcome Reorder(const MapTransfer& transfer) {
     const QStringList before = transfer.to.source->Source().CardNames(transfer.to.Map(), *transfer.to.side);
     QStringList moved, order;
     for (const QString& name : before) (transfer.from.cards.contains(name) ? moved : order).append(name);
-    if (moved.isEmpty() || !order.contains(transfer.to.Card())) return Refused(Tr("The cards have changed meanwhile."));
+    if (moved.isEmpty() || !order.contains(transfer.to.Card())) return Refused("The cards have changed meanwhile.");
     const bool isAbove = before.indexOf(transfer.to.Card()) < before.indexOf(moved.front());
     const qsizetype place = order.indexOf(transfer.to.Card()) + (isAbove ? 0 : 1);
     order = order.first(place) + moved + order.sliced(place);
@@ -239,20 +237,17 @@ struct TransferLine {
     Outcome (*run)(const MapTransfer&);
 };
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::CMapEditDoc", text)
 constexpr TransferLine kLines[] = {
-    {What::Maps, Way::Copy, &Asks::copyMap, T("Copy %1 to %2"), T("Copy"), WhyNotCopyMaps, CopyMaps},
-    {What::Maps, Way::Move, &Asks::moveMap, T("Move %1 to %2"), T("Move"), WhyNotMoveMaps, MoveMaps},
-    {What::Maps, Way::Merge, &Asks::mergeMap,
-     T("Merge %1 with all called maps into %2, in place of maps of these names"), T("Merge"), WhyNotMergeMaps,
-     MergeMaps},
-    {What::Maps, Way::Refer, nullptr, T("Refer to %1 in %2"), T("Refer"), WhyNotReferToMaps, ReferToMaps},
-    {What::Cards, Way::Copy, &Asks::copyCard, T("Copy %1 to %2"), T("Copy"), WhyNotCopyCards, CopyCards},
-    {What::Cards, Way::Move, &Asks::moveCard, T("Move %1 to %2"), T("Move"), WhyNotMoveCards, MoveCards},
-    {What::Cards, Way::Convert, &Asks::convertCard, T("Move %1 to %2"), T("Convert"), WhyNotCopyCards, ConvertHere},
-    {What::Cards, Way::Reorder, nullptr, T("Move %1 to the place of %2"), T("Move"), WhyNotReorderCards, Reorder},
+    {What::Maps, Way::Copy, &Asks::copyMap, "Copy %1 to %2", "Copy", WhyNotCopyMaps, CopyMaps},
+    {What::Maps, Way::Move, &Asks::moveMap, "Move %1 to %2", "Move", WhyNotMoveMaps, MoveMaps},
+    {What::Maps, Way::Merge, &Asks::mergeMap, "Merge %1 with all called maps into %2, in place of maps of these names",
+     "Merge", WhyNotMergeMaps, MergeMaps},
+    {What::Maps, Way::Refer, nullptr, "Refer to %1 in %2", "Refer", WhyNotReferToMaps, ReferToMaps},
+    {What::Cards, Way::Copy, &Asks::copyCard, "Copy %1 to %2", "Copy", WhyNotCopyCards, CopyCards},
+    {What::Cards, Way::Move, &Asks::moveCard, "Move %1 to %2", "Move", WhyNotMoveCards, MoveCards},
+    {What::Cards, Way::Convert, &Asks::convertCard, "Move %1 to %2", "Convert", WhyNotCopyCards, ConvertHere},
+    {What::Cards, Way::Reorder, nullptr, "Move %1 to the place of %2", "Move", WhyNotReorderCards, Reorder},
 };
-#undef T
 
 const TransferLine* LineOf(const MapTransfer& transfer) {
     const auto* const found = std::ranges::find_if(
@@ -263,14 +258,14 @@ const TransferLine* LineOf(const MapTransfer& transfer) {
 QString WhatGoes(const MapTransfer& transfer) {
     const QStringList names = Names(transfer);
     if (names.size() == 1) return names.front();
-    return transfer.what == What::Maps ? CMapEditDoc::tr("%n maps", nullptr, int(names.size()))
-                                       : CMapEditDoc::tr("%n cards", nullptr, int(names.size()));
+    return transfer.what == What::Maps ? Counted(names.size(), "map", "maps") : Counted(names.size(), "card", "cards");
 }
 
 QString Target(const MapTransfer& transfer) {
     if (transfer.what == What::Maps) return transfer.to.source->Name();
     if (!transfer.to.cards.isEmpty()) return transfer.to.Card();
-    const QString group = transfer.to.side == Side::Input ? Tr("the input cards of %1") : Tr("the output cards of %1");
+    const QString group =
+        transfer.to.side == Side::Input ? QString("the input cards of %1") : QString("the output cards of %1");
     return group.arg(NameOf(transfer.to, transfer.to.Map()));
 }
 
@@ -290,10 +285,11 @@ QString QuestionOfMerge(const MapTransfer& merge) {
     if (!asks.mergeMap && (replaced.isEmpty() || !asks.replaceMap)) return {};
     const bool isOne = merge.from.maps.size() == 1;
     const QString merged =
-        isOne ? Tr("Merge %1 and what it calls into %2?") : Tr("Merge %1 and what they call into %2?");
+        isOne ? QString("Merge %1 and what it calls into %2?") : QString("Merge %1 and what they call into %2?");
     const QString question = merged.arg(WhatGoes(merge), Target(merge));
-    return replaced.isEmpty() ? question
-                              : question + ' ' + Tr("What is there will be replaced: %1.").arg(replaced.join(", "));
+    return replaced.isEmpty()
+               ? question
+               : question + ' ' + QString("What is there will be replaced: %1.").arg(replaced.join(", "));
 }
 
 Way WayOfCards(const MapTransfer& transfer, bool ctrl, bool shift) {
@@ -356,20 +352,21 @@ MapTransfer OfPaste(const Carried& carried, const MapPlace& to) {
 QString WhyNot(const MapTransfer& transfer) {
     const TransferLine* const line = LineOf(transfer);
     if (!line)
-        return transfer.what == What::Cards ? Tr("Cards go to the input or output cards of a map.")
-                                            : Tr("Maps go to a map source.");
-    if (!transfer.to.source || (!transfer.isPaste && !transfer.from.source)) return Tr("The map source is closed.");
-    if (transfer.to.source->IsReadOnly()) return Tr("%1 can only be read.").arg(transfer.to.source->Name());
+        return transfer.what == What::Cards ? QString("Cards go to the input or output cards of a map.")
+                                            : QString("Maps go to a map source.");
+    if (!transfer.to.source || (!transfer.isPaste && !transfer.from.source))
+        return QString("The map source is closed.");
+    if (transfer.to.source->IsReadOnly()) return QString("%1 can only be read.").arg(transfer.to.source->Name());
     return line->whyNot(transfer);
 }
 
 QString SentenceOf(const MapTransfer& transfer) {
     const QString why = WhyNot(transfer);
     const TransferLine* const line = LineOf(transfer);
-    if (!line || transfer.way == Way::Reorder) return why.isEmpty() ? Tr("Change the order of the cards.") : why;
-    const QString does = why.isEmpty() ? Tr(line->does).arg(WhatGoes(transfer), Target(transfer)) + '.' : why;
+    if (!line || transfer.way == Way::Reorder) return why.isEmpty() ? QString("Change the order of the cards.") : why;
+    const QString does = why.isEmpty() ? QString(line->does).arg(WhatGoes(transfer), Target(transfer)) + '.' : why;
     const bool isMaps = transfer.what == What::Maps;
-    return does + ' ' + (isMaps ? Tr("Ctrl copies, Shift merges, Ctrl+Shift refers.") : Tr("Ctrl copies."));
+    return does + ' ' + (isMaps ? QString("Ctrl copies, Shift merges, Ctrl+Shift refers.") : QString("Ctrl copies."));
 }
 
 QString QuestionOf(const MapTransfer& transfer) {
@@ -379,14 +376,14 @@ QString QuestionOf(const MapTransfer& transfer) {
     if (!line || !line->option || (transfer.isCut && !converts)) return {};
     if (!(CMapEditWorkSpace::GetItsInstance().Options().asks.*(converts ? &Asks::convertCard : line->option)))
         return {};
-    const QString question = Tr(line->does).arg(WhatGoes(transfer), Target(transfer)) + '?';
+    const QString question = QString(line->does).arg(WhatGoes(transfer), Target(transfer)) + '?';
     const bool losesRules = converts && SideOf(transfer) == Side::Output;
-    return losesRules ? question + ' ' + Tr("Rules do not come along.") : question;
+    return losesRules ? question + ' ' + QString("Rules do not come along.") : question;
 }
 
 QString ButtonOf(const MapTransfer& transfer) {
-    if (transfer.way == Way::Merge && !ReplacedBy(transfer).isEmpty()) return Tr("Replace");
-    return Tr(LineOf(transfer)->button);
+    if (transfer.way == Way::Merge && !ReplacedBy(transfer).isEmpty()) return QString("Replace");
+    return QString(LineOf(transfer)->button);
 }
 
 QList<MapNumber> WithCalled(const CMapEditDoc& doc, QList<MapNumber> maps, const QString& target) {

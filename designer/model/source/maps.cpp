@@ -3,6 +3,7 @@
 #include <QSet>
 #include <algorithm>
 
+#include "designer/model/base/counted.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/card_files.h"
 #include "designer/model/source/rules.h"
@@ -23,12 +24,8 @@ bool HasFileCardsOnly(const StoredSource& source, MapNumber map) {
     return std::all_of(inputs.begin(), inputs.end(), isFile) && std::all_of(outputs.begin(), outputs.end(), isFile);
 }
 
-QString Tr(const char* text) {
-    return CMapEditDoc::tr(text);
-}
-
 Outcome NotStored(const QString& map) {
-    return Refused(Tr("%1 cannot be stored.").arg(map));
+    return Refused(QString("%1 cannot be stored.").arg(map));
 }
 
 QList<CCard> Moved(QList<CCard> cards, const QString& from, const QString& to) {
@@ -40,7 +37,7 @@ Outcome Unpack(SourceWriter& writer, const PackedMap& map, const QString& name) 
     const QString to = writer.Source().Path();
     if (map.reference) {
         const QString file = MovedPath(*map.reference, map.sourceFile, to);
-        if (LeadsTo(to, FullPath(to, file), name)) return Refused(Tr("%1 would refer to itself.").arg(name));
+        if (LeadsTo(to, FullPath(to, file), name)) return Refused(QString("%1 would refer to itself.").arg(name));
         return writer.AddReference(name, file) == MapNumber::None ? NotStored(name) : Done();
     }
     const MapNumber added = writer.AddMap(name);
@@ -76,13 +73,13 @@ bool LeadsTo(const QString& target, QString file, const QString& map) {
 }
 
 QString WhyNotMapName(const StoredSource& source, const QString& name, MapNumber own) {
-    if (name.isEmpty()) return Tr("A name is missing.");
+    if (name.isEmpty()) return QString("A name is missing.");
     if (const qsizetype excess = name.size() - kMostLetters; excess > 0)
-        return CMapEditDoc::tr("The name is too long by %n letters.", nullptr, int(excess));
-    if (!IsNameInRules(name)) return Tr("Rules could not call a map %1.").arg(name);
-    if (IsFunctionName(name)) return Tr("%1 is a function.").arg(name);
+        return QString("The name is too long by %1.").arg(Counted(excess, "letter", "letters"));
+    if (!IsNameInRules(name)) return QString("Rules could not call a map %1.").arg(name);
+    if (IsFunctionName(name)) return QString("%1 is a function.").arg(name);
     const MapNumber taken = source.Find(name);
-    return taken == MapNumber::None || taken == own ? QString() : Tr("There is a map %1.").arg(name);
+    return taken == MapNumber::None || taken == own ? QString() : QString("There is a map %1.").arg(name);
 }
 
 QString FreeMapName(const StoredSource& source, const QString& name) {
@@ -100,10 +97,10 @@ bool KnowsItsData(const StoredSource& source, MapNumber map) {
 
 QString WhyNotRunnable(const StoredSource& source, MapNumber map) {
     const QList<CCard> cards = source.Cards(map, Side::Input) + source.Cards(map, Side::Output);
-    if (cards.isEmpty()) return Tr("%1 has no cards yet.").arg(source.Name(map));
+    if (cards.isEmpty()) return QString("%1 has no cards yet.").arg(source.Name(map));
     const auto card = std::ranges::find_if_not(cards, KnowsItsPlace);
     if (card == cards.end()) return {};
-    return Tr("The card %1 of %2 has no data: give it some, or run the map that calls %2.")
+    return QString("The card %1 of %2 has no data: give it some, or run the map that calls %2.")
         .arg(card->name, source.Name(map));
 }
 
@@ -117,16 +114,16 @@ Outcome CreateNewMap(CMapEditDoc& doc, const QString& name) {
     const PackedMap map{.name = name,
                         .settings = options.newMaps,
                         .runtime = options.newMapsForAppliance ? MapRuntime::Appliance : MapRuntime::Engine};
-    return doc.Edit(Tr("new map %1").arg(name), [&](SourceWriter& writer) { return Unpack(writer, map, name); });
+    return doc.Edit(QString("new map %1").arg(name), [&](SourceWriter& writer) { return Unpack(writer, map, name); });
 }
 
 Outcome RenameMap(CMapEditDoc& doc, MapNumber map, const QString& name, RulesFollow rules) {
     const QString old = doc.Source().Name(map);
     if (name == old) return Done();
     if (doc.Source().Reference(map))
-        return Refused(Tr("%1 is found by its name in another map source; rename it there.").arg(old));
+        return Refused(QString("%1 is found by its name in another map source; rename it there.").arg(old));
     if (const QString why = WhyNotMapName(doc.Source(), name, map); !why.isEmpty()) return Refused(why);
-    return doc.Edit(Tr("rename %1").arg(old), [&](SourceWriter& writer) {
+    return doc.Edit(QString("rename %1").arg(old), [&](SourceWriter& writer) {
         if (!writer.RenameMap(map, name)) return NotStored(name);
         if (rules == RulesFollow::No) return Done();
         for (const MapNumber each : writer.Source().Maps())
@@ -136,21 +133,22 @@ Outcome RenameMap(CMapEditDoc& doc, MapNumber map, const QString& name, RulesFol
 }
 
 Outcome DeleteMaps(CMapEditDoc& doc, const QList<MapNumber>& maps) {
-    const QString label = maps.size() == 1 ? Tr("delete %1").arg(doc.Source().Name(maps.front())) : Tr("delete maps");
+    const QString label =
+        maps.size() == 1 ? QString("delete %1").arg(doc.Source().Name(maps.front())) : QString("delete maps");
     return doc.Edit(label, [&](SourceWriter& writer) {
         for (const MapNumber map : maps)
-            if (!writer.DropMap(map)) return Refused(Tr("%1 cannot be deleted.").arg(writer.Source().Name(map)));
+            if (!writer.DropMap(map)) return Refused(QString("%1 cannot be deleted.").arg(writer.Source().Name(map)));
         return Done();
     });
 }
 
 Outcome AddMaps(CMapEditDoc& doc, const QList<PackedMap>& maps, Namesakes namesakes) {
-    const QString label = maps.size() == 1 ? Tr("add %1").arg(maps.front().name) : Tr("add maps");
+    const QString label = maps.size() == 1 ? QString("add %1").arg(maps.front().name) : QString("add maps");
     return doc.Edit(label, [&](SourceWriter& writer) {
         for (const PackedMap& map : maps) {
             const MapNumber known = writer.Source().Find(map.name);
             const bool replaces = namesakes == Namesakes::Replace && known != MapNumber::None;
-            if (replaces && !writer.DropMap(known)) return Refused(Tr("%1 cannot be replaced.").arg(map.name));
+            if (replaces && !writer.DropMap(known)) return Refused(QString("%1 cannot be replaced.").arg(map.name));
             const QString name = replaces ? map.name : FreeMapName(writer.Source(), map.name);
             if (const Outcome end = Unpack(writer, map, name); !end) return end;
         }
@@ -160,20 +158,20 @@ Outcome AddMaps(CMapEditDoc& doc, const QList<PackedMap>& maps, Namesakes namesa
 
 Outcome ReferToMap(CMapEditDoc& doc, const QString& name, const QString& file) {
     const QString own = doc.Source().Path(), full = FullPath(own, file);
-    if (doc.Source().Find(name) != MapNumber::None) return Refused(Tr("There is a map %1.").arg(name));
-    if (LeadsTo(own, full, name)) return Refused(Tr("%1 would refer to itself.").arg(name));
-    return doc.Edit(Tr("refer to %1").arg(name), [&](SourceWriter& writer) {
+    if (doc.Source().Find(name) != MapNumber::None) return Refused(QString("There is a map %1.").arg(name));
+    if (LeadsTo(own, full, name)) return Refused(QString("%1 would refer to itself.").arg(name));
+    return doc.Edit(QString("refer to %1").arg(name), [&](SourceWriter& writer) {
         return writer.AddReference(name, StoredPath(own, file)) == MapNumber::None
-                   ? Refused(Tr("%1 is not in %2.").arg(name, full))
+                   ? Refused(QString("%1 is not in %2.").arg(name, full))
                    : Done();
     });
 }
 
 Outcome ChangeReference(CMapEditDoc& doc, MapNumber map, const QString& file) {
     const QString own = doc.Source().Path(), name = doc.Source().Name(map);
-    if (file.isEmpty()) return Refused(Tr("The file of %1 is missing.").arg(name));
-    if (LeadsTo(own, FullPath(own, file), name)) return Refused(Tr("%1 would refer to itself.").arg(name));
-    return doc.Edit(Tr("refer to %1").arg(name),
+    if (file.isEmpty()) return Refused(QString("The file of %1 is missing.").arg(name));
+    if (LeadsTo(own, FullPath(own, file), name)) return Refused(QString("%1 would refer to itself.").arg(name));
+    return doc.Edit(QString("refer to %1").arg(name),
                     [&](SourceWriter& writer) { return writer.SetReference(map, file) ? Done() : NotStored(name); });
 }
 
@@ -184,7 +182,7 @@ Outcome ConvertMapToLocal(CMapEditDoc& doc, MapNumber map) {
     if (!packed->reference) return Done();
     packed->sourceFile = FullPath(packed->sourceFile, *packed->reference);
     packed->reference.reset();
-    return doc.Edit(Tr("make %1 local").arg(packed->name), [&](SourceWriter& writer) {
+    return doc.Edit(QString("make %1 local").arg(packed->name), [&](SourceWriter& writer) {
         return writer.DropMap(map) ? Unpack(writer, *packed, packed->name) : NotStored(packed->name);
     });
 }
@@ -193,16 +191,15 @@ Outcome SetMapSettings(CMapEditDoc& doc, MapNumber map, const CDGExecOptions& se
     const StoredSource& source = doc.Source();
     if (source.Reference(map))
         return Refused(
-            CMapEditDoc::tr("%1 lives in another map source; its settings are changed there.").arg(source.Name(map)));
+            QString("%1 lives in another map source; its settings are changed there.").arg(source.Name(map)));
     const bool isNewRuntime = runtime != source.Runtime(map);
     if (isNewRuntime && runtime != MapRuntime::Engine && !HasFileCardsOnly(source, map))
-        return Refused(CMapEditDoc::tr("The appliance runs maps only whose cards are all files."));
-    if (!settings.Pack()) return Refused(CMapEditDoc::tr("A path in the settings is too long to be stored."));
-    return doc.Edit(CMapEditDoc::tr("settings of %1").arg(source.Name(map)), [&](SourceWriter& writer) {
+        return Refused("The appliance runs maps only whose cards are all files.");
+    if (!settings.Pack()) return Refused("A path in the settings is too long to be stored.");
+    return doc.Edit(QString("settings of %1").arg(source.Name(map)), [&](SourceWriter& writer) {
         if (settings != source.Settings(map) && !writer.SetSettings(map, settings))
-            return Refused(CMapEditDoc::tr("The settings could not be stored."));
-        if (isNewRuntime && !writer.SetRuntime(map, runtime))
-            return Refused(CMapEditDoc::tr("The runtime could not be stored."));
+            return Refused("The settings could not be stored.");
+        if (isNewRuntime && !writer.SetRuntime(map, runtime)) return Refused("The runtime could not be stored.");
         return Done();
     });
 }

@@ -98,22 +98,22 @@ QString Told(const char* entry, const CMapEditDoc& doc) {
 }  // namespace
 
 QString WhyNot(ControlStep step, const CMapEditDoc& doc) {
-    if (!doc.HasFile()) return CMapEditDoc::tr("%1 has no file yet.").arg(doc.Name());
-    if (!IsReady()) return CMapEditDoc::tr("Source control needs the programs of the package rcs.");
+    if (!doc.HasFile()) return QString("%1 has no file yet.").arg(doc.Name());
+    if (!IsReady()) return QString("Source control needs the programs of the package rcs.");
     const ControlState state = StateOf(doc);
-    const QString notControlled = CMapEditDoc::tr("%1 is not under source control.").arg(doc.Name());
+    const QString notControlled = QString("%1 is not under source control.").arg(doc.Name());
     switch (step) {
         case ControlStep::Add:
-            return state.isControlled ? CMapEditDoc::tr("%1 is under source control.").arg(doc.Name()) : QString();
+            return state.isControlled ? QString("%1 is under source control.").arg(doc.Name()) : QString();
         case ControlStep::GetLatest:
         case ControlStep::Remove:
             return state.isControlled ? QString() : notControlled;
         case ControlStep::CheckOut:
             if (!state.isControlled) return notControlled;
-            return state.isCheckedOut ? CMapEditDoc::tr("You have checked out %1.").arg(doc.Name()) : QString();
+            return state.isCheckedOut ? QString("You have checked out %1.").arg(doc.Name()) : QString();
         case ControlStep::CheckIn:
         case ControlStep::UndoCheckOut:
-            return state.isCheckedOut ? QString() : CMapEditDoc::tr("%1 is not checked out.").arg(doc.Name());
+            return state.isCheckedOut ? QString() : QString("%1 is not checked out.").arg(doc.Name());
     }
     return {};
 }
@@ -166,7 +166,7 @@ Outcome TakeStep(CMapEditDoc& doc, ControlStep step) {
     // Its content or its access is another one now.
     if (goesOn && before && content() == before) doc.NoteFile();
     Outcome read = !goesOn ? doc.Reload() : isDone ? doc.BecomeWritable() : Done();
-    if (!isDone) return Refused(told.isEmpty() ? CMapEditDoc::tr("Source control did not say why.") : told.join('\n'));
+    if (!isDone) return Refused(told.isEmpty() ? QString("Source control did not say why.") : told.join('\n'));
     return read;
 }
 

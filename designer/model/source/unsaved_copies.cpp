@@ -84,7 +84,7 @@ void UnsavedCopies::Write() {
         }
         const bool isOld = known == copies_.end() || known->second.edit != source->LastEdit();
         if (isOld && !WriteOne(*source))
-            Q_EMIT Failed(tr("No copy could be made of the edits in %1. Save them.").arg(source->Name()));
+            Q_EMIT Failed(QString("No copy could be made of the edits in %1. Save them.").arg(source->Name()));
     }
 }
 

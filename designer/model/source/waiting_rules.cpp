@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "designer/model/base/counted.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
@@ -16,8 +17,8 @@ WaitingRules::WaitingRules(CMapEditDoc& source) : QObject(&source) {
 }
 
 const WaitingRule* WaitingRules::At(MapNumber map, const QString& object) const {
-    const auto found = std::ranges::find_if(
-        rules_, [&](const WaitingRule& rule) { return rule.map == map && rule.object == object; });
+    const auto found =
+        std::ranges::find_if(rules_, [&](const WaitingRule& rule) { return rule.map == map && rule.object == object; });
     return found == rules_.end() ? nullptr : &*found;
 }
 
@@ -51,8 +52,8 @@ void WaitingRules::Follow(const SourceChanges& changes) {
 QString TextOfWaiting(CMapEditDoc& source) {
     const QList<WaitingRule>& rules = WaitingRules::Of(source).All();
     if (rules.isEmpty()) return {};
-    if (rules.size() > 1) return CMapEditDoc::tr("%n rules", nullptr, int(rules.size()));
-    return CMapEditDoc::tr("the rule of %1 in %2").arg(rules[0].object, source.Source().Name(rules[0].map));
+    if (rules.size() > 1) return Counted(rules.size(), "rule", "rules");
+    return QString("the rule of %1 in %2").arg(rules[0].object, source.Source().Name(rules[0].map));
 }
 
 }  // namespace weft::designer

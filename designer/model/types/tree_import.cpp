@@ -15,10 +15,6 @@ namespace {
 
 constexpr qsizetype kNameRoom = 261;  ///< of the maker, with the end
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::TreeImport", text);
-}
-
 struct Import {
     TreeImport& result;
     LongWork& work;
@@ -48,7 +44,7 @@ void Hear(const TreeMakerProgress* now, void* data) {
     }
     errors = now->errors;
     warnings = now->warnings;
-    if (result.isStopped || work.Step(0, 0, Tr("Line %1").arg(now->line))) return;
+    if (result.isStopped || work.Step(0, 0, QString("Line %1").arg(now->line))) return;
     result.isStopped = true;
     CancelImportMts();
 }
@@ -57,14 +53,14 @@ void Hear(const TreeMakerProgress* now, void* data) {
 
 Outcome MayImport(const QString& script, const QString& tree) {
     const QFileInfo from(script), to(tree), folder(to.absolutePath());
-    if (script.isEmpty()) return Refused(Tr("Choose a script."));
-    if (!from.isFile() || !from.isReadable()) return Refused(Tr("%1 cannot be read.").arg(script));
-    if (tree.isEmpty()) return Refused(Tr("Name the file of the type tree."));
-    if (to.isDir()) return Refused(Tr("%1 is a folder.").arg(tree));
-    if (to == from) return Refused(Tr("This is the script itself."));
-    if (!folder.isDir()) return Refused(Tr("There is no folder %1.").arg(folder.filePath()));
-    if (!(to.exists() ? to : folder).isWritable()) return Refused(Tr("%1 cannot be written.").arg(tree));
-    if (tree.toUtf8().size() >= kNameRoom) return Refused(Tr("The path of the type tree is too long."));
+    if (script.isEmpty()) return Refused("Choose a script.");
+    if (!from.isFile() || !from.isReadable()) return Refused(QString("%1 cannot be read.").arg(script));
+    if (tree.isEmpty()) return Refused("Name the file of the type tree.");
+    if (to.isDir()) return Refused(QString("%1 is a folder.").arg(tree));
+    if (to == from) return Refused("This is the script itself.");
+    if (!folder.isDir()) return Refused(QString("There is no folder %1.").arg(folder.filePath()));
+    if (!(to.exists() ? to : folder).isWritable()) return Refused(QString("%1 cannot be written.").arg(tree));
+    if (tree.toUtf8().size() >= kNameRoom) return Refused("The path of the type tree is too long.");
     return Done();
 }
 

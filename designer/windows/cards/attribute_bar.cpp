@@ -69,14 +69,14 @@ AttributeBar::AttributeBar(MapFocus& focus)
     path_->setTextFormat(Qt::PlainText);
     path_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     tabs_->setDocumentMode(true);
-    type_ = AddTree(new SettingsTree, "attributes", tr("Type"));
-    component_ = AddTree(new SettingsTree, "componentAttributes", tr("Part"));
+    type_ = AddTree(new SettingsTree, "attributes", QString("Type"));
+    component_ = AddTree(new SettingsTree, "componentAttributes", QString("Part"));
     rule_->setObjectName("componentRule");
     rule_->setReadOnly(true);
     rule_->setFrameShape(QFrame::NoFrame);
     rule_->setFont(FixedFont());
-    tabs_->addTab(rule_, tr("Rule"));
-    values_ = AddTree(new ValuesTree, "allowedValues", tr("Values"));
+    tabs_->addTab(rule_, QString("Rule"));
+    values_ = AddTree(new ValuesTree, "allowedValues", QString("Values"));
     values_->SetShare(kValueShare);
 
     connect(tabs_, &QTabWidget::currentChanged, this, &AttributeBar::FillTab);
@@ -124,7 +124,7 @@ void AttributeBar::Refresh() {
 
 QString AttributeBar::Find() {
     const MapPlace& place = focus_.Place();
-    const QString nothing = tr("Select an object of a card to see its type.");
+    const QString nothing = QString("Select an object of a card to see its type.");
     if (!place.source || !place.side) return nothing;
     const StoredSource& source = place.source->Source();
     const auto card = source.Card(place.Map(), *place.side, place.Card());
@@ -132,7 +132,7 @@ QString AttributeBar::Find() {
     tree_ = TypeTrees::Instance().Open(source.TreePath(place.Map(), *card));
     if (!tree_->IsOpen()) return tree_->Error();
     const TypeId type = tree_->Find(card->type);
-    if (type == TypeId::None) return tr("%1 has no type %2.").arg(tree_->Path(), card->type);
+    if (type == TypeId::None) return QString("%1 has no type %2.").arg(tree_->Path(), card->type);
     const auto name = ObjectName::Of(place.object.isEmpty() ? place.Card() : place.object);
     if (comment_ && place == commented_)
         object_ = TypeOf(*tree_, tree_->CommentOf(type), *comment_);

@@ -1,6 +1,7 @@
 #include "designer/windows/cards/card_commands.h"
 
 #include "designer/kit/ask.h"
+#include "designer/model/base/counted.h"
 #include "designer/model/base/outside_program.h"
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/card_rows.h"
@@ -19,17 +20,17 @@ namespace {
 
 QString WhyNoMap(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    if (!place.source || place.Map() == MapNumber::None) return Commands::tr("Select one map.");
+    if (!place.source || place.Map() == MapNumber::None) return QString("Select one map.");
     const bool isReference = place.source->Source().Reference(place.Map()).has_value();
-    return isReference ? Commands::tr("This map lives in another map source.") : QString();
+    return isReference ? QString("This map lives in another map source.") : QString();
 }
 
 QString WhyNoCard(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    return place.source && place.side && !place.cards.isEmpty() ? QString() : Commands::tr("Select a card.");
+    return place.source && place.side && !place.cards.isEmpty() ? QString() : QString("Select a card.");
 }
 QString WhyNotOneCard(const MapFocus& focus) {
-    return focus.Place().Card().isEmpty() ? Commands::tr("Select one card.") : WhyNoCard(focus);
+    return focus.Place().Card().isEmpty() ? QString("Select one card.") : WhyNoCard(focus);
 }
 QString WhyNotOwnCards(const MapFocus& focus) {
     const QString why = WhyNoCard(focus);
@@ -58,12 +59,12 @@ QString WhyNotRenumber(const MapFocus& focus) {
     if (!why.isEmpty()) return why;
     const MapPlace& place = focus.Place();
     const bool hasOrder = place.side && place.source->Source().CardNames(place.Map(), *place.side).size() > 1;
-    return hasOrder ? QString() : Commands::tr("Select the input or output cards of a map that has several.");
+    return hasOrder ? QString() : QString("Select the input or output cards of a map that has several.");
 }
 
 QString Named(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    return place.cards.size() > 1 ? Commands::tr("%n cards", nullptr, int(place.cards.size())) : place.Card();
+    return place.cards.size() > 1 ? Counted(place.cards.size(), "card", "cards") : place.Card();
 }
 
 template <Side kSide>
@@ -92,7 +93,7 @@ QString WhyNotQueryFile(const MapFocus& focus) {
     const std::optional<CCard> card = CardAt(focus.Place());
     const bool hasFile =
         card && AccessTextOf(card->access.adapter.id) == AccessText::Query && !card->access.adapter.file.isEmpty();
-    return hasFile ? QString() : Commands::tr("Select a card that names a query file.");
+    return hasFile ? QString() : QString("Select a card that names a query file.");
 }
 
 void OpenQueryFile(MapFocus& focus, QWidget* parent) {
@@ -108,8 +109,8 @@ void OpenQueryFile(MapFocus& focus, QWidget* parent) {
 void Delete(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.deleteCard;
-    const QString question = Commands::tr("Delete %1? Rules that use it stay and will not build.").arg(Named(focus));
-    if (isAsked && !Confirm(parent, question, Commands::tr("Delete"))) return;
+    const QString question = QString("Delete %1? Rules that use it stay and will not build.").arg(Named(focus));
+    if (isAsked && !Confirm(parent, question, QString("Delete"))) return;
     Tell(parent, DeleteCards(*place.source, place.Map(), *place.side, place.cards));
 }
 
@@ -122,13 +123,13 @@ void Convert(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     const bool isOutput = place.side == Side::Output;
     const QString question =
-        isOutput ? Commands::tr("Make %1 an input card? Its rules are lost.") : Commands::tr("Make %1 an output card?");
+        isOutput ? QString("Make %1 an input card? Its rules are lost.") : QString("Make %1 an output card?");
     const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.convertCard;
-    if (isAsked && !Confirm(parent, question.arg(Named(focus)), Commands::tr("Convert"))) return;
+    if (isAsked && !Confirm(parent, question.arg(Named(focus)), QString("Convert"))) return;
     for (const QString& card : place.cards) {
         const QString linked = isOutput ? QString() : LinkedCard(*place.source, place.Map(), Side::Input, card);
-        const QString loss = Commands::tr("%1 updates %2. Converted, they are linked no more.").arg(linked, card);
-        if (!linked.isEmpty() && !Confirm(parent, loss, Commands::tr("Convert"))) return;
+        const QString loss = QString("%1 updates %2. Converted, they are linked no more.").arg(linked, card);
+        if (!linked.isEmpty() && !Confirm(parent, loss, QString("Convert"))) return;
     }
     if (!Tell(parent, ConvertCards(*place.source, place.Map(), *place.side, place.cards))) return;
     focus.Ask({.source = place.source,
@@ -140,35 +141,33 @@ void Convert(MapFocus& focus, QWidget* parent) {
 QString WhyNotGoTo(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
     const bool isMap = place.source && place.Map() != MapNumber::None;
-    return isMap ? QString() : Commands::tr("Select one map.");
+    return isMap ? QString() : QString("Select one map.");
 }
 
 QString WhyNotOwnWindow(const MapFocus& focus) {
     if (const QString why = WhyNotOneCard(focus); !why.isEmpty()) return why;
     const MapPlace& place = focus.Place();
     const bool isSeen = place.source == focus.Shown() && place.Map() == place.source->CurrentMap();
-    return isSeen ? QString() : Commands::tr("Show the map of this card first.");
+    return isSeen ? QString() : QString("Show the map of this card first.");
 }
 
 void OpenIt(MapFocus& focus, QWidget* parent) {
     OpenOwnWindow(focus, *WorkArea::Of(parent), *focus.Place().side, focus.Place().Card());
 }
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"card.addInput", T("Add &input card..."), nullptr, WhyNotAdd<Side::Input>, Add<Side::Input>},
-    {"card.addOutput", T("Add &output card..."), nullptr, WhyNotAdd<Side::Output>, Add<Side::Output>},
-    {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotEdit, Edit, false, Named},
-    {"card.view", T("Loo&k at..."), "Ctrl+Shift+E", WhyNotOneCard, View, false, Named},
-    {"card.queryFile", T("Open &query file"), nullptr, WhyNotQueryFile, OpenQueryFile},
-    {"card.convert", T("Con&vert"), nullptr, WhyNotConvert, Convert, false, Named},
-    {"card.copyTo", T("&Copy to..."), nullptr, WhyNotOneCard, CopyTo},
-    {"card.renumber", T("O&rder..."), nullptr, WhyNotRenumber, Renumber},
-    {"card.delete", T("&Delete"), nullptr, WhyNotOwnCards, Delete, false, Named},
-    {"card.goTo", T("&Go to..."), "Ctrl+K", WhyNotGoTo, GoToCard},
-    {"card.ownWindow", T("Open in own &window"), nullptr, WhyNotOwnWindow, OpenIt},
+    {"card.addInput", "Add &input card...", nullptr, WhyNotAdd<Side::Input>, Add<Side::Input>},
+    {"card.addOutput", "Add &output card...", nullptr, WhyNotAdd<Side::Output>, Add<Side::Output>},
+    {"card.edit", "&Edit...", "Ctrl+E", WhyNotEdit, Edit, false, Named},
+    {"card.view", "Loo&k at...", "Ctrl+Shift+E", WhyNotOneCard, View, false, Named},
+    {"card.queryFile", "Open &query file", nullptr, WhyNotQueryFile, OpenQueryFile},
+    {"card.convert", "Con&vert", nullptr, WhyNotConvert, Convert, false, Named},
+    {"card.copyTo", "&Copy to...", nullptr, WhyNotOneCard, CopyTo},
+    {"card.renumber", "O&rder...", nullptr, WhyNotRenumber, Renumber},
+    {"card.delete", "&Delete", nullptr, WhyNotOwnCards, Delete, false, Named},
+    {"card.goTo", "&Go to...", "Ctrl+K", WhyNotGoTo, GoToCard},
+    {"card.ownWindow", "Open in own &window", nullptr, WhyNotOwnWindow, OpenIt},
 };
-#undef T
 
 }  // namespace
 

@@ -36,7 +36,7 @@ OutputCardView* View(const MapFocus& focus) {
 
 QString WhyNoRow(const MapFocus& focus) {
     const OutputCardView* const view = View(focus);
-    return view && view->currentIndex().isValid() ? QString() : Commands::tr("Select a row of an output card.");
+    return view && view->currentIndex().isValid() ? QString() : QString("Select a row of an output card.");
 }
 
 QString WhyNotEdit(const MapFocus& focus) {
@@ -47,13 +47,13 @@ QString WhyNotEdit(const MapFocus& focus) {
 QString WhyNotAdd(const MapFocus& focus) {
     if (const QString why = WhyNotEdit(focus); !why.isEmpty()) return why;
     const bool canAdd = View(focus)->Edits().CanAdd(View(focus)->currentIndex());
-    return canAdd ? QString() : Commands::tr("Select an object that can be there more than once.");
+    return canAdd ? QString() : QString("Select an object that can be there more than once.");
 }
 
 QString WhyNotRemove(const MapFocus& focus) {
     if (const QString why = WhyNotEdit(focus); !why.isEmpty()) return why;
     const bool isAny = std::ranges::any_of(View(focus)->selectionModel()->selectedRows(), &RowEdits::IsOccurrence);
-    return isAny ? QString() : Commands::tr("Select an occurrence that was added.");
+    return isAny ? QString() : QString("Select an occurrence that was added.");
 }
 
 // A rule that is being typed may call a map. It is stored before a command runs, which then is asked again.
@@ -69,7 +69,7 @@ QStringList CalledMaps(const MapFocus& focus) {
 
 QString WhyNotGoToMap(const MapFocus& focus) {
     if (const QString why = WhyNoRow(focus); !why.isEmpty() || focus.Typed().IsAny()) return why;
-    return CalledMaps(focus).isEmpty() ? Commands::tr("The rule of this row calls no map.") : QString();
+    return CalledMaps(focus).isEmpty() ? QString("The rule of this row calls no map.") : QString();
 }
 
 void GoToMap(MapFocus& focus, QWidget* parent) {
@@ -100,14 +100,14 @@ bool CallsMissing(const StoredSource& source, const QString& rule) {
 
 QString WhyNotMakeMaps(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    if (!place.source || place.Map() == MapNumber::None) return Commands::tr("Select one map.");
+    if (!place.source || place.Map() == MapNumber::None) return QString("Select one map.");
     const StoredSource& source = place.source->Source();
-    if (source.Reference(place.Map())) return Commands::tr("This map lives in another map source.");
+    if (source.Reference(place.Map())) return QString("This map lives in another map source.");
     if (focus.Typed().IsAny()) return {};
     const QStringList called = place.source->Calls().CalledBy(place.Map());
     const bool isAnyMissing =
         std::ranges::any_of(called, [&](const QString& map) { return source.Find(map) == MapNumber::None; });
-    return isAnyMissing ? QString() : Commands::tr("All maps that this map calls are there.");
+    return isAnyMissing ? QString() : QString("All maps that this map calls are there.");
 }
 
 /// Of the selected rules; when these call none that is missing, of all rules of the map.
@@ -144,7 +144,7 @@ ObjectView* Objects() {
     return dynamic_cast<ObjectView*>(EditTarget::Of(QApplication::focusWidget()));
 }
 QString WhyNoObject(const MapFocus&) {
-    return Objects() && Objects()->currentIndex().isValid() ? QString() : Commands::tr("Select an object of a card.");
+    return Objects() && Objects()->currentIndex().isValid() ? QString() : QString("Select an object of a card.");
 }
 QString WhyNoType(const MapFocus& focus) {
     return focus.Place().object.isEmpty() ? WhyNoObject(focus) : QString();
@@ -154,10 +154,11 @@ QString HowToChange(const QString& tree) {
     const QFileInfo file(tree);
     const QString script = file.completeBaseName() + ".qts";
     const bool isThere = QFileInfo::exists(file.path() + '/' + script);
-    return isThere ? Commands::tr("%1 is made from %2. Change the script, then Tools, Import type tree reads it again.")
+    return isThere ? QString("%1 is made from %2. Change the script, then Tools, Import type tree reads it again.")
                          .arg(file.fileName(), script)
-                   : Commands::tr("%1 is made from a script (.qts). Change that, then Tools, Import type tree reads it "
-                                  "again.")
+                   : QString(
+                         "%1 is made from a script (.qts). Change that, then Tools, Import type tree reads it "
+                         "again.")
                          .arg(file.fileName());
 }
 
@@ -190,20 +191,18 @@ void CloseAll(MapFocus&, QWidget*) {
     Objects()->CloseAll(Objects()->currentIndex());
 }
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"row.none", T("Store =&NONE"), "Ctrl+0", WhyNotEdit, StoreNone},
-    {"row.noneAll", T("Store =NONE in all &empty rules"), "Ctrl+Shift+0", WhyNotEdit, StoreNoneBelow},
-    {"row.add", T("&Add occurrence"), "Ctrl+Ins", WhyNotAdd, Add},
-    {"row.remove", T("&Remove occurrence"), "Ctrl+Del", WhyNotRemove, Remove},
-    {"row.goToMap", T("&Go to the map that is called"), "Ctrl+G", WhyNotGoToMap, GoToMap},
-    {"row.type", T("Open its t&ype"), nullptr, WhyNoType, OpenTypeDesigner},
-    {"row.makeMaps", T("Ma&ke called maps..."), nullptr, WhyNotMakeMaps, MakeMaps},
-    {"row.attributes", T("Show a&ttributes"), "Alt+Return", WhyNoObject, ShowAttributes},
-    {"row.openAll", T("&Open all below"), "Ctrl+Right", WhyNoObject, OpenAll},
-    {"row.closeAll", T("&Close all below"), "Ctrl+Left", WhyNoObject, CloseAll},
+    {"row.none", "Store =&NONE", "Ctrl+0", WhyNotEdit, StoreNone},
+    {"row.noneAll", "Store =NONE in all &empty rules", "Ctrl+Shift+0", WhyNotEdit, StoreNoneBelow},
+    {"row.add", "&Add occurrence", "Ctrl+Ins", WhyNotAdd, Add},
+    {"row.remove", "&Remove occurrence", "Ctrl+Del", WhyNotRemove, Remove},
+    {"row.goToMap", "&Go to the map that is called", "Ctrl+G", WhyNotGoToMap, GoToMap},
+    {"row.type", "Open its t&ype", nullptr, WhyNoType, OpenTypeDesigner},
+    {"row.makeMaps", "Ma&ke called maps...", nullptr, WhyNotMakeMaps, MakeMaps},
+    {"row.attributes", "Show a&ttributes", "Alt+Return", WhyNoObject, ShowAttributes},
+    {"row.openAll", "&Open all below", "Ctrl+Right", WhyNoObject, OpenAll},
+    {"row.closeAll", "&Close all below", "Ctrl+Left", WhyNoObject, CloseAll},
 };
-#undef T
 
 }  // namespace
 

@@ -18,13 +18,13 @@
 namespace weft::designer {
 
 CompareSourcesDialog::CompareSourcesDialog(const QString& first, QWidget* parent) : QDialog(parent) {
-    setWindowTitle(tr("Compare map sources"));
+    setWindowTitle("Compare map sources");
     new QFormLayout(this);
-    first_ = AddFile(tr("&First"), first, "firstSource");
-    second_ = AddFile(tr("&Second"), {}, "secondSource");
+    first_ = AddFile(QString("&First"), first, "firstSource");
+    second_ = AddFile(QString("&Second"), {}, "secondSource");
     problem_ = new HintLine;
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    compare_ = buttons->addButton(tr("Compare"), QDialogButtonBox::AcceptRole);
+    compare_ = buttons->addButton(QString("Compare"), QDialogButtonBox::AcceptRole);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     auto* const form = static_cast<QFormLayout*>(layout());
@@ -44,9 +44,9 @@ QLineEdit* CompareSourcesDialog::AddFile(const QString& label, const QString& pa
     connect(choose, &QPushButton::clicked, this, [this, field = field] {
         const QString known = field->text().isEmpty() ? first_->text() : field->text();
         const auto file = AskFile(this, {.want = FileQuestion::Want::Open,
-                                         .title = tr("Choose a map source"),
+                                         .title = QString("Choose a map source"),
                                          .path = known,
-                                         .filters = tr("Map sources (*.qms);;All files (*)"),
+                                         .filters = QString("Map sources (*.qms);;All files (*)"),
                                          .ending = {}});
         if (file) field->setText(*file);
     });
@@ -59,9 +59,9 @@ void CompareSourcesDialog::Check() {
     const bool areBoth = !first_->text().isEmpty() && !second_->text().isEmpty();
     for (const QString& file : {First(), Second()})
         if (problem.isEmpty() && !file.isEmpty() && !QFileInfo(file).isFile())
-            problem = tr("There is no file %1.").arg(file);
+            problem = QString("There is no file %1.").arg(file);
     if (areBoth && problem.isEmpty() && IsSameFile(First().toStdString(), Second().toStdString()))
-        problem = tr("Both are the same file.");
+        problem = QString("Both are the same file.");
     problem_->Tell(problem, "error");
     compare_->setEnabled(areBoth && problem.isEmpty());
 }
@@ -87,8 +87,7 @@ void CompareSources(MapFocus& focus, QWidget* parent) {
 }
 
 constexpr Command kCommands[] = {
-    {"tools.compare", QT_TRANSLATE_NOOP("weft::designer::Commands", "&Compare map sources..."), nullptr, nullptr,
-     CompareSources},
+    {"tools.compare", "&Compare map sources...", nullptr, nullptr, CompareSources},
 };
 
 }  // namespace

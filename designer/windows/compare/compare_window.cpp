@@ -34,11 +34,10 @@ Blanks WantedBlanks() {
 }
 
 QStringList HeadsOf(Aspect aspect) {
-    if (aspect == Aspect::Remarks) return {CompareWindow::tr("Object"), CompareWindow::tr("Remark")};
+    if (aspect == Aspect::Remarks) return {QString("Object"), QString("Remark")};
     if (aspect == Aspect::Audits)
-        return {CompareWindow::tr("Object"), CompareWindow::tr("Track"), CompareWindow::tr("Details"),
-                CompareWindow::tr("Item data")};
-    return {CompareWindow::tr("Object"), CompareWindow::tr("Rule")};
+        return {QString("Object"), QString("Track"), QString("Details"), QString("Item data")};
+    return {QString("Object"), QString("Rule")};
 }
 
 QStringList FirstMarked(const QList<SettingRow>& rows) {
@@ -76,7 +75,7 @@ std::optional<Comparison> ReadAndCompare(const MapSources& open, const QString& 
     QString why;
     std::array<std::optional<SourceCopy>, 2> copies;
     {
-        LongWorkDialog work(parent, CompareWindow::tr("Comparing map sources"));
+        LongWorkDialog work(parent, QString("Comparing map sources"));
         copies[0] = CopySource(left, work, &why);
         if (copies[0]) copies[1] = CopySource(right, work, &why);
     }
@@ -202,13 +201,13 @@ QWidget* CompareWindow::MakeLine() {
         line->addWidget(button);
         return button;
     };
-    rules_ = add(tr("Rule &differences"), {}, "ruleDifferences", [this] {
+    rules_ = add(QString("Rule &differences"), {}, "ruleDifferences", [this] {
         ShowRuleDifferences(this, TextOf(*halves_[0].text->document()), TextOf(*halves_[1].text->document()));
     });
-    add(tr("&Previous"), tr("The difference before (F7)"), "previousDifference", [this] { Go(-1); });
-    add(tr("&Next"), tr("The next difference (F8)"), "nextDifference", [this] { Go(1); });
-    add(tr("Read ane&w"), tr("Reads both map sources again (F5)"), "readAnew", [this] { ReadAnew(); });
-    add(tr("Write &report..."), tr("Writes all differences into a text file"), "writeReport",
+    add(QString("&Previous"), QString("The difference before (F7)"), "previousDifference", [this] { Go(-1); });
+    add(QString("&Next"), QString("The next difference (F8)"), "nextDifference", [this] { Go(1); });
+    add(QString("Read ane&w"), QString("Reads both map sources again (F5)"), "readAnew", [this] { ReadAnew(); });
+    add(QString("Write &report..."), QString("Writes all differences into a text file"), "writeReport",
         [this] { WriteReport(); });
     return whole;
 }
@@ -275,7 +274,7 @@ void CompareWindow::Replace(Comparison now) {
         half.view->viewport()->update();
         half.place = half.tree->PlaceAt(half.view->Selected());
         const SourceCopy& source = SourceOf(comparison_, half.side);
-        names.append(source.hasUnsavedEdits ? tr("%1 (with unsaved edits)").arg(source.path) : source.path);
+        names.append(source.hasUnsavedEdits ? QString("%1 (with unsaved edits)").arg(source.path) : source.path);
     }
     setWindowTitle(names.join(" - "));
     PairChosen();
@@ -287,7 +286,8 @@ void CompareWindow::Replace(Comparison now) {
 void CompareWindow::Go(int step) {
     const std::optional<ComparedPlace> next = comparison_.Next(last_, step);
     if (!next)
-        return Say(this, step > 0 ? tr("There is no further difference.") : tr("There is no difference before."));
+        return Say(this,
+                   step > 0 ? QString("There is no further difference.") : QString("There is no difference before."));
     last_ = *next;
     for (Half& half : halves_) {
         const QModelIndex index = half.tree->IndexOf(*next);
@@ -355,7 +355,7 @@ void CompareWindow::ShowPages() {
         for (const AspectWords& words : WordsOfAspects()) {
             if (!any || (words.aspect != Aspect::Settings && !any->lists.contains(words.aspect))) continue;
             shown_.append(words.aspect);
-            const int tab = tabs_->addTab(tr(words.tab));
+            const int tab = tabs_->addTab(QString(words.tab));
             const bool isMarked = !areBoth || differ.testFlag(words.aspect);
             if (!isMarked) continue;
             tabs_->setTabTextColor(tab, ColourOf(areBoth ? SettingMark::Changed : SettingMark::Missing, palette()));
@@ -369,9 +369,9 @@ void CompareWindow::ShowPages() {
 
     const bool isSame =
         std::ranges::all_of(comparison_.Maps(), [](const Compared& map) { return map.Mark() == SettingMark::None; });
-    QString sentence = isSame ? tr("The two sources are the same.") : tr("F8 goes to the next difference.");
+    QString sentence = isSame ? QString("The two sources are the same.") : QString("F8 goes to the next difference.");
     if (any && halves_[0].place && halves_[1].place && halves_[0].place != halves_[1].place)
-        sentence = tr("%1 is compared with %2.").arg(left->name, right->name);
+        sentence = QString("%1 is compared with %2.").arg(left->name, right->name);
     else if (any)
         sentence = DifferenceAt(comparison_, *(left ? halves_[0] : halves_[1]).place);
     line_->setText(sentence);
@@ -475,17 +475,18 @@ void CompareWindow::ShowTexts() {
 
 void CompareWindow::AllowRules(bool areBoth) {
     rules_->setEnabled(areBoth);
-    rules_->setToolTip(areBoth ? tr("Shows the two rules in a window of their own") : tr("Select a rule on each side"));
+    rules_->setToolTip(areBoth ? QString("Shows the two rules in a window of their own")
+                               : QString("Select a rule on each side"));
 }
 
 void CompareWindow::WriteReport() {
     const auto path = AskFile(this, {.want = FileQuestion::Want::Save,
-                                     .title = tr("Write the report"),
+                                     .title = QString("Write the report"),
                                      .path = DifferenceReportPath(comparison_.Left().path),
-                                     .filters = tr("Reports (*.qmd)"),
+                                     .filters = QString("Reports (*.qmd)"),
                                      .ending = "qmd"});
     if (!path || !Tell(this, WriteDifferenceReport(comparison_.Left(), comparison_.Right(), *path))) return;
-    Say(this, tr("%1 is written.").arg(*path), "ok");
+    Say(this, QString("%1 is written.").arg(*path), "ok");
 }
 
 }  // namespace weft::designer

@@ -38,9 +38,8 @@ QList<MapTreeLine> LinesBelow(const SourceCopy& source, const QList<MapTreeLine>
     const MapCopy* const map = Named(source.maps, wayDown[1].name);
     if (!map) return lines;
     if (wayDown.size() == 2)
-        return {
-            {Kind::Group, kInputsLine, MapTree::tr("Input cards"), {}, Picture::Inputs, !map->inputs.isEmpty()},
-            {Kind::Group, kOutputsLine, MapTree::tr("Output cards"), {}, Picture::Outputs, !map->outputs.isEmpty()}};
+        return {{Kind::Group, kInputsLine, QString("Input cards"), {}, Picture::Inputs, !map->inputs.isEmpty()},
+                {Kind::Group, kOutputsLine, QString("Output cards"), {}, Picture::Outputs, !map->outputs.isEmpty()}};
     for (const CardCopy& card : wayDown[2].name == kInputsLine ? map->inputs : map->outputs) {
         const QString label = QString("%1: %2").arg(lines.size() + 1).arg(card.name);
         lines.append({Kind::Card, card.name, label, card.card.type, Picture::Card});
@@ -80,8 +79,7 @@ QString DifferenceAt(const Comparison& comparison, const ComparedPlace& place) {
     const ObjectCopy *const left = objectAt(place, &Paired::left), *const right = objectAt(place, &Paired::right);
     QString name = left ? left->name : right->name;
     if (!left || !right)
-        return MapTree::tr("Only %1 has %2.")
-            .arg(SourceOf(comparison, left ? &Paired::left : &Paired::right).path, name);
+        return QString("Only %1 has %2.").arg(SourceOf(comparison, left ? &Paired::left : &Paired::right).path, name);
 
     if (left->name != right->name) name += " (" + right->name + ')';  // a pair that the person made
     const Compared& compared = comparison.At(place);
@@ -92,8 +90,8 @@ QString DifferenceAt(const Comparison& comparison, const ComparedPlace& place) {
         // Else the person looks for a marked entry, and there is none.
         const bool isOnlyOrder = entries != left->lists.end() && others != right->lists.end() &&
                                  HoldsSame(words.aspect, entries->second, others->second, Blanks::Count);
-        const QString name = MapTree::tr(words.sentence);
-        differ.append(isOnlyOrder ? MapTree::tr("%1 (same entries in another order)").arg(name) : name);
+        const QString name = QString(words.sentence);
+        differ.append(isOnlyOrder ? QString("%1 (same entries in another order)").arg(name) : name);
     }
     for (const Side side : {Side::Input, Side::Output}) {
         const QList<Compared>& cards = CardsOf(compared, side);
@@ -101,11 +99,11 @@ QString DifferenceAt(const Comparison& comparison, const ComparedPlace& place) {
             if (cards[at].Mark() == SettingMark::None) continue;
             const ComparedPlace card{place.map, side, at};
             const ObjectCopy* const own = objectAt(card, &Paired::left);
-            differ.append(MapTree::tr("card %1").arg((own ? own : objectAt(card, &Paired::right))->name));
+            differ.append(QString("card %1").arg((own ? own : objectAt(card, &Paired::right))->name));
         }
     }
-    QString sentence = differ.isEmpty() ? MapTree::tr("%1 is the same in both sources.").arg(name)
-                                        : MapTree::tr("%1 differs in: %2.").arg(name, differ.join(", "));
+    QString sentence = differ.isEmpty() ? QString("%1 is the same in both sources.").arg(name)
+                                        : QString("%1 differs in: %2.").arg(name, differ.join(", "));
     for (const ObjectCopy* const object : {left, right})
         if (!object->whyUnreadable.isEmpty() && !sentence.contains(object->whyUnreadable))
             sentence += ' ' + object->whyUnreadable;

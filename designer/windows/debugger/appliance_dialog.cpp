@@ -10,8 +10,8 @@
 namespace weft::designer {
 
 ApplianceDialog::ApplianceDialog(const QString& map, const ApplianceCall& call, QWidget* parent)
-    : QDialog(parent), elapsed_(new QLabel), state_(new QLabel), close_(new QPushButton(tr("Cancel"))), run_(call) {
-    setWindowTitle(tr("Run on the appliance"));
+    : QDialog(parent), elapsed_(new QLabel), state_(new QLabel), close_(new QPushButton("Cancel")), run_(call) {
+    setWindowTitle("Run on the appliance");
     constexpr int kWidth = 380, kLines = 2, kSecond = 1000;
     auto* const parts = new QFormLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
@@ -20,14 +20,14 @@ ApplianceDialog::ApplianceDialog(const QString& map, const ApplianceCall& call, 
     state_->setMinimumHeight(kLines * state_->fontMetrics().lineSpacing());
     state_->setAlignment(Qt::AlignLeft | Qt::AlignTop);
     state_->setObjectName("state");
-    parts->addRow(tr("Map"), new QLabel(map));
-    parts->addRow(tr("Appliance"), new QLabel(call.address));
-    parts->addRow(tr("Time"), elapsed_);
-    parts->addRow(tr("State"), state_);
+    parts->addRow(QString("Map"), new QLabel(map));
+    parts->addRow(QString("Appliance"), new QLabel(call.address));
+    parts->addRow(QString("Time"), elapsed_);
+    parts->addRow(QString("State"), state_);
     auto* const buttons = new QDialogButtonBox;
     buttons->addButton(close_, QDialogButtonBox::RejectRole);
     parts->addRow(buttons);
-    Show(tr("Running"));
+    Show("Running");
     since_.start();
     const auto tick = [this] { elapsed_->setText(ElapsedText(since_.elapsed() / kSecond)); };
     tick();
@@ -38,7 +38,7 @@ ApplianceDialog::ApplianceDialog(const QString& map, const ApplianceCall& call, 
         clock_.stop();
         isRunning_ = false;
         Show(sentence);
-        close_->setText(tr("Close"));
+        close_->setText("Close");
     });
 }
 
@@ -53,8 +53,8 @@ void ApplianceDialog::reject() {
     clock_.stop();
     isRunning_ = false;
     disconnect(&run_, nullptr, this, nullptr);
-    Show(tr("Cancelled here. The appliance may still finish the map."));
-    close_->setText(tr("Close"));
+    Show("Cancelled here. The appliance may still finish the map.");
+    close_->setText("Close");
 }
 
 }  // namespace weft::designer

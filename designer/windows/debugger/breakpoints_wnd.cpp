@@ -39,11 +39,11 @@ BreakpointsWnd::BreakpointsWnd(MapFocus& focus) : focus_(focus) {
     setRootIsDecorated(false);
     setUniformRowHeights(true);
     setAcceptDrops(true);
-    setHeaderLabels({tr("Object"), tr("Card"), tr("Map"), tr("Held")});
+    setHeaderLabels({QString("Object"), QString("Card"), QString("Map"), QString("Held")});
     header()->resizeSection(Object, kObjectWidth);
     header()->resizeSection(Card, kCardWidth);
     header()->resizeSection(Map, kCardWidth);
-    SayWhenEmpty(*this, tr("Drag an object of an output card here, or press F9 on its row."));
+    SayWhenEmpty(*this, QString("Drag an object of an output card here, or press F9 on its row."));
     connect(this, &QTreeWidget::itemActivated, this, [this](QTreeWidgetItem*, int column) {
         if (column == Condition) return ChangeCondition();
         GoThere();
@@ -68,16 +68,16 @@ void BreakpointsWnd::Fill() {
     clear();
     if (!source_) return;
     for (const Breakpoint& at : source_->State().breakpoints) {
-        const QString always = tr("always"), atHit = tr("at hit %1").arg(at.hit);
+        const QString always = QString("always"), atHit = QString("at hit %1").arg(at.hit);
         auto* const row = new QTreeWidgetItem(
             this, {at.object, at.card, source_->Source().Name(at.map), at.hit > 0 ? atHit : always});
         QString why = WhyNoStop(*source_, at);
         const bool isMisfit = std::ranges::any_of(misfits_, [&](const DebugStop& misfit) {
             return misfit.map == at.map && misfit.object == PlainObject(at.object);
         });
-        if (why.isEmpty() && isMisfit) why = tr("Changed since the build.");
+        if (why.isEmpty() && isMisfit) why = QString("Changed since the build.");
         row->setIcon(Object, Icon(why.isEmpty() ? "breakpoint" : "warning"));
-        if (!why.isEmpty()) row->setText(Condition, tr("never: %1").arg(why));
+        if (!why.isEmpty()) row->setText(Condition, QString("never: %1").arg(why));
     }
     setCurrentItem(topLevelItem(std::min(current, topLevelItemCount() - 1)));
 }
@@ -126,9 +126,9 @@ void BreakpointsWnd::ChangeCondition() {
 void BreakpointsWnd::contextMenuEvent(QContextMenuEvent* event) {
     if (Current() < 0) return;
     QMenu menu(this);
-    connect(menu.addAction(tr("&Condition...")), &QAction::triggered, this, &BreakpointsWnd::ChangeCondition);
-    connect(menu.addAction(tr("&Show its rule")), &QAction::triggered, this, &BreakpointsWnd::GoThere);
-    connect(menu.addAction(tr("&Delete")), &QAction::triggered, this, &BreakpointsWnd::Remove);
+    connect(menu.addAction("&Condition..."), &QAction::triggered, this, &BreakpointsWnd::ChangeCondition);
+    connect(menu.addAction("&Show its rule"), &QAction::triggered, this, &BreakpointsWnd::GoThere);
+    connect(menu.addAction("&Delete"), &QAction::triggered, this, &BreakpointsWnd::Remove);
     const bool isKey = event->reason() == QContextMenuEvent::Keyboard;
     menu.exec(isKey ? viewport()->mapToGlobal(visualItemRect(currentItem()).bottomLeft()) : event->globalPos());
 }
@@ -155,20 +155,20 @@ void BreakpointsWnd::dropEvent(QDropEvent* event) {
 
 std::optional<int> AskCondition(QWidget* parent, const QString& object, int hit) {
     QDialog dialog(parent);
-    dialog.setWindowTitle(QDialog::tr("Condition of a breakpoint"));
+    dialog.setWindowTitle("Condition of a breakpoint");
     auto* const parts = new QFormLayout(&dialog);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     auto* const about = new QLabel(object);
     about->setForegroundRole(QPalette::PlaceholderText);
     parts->addRow(about);
     auto* const kind = new QComboBox;
-    kind->addItems({QDialog::tr("Always"), QDialog::tr("At one hit only")});
+    kind->addItems({QString("Always"), QString("At one hit only")});
     auto* const count = new QSpinBox;
     constexpr int kMostHits = 1'000'000'000;
     count->setRange(1, kMostHits);
     count->setValue(std::abs(hit));
-    parts->addRow(QDialog::tr("&Held"), kind);
-    parts->addRow(QDialog::tr("&Number of the hit"), count);
+    parts->addRow(QString("&Held"), kind);
+    parts->addRow(QString("&Number of the hit"), count);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     parts->addRow(buttons);
     const auto follow = [=] { count->setEnabled(kind->currentIndex() != 0); };

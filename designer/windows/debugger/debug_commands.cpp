@@ -13,7 +13,7 @@ namespace {
 QString WhyNoBreakpoint(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
     const bool isObject = place.source && place.side == Side::Output && !place.object.isEmpty();
-    return isObject ? QString() : Commands::tr("Select an object of an output card.");
+    return isObject ? QString() : QString("Select an object of an output card.");
 }
 
 /// Runs are held at rules.
@@ -31,15 +31,15 @@ void Toggle(MapFocus& focus, QWidget* parent) {
     if (const QString why = WhyNoRule(place); !why.isEmpty()) return Say(parent, why, "information");
     if (!Tell(parent, AddBreakpoint(source, place.Map(), place.object, int(source.State().breakpoints.size())))) return;
     if (ChosenKind(source) != RunKind::Debug)
-        Say(parent, Commands::tr("A breakpoint is set. Runs are held there while the debugger is on (Ctrl+F9)."),
+        Say(parent, QString("A breakpoint is set. Runs are held there while the debugger is on (Ctrl+F9)."),
             "breakpoint");
 }
 
 QString WhyNoKind(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    if (!place.source) return Commands::tr("No map source is open.");
+    if (!place.source) return QString("No map source is open.");
     const bool isAppliance = place.source->Source().Runtime(place.source->CurrentMap()) != MapRuntime::Engine;
-    return isAppliance ? Commands::tr("The integration appliance runs this map.") : QString();
+    return isAppliance ? QString("The integration appliance runs this map.") : QString();
 }
 
 template <RunKind kKind>
@@ -56,16 +56,16 @@ QString WhatRunsDo(const CMapEditDoc& source) {
     switch (ChosenKind(source)) {
         case RunKind::Debug:
             return source.State().breakpoints.isEmpty()
-                       ? Commands::tr("The debugger is on. Runs are held once there is a breakpoint (F9).")
-                       : Commands::tr("The debugger is on: runs are held at breakpoints.");
+                       ? QString("The debugger is on. Runs are held once there is a breakpoint (F9).")
+                       : QString("The debugger is on: runs are held at breakpoints.");
         case RunKind::Profile:
             return IsAnyProfiled()
-                       ? Commands::tr("The profiler is on: runs write a profile.")
-                       : Commands::tr("The profiler is on. The options, page Profile, say what it lists: nothing yet.");
+                       ? QString("The profiler is on: runs write a profile.")
+                       : QString("The profiler is on. The options, page Profile, say what it lists: nothing yet.");
         case RunKind::Plain:
             break;
     }
-    return Commands::tr("Debugger and profiler are off.");
+    return QString("Debugger and profiler are off.");
 }
 
 /// One switches the other off.
@@ -76,23 +76,21 @@ void Choose(MapFocus& focus, QWidget* parent) {
     Say(parent, WhatRunsDo(source), "information");
 }
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {.name = "debug.breakpoint", .text = T("Brea&kpoint"), .keys = "F9", .whyNot = WhyNoBreakpoint, .run = Toggle},
+    {.name = "debug.breakpoint", .text = "Brea&kpoint", .keys = "F9", .whyNot = WhyNoBreakpoint, .run = Toggle},
     {.name = "debug.on",
-     .text = T("&Debugger"),
+     .text = "&Debugger",
      .keys = "Ctrl+F9",
      .whyNot = WhyNoKind,
      .run = Choose<RunKind::Debug>,
      .isOn = IsChosen<RunKind::Debug>},
     {.name = "debug.profile",
-     .text = T("Pro&filer"),
+     .text = "Pro&filer",
      .keys = nullptr,
      .whyNot = WhyNoKind,
      .run = Choose<RunKind::Profile>,
      .isOn = IsChosen<RunKind::Profile>},
 };
-#undef T
 
 }  // namespace
 

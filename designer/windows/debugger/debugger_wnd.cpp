@@ -72,17 +72,17 @@ QTreeWidget* MakeList(const char* name, const QStringList& heads) {
 DebuggerWnd::DebuggerWnd()
     : state_(new QLabel),
       counts_(new OneLine(Qt::AlignRight)),
-      rules_(MakeList("heldRules", {tr("Map"), tr("Object")})),
-      values_(MakeList("heldValues", {tr("Object or function"), tr("Length"), tr("Value")})),
+      rules_(MakeList("heldRules", {QString("Map"), QString("Object")})),
+      values_(MakeList("heldValues", {QString("Object or function"), QString("Length"), QString("Value")})),
       text_(new RuleEdit) {
     auto* const bar = new QToolBar;
     bar->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     // Its key is that of running a map.
-    steps_ = {MakeStep(tr("Go"), "go", {}, DebugStep::Go),
-              MakeStep(tr("Into"), "step-into", Qt::Key_F11, DebugStep::Into),
-              MakeStep(tr("Over"), "step-over", Qt::Key_F10, DebugStep::Over),
-              MakeStep(tr("Out"), "step-out", Qt::SHIFT | Qt::Key_F11, DebugStep::Out)};
-    stop_ = new QAction(Icon("stop"), tr("Stop"), this);
+    steps_ = {MakeStep(QString("Go"), "go", {}, DebugStep::Go),
+              MakeStep(QString("Into"), "step-into", Qt::Key_F11, DebugStep::Into),
+              MakeStep(QString("Over"), "step-over", Qt::Key_F10, DebugStep::Over),
+              MakeStep(QString("Out"), "step-out", Qt::SHIFT | Qt::Key_F11, DebugStep::Out)};
+    stop_ = new QAction(Icon("stop"), QString("Stop"), this);
     stop_->setObjectName("debug.stop");
     stop_->setShortcut(Qt::SHIFT | Qt::Key_F5);
     connect(stop_, &QAction::triggered, this, &DebuggerWnd::Stopped);
@@ -152,15 +152,16 @@ void DebuggerWnd::SetHeld(bool isHeld) {
     isHeld_ = isHeld;
     for (QAction* const step : steps_) {
         const QString key = step->shortcut().toString(QKeySequence::NativeText);
-        const QString what = key.isEmpty() ? tr("Go on to the next breakpoint (F5)") : step->text() + " (" + key + ')';
+        const QString what =
+            key.isEmpty() ? QString("Go on to the next breakpoint (F5)") : step->text() + " (" + key + ')';
         step->setEnabled(isHeld);
-        step->setToolTip(isHeld ? what : tr("No run is held."));
+        step->setToolTip(isHeld ? what : QString("No run is held."));
     }
 }
 
 void DebuggerWnd::SetRunning(bool isRunning) {
     stop_->setEnabled(isRunning);
-    stop_->setToolTip(isRunning ? QString() : tr("No map is running."));
+    stop_->setToolTip(isRunning ? QString() : QString("No map is running."));
 }
 
 void DebuggerWnd::ShowRunning(const QString& what) {
@@ -170,8 +171,8 @@ void DebuggerWnd::ShowRunning(const QString& what) {
 }
 
 void DebuggerWnd::ShowStatus(const MAPSTATUS& now) {
-    if (now.nErrors != 0 && !isHeld_) state_->setText(tr("Error has occurred now"));
-    counts_->setText(tr("In %1/%2  Out %3/%4  %5 objects read, %6 built")
+    if (now.nErrors != 0 && !isHeld_) state_->setText("Error has occurred now");
+    counts_->setText(QString("In %1/%2  Out %3/%4  %5 objects read, %6 built")
                          .arg(now.nCurInputCard)
                          .arg(now.nInputCards)
                          .arg(now.nCurOutputCard)
@@ -183,7 +184,7 @@ void DebuggerWnd::ShowStatus(const MAPSTATUS& now) {
 void DebuggerWnd::ShowEnded() {
     SetHeld(false);
     SetRunning(false);
-    state_->setText(tr("No run"));
+    state_->setText("No run");
     counts_->clear();
     stack_.clear();
     rules_->clear();
@@ -200,15 +201,15 @@ void DebuggerWnd::ShowHeld(const DebuggedRules& rules, const std::vector<BPStack
     stack_ = stack;
     const bool isOver = !stack.empty() && stack.back().IsOver();
     SetHeld(true);
-    state_->setText(isBreakpoint ? tr("Held at a breakpoint")
-                    : isOver     ? tr("Held: the rule has its value")
-                                 : tr("Held"));
+    state_->setText(isBreakpoint ? QString("Held at a breakpoint")
+                    : isOver     ? QString("Held: the rule has its value")
+                                 : QString("Held"));
     {
         const QSignalBlocker quiet(rules_);
         rules_->clear();
         for (const BPStackEntry& entry : stack_) {
             const DebuggedRule* const rule = RuleOf(entry);
-            const QString object = rule ? rule->object : tr("a rule without a text");
+            const QString object = rule ? rule->object : QString("a rule without a text");
             auto* const row = new QTreeWidgetItem(rules_, {entry.map, object});
             row->setToolTip(Object, object);
             if (&entry == &stack_.back()) row->setIcon(Map, Icon("held"));

@@ -29,7 +29,7 @@ RemoteBrowser::RemoteBrowser(const FtpLogin& login, QWidget* parent)
       shared_(std::make_shared<Shared>()) {
     constexpr QSize kSize(420, 480);
     shared_->browser = this;
-    setWindowTitle(tr("Files of %1").arg(login.host));
+    setWindowTitle(QString("Files of %1").arg(login.host));
     resize(kSize);
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
@@ -72,7 +72,7 @@ QString RemoteBrowser::Path() const {
 void RemoteBrowser::Read(QTreeWidgetItem* folder) {
     if (folder->data(0, IsRead).toBool()) return;
     folder->setData(0, IsRead, true);
-    below_->Tell(tr("Waiting for %1").arg(login_.host));
+    below_->Tell(QString("Waiting for %1").arg(login_.host));
     std::thread([shared = shared_, login = login_, path = PathOf(folder)] {
         QStringList names;
         const Outcome end = ListRemoteFolder(login, path + '/', &names);
@@ -105,7 +105,7 @@ void RemoteBrowser::Fill(const QString& folder, const Outcome& end, const QStrin
 
 void RemoteBrowser::accept() {
     if (!Path().isEmpty()) return QDialog::accept();
-    below_->Tell(tr("Choose a file."), "information");
+    below_->Tell(QString("Choose a file."), "information");
 }
 
 std::optional<QString> AskRemoteFile(QWidget* parent, const FtpLogin& login) {

@@ -38,9 +38,9 @@ RemoteDebugDialog::RemoteDebugDialog(QWidget* parent)
       user_(new QLineEdit(CMapEditWorkSpace::Remembered(kUser))),
       password_(new QLineEdit),
       port_(new QSpinBox),
-      byFtp_(new QCheckBox(tr("List its files by &FTP"))),
+      byFtp_(new QCheckBox("List its files by &FTP")),
       below_(new HintLine) {
-    setWindowTitle(tr("Debug on another machine"));
+    setWindowTitle("Debug on another machine");
     constexpr int kWidth = 360;
     auto* const parts = new QFormLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
@@ -52,22 +52,22 @@ RemoteDebugDialog::RemoteDebugDialog(QWidget* parent)
     host_->setObjectName("host");
     map_->setObjectName("map");
     map_->setMinimumWidth(kWidth);
-    auto* const browse = new QPushButton(tr("B&rowse..."));
+    auto* const browse = new QPushButton("B&rowse...");
     browse->setAutoDefault(false);
     auto* const mapLine = new QHBoxLayout;
     mapLine->addWidget(map_, 1);
     mapLine->addWidget(browse);
-    parts->addRow(tr("&Host"), host_);
-    parts->addRow(tr("&Port"), port_);
-    auto* const mapLabel = new QLabel(tr("Compiled &map there"));
+    parts->addRow(QString("&Host"), host_);
+    parts->addRow(QString("&Port"), port_);
+    auto* const mapLabel = new QLabel("Compiled &map there");
     mapLabel->setBuddy(map_);
     parts->addRow(mapLabel, mapLine);
     parts->addRow(byFtp_);
-    parts->addRow(tr("&User"), user_);
-    parts->addRow(tr("Pass&word"), password_);
+    parts->addRow(QString("&User"), user_);
+    parts->addRow(QString("Pass&word"), password_);
     parts->addRow(below_);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    auto* const debug = buttons->addButton(tr("&Debug"), QDialogButtonBox::AcceptRole);
+    auto* const debug = buttons->addButton(QString("&Debug"), QDialogButtonBox::AcceptRole);
     parts->addRow(buttons);
     debug->setDefault(true);
     const auto follow = [this] {
@@ -91,15 +91,16 @@ void RemoteDebugDialog::Browse() {
     if (byFtp_->isChecked() && !IsThisMachine(host_->text().trimmed())) {
         path = AskRemoteFile(this, {host_->text().trimmed(), user_->text(), password_->text()});
     } else {
-        path =
-            AskFile(this, {.title = tr("Compiled map"), .path = map_->text(), .filters = tr("Compiled maps (*.qmc)")});
+        path = AskFile(
+            this,
+            {.title = QString("Compiled map"), .path = map_->text(), .filters = QString("Compiled maps (*.qmc)")});
     }
     if (path) map_->setText(*path);
 }
 
 void RemoteDebugDialog::accept() {
     if (host_->text().trimmed().isEmpty() || map_->text().isEmpty()) {
-        below_->Tell(tr("Dialog Validation failed. Make sure all the fields are updates"), "error");
+        below_->Tell(QString("Dialog Validation failed. Make sure all the fields are updates"), "error");
         return;
     }
     CMapEditWorkSpace::Remember(kHost, host_->text().trimmed());

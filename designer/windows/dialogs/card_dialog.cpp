@@ -4,6 +4,7 @@
 
 #include "designer/kit/ask.h"
 #include "designer/kit/settings_dialog.h"
+#include "designer/model/base/counted.h"
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/card_rows.h"
 #include "designer/model/settings/name_spaces.h"
@@ -15,10 +16,6 @@
 
 namespace weft::designer {
 namespace {
-
-QString Tr(const char* text) {
-    return SettingsDialog::tr(text);
-}
 
 QueryFiles& Files() {
     static QueryFiles files;
@@ -45,12 +42,12 @@ void DoWithNameSpaces(CCard& card, const QString& command, const QStringList& ke
     QList<NameSpace> spaces = ReadNameSpaces(card.nameSpaces);
     if (command == "nameSpaces.load") {
         const auto read = NameSpacesOfSchema(FullPath(source, card.metaData));
-        if (!read) return void(Tell(dialog, Refused(Tr("The schema cannot be read: %1").arg(card.metaData))));
+        if (!read) return void(Tell(dialog, Refused(QString("The schema cannot be read: %1").arg(card.metaData))));
         spaces = *read;
     }
     if (command == "nameSpaces.add") {
-        const auto address =
-            AskName(dialog, Tr("Name space"), {}, [&](const QString& typed) { return WhyNotNameSpace(spaces, typed); });
+        const auto address = AskName(dialog, QString("Name space"), {},
+                                     [&](const QString& typed) { return WhyNotNameSpace(spaces, typed); });
         if (address) spaces.append({*address, {}});
     }
     if (command == "nameSpaces.delete")
@@ -90,10 +87,10 @@ std::optional<TreeScope> AskScope(const MapPlace& place, const Edited& edited) {
     if (!before || before->tree == edited.card.tree || edited.card.tree.isEmpty()) return TreeScope::ThisCard;
     const int others = OtherCardsWithTree(source, place.Map(), *place.side, place.Card());
     if (others == 0) return TreeScope::ThisCard;
-    const QString question =
-        SettingsDialog::tr("%n other cards have the type tree %1, too. Change it there as well?", nullptr, others);
+    const QString question = QString("%1 the type tree %2, too. Change it there as well?")
+                                 .arg(Counted(others, "other card has", "other cards have"));
     const std::optional<bool> all =
-        ChooseWay(edited.dialog, question.arg(before->tree), Tr("Change all"), Tr("Change this card"));
+        ChooseWay(edited.dialog, question.arg(before->tree), QString("Change all"), QString("Change this card"));
     if (!all) return {};
     return *all ? TreeScope::AllCards : TreeScope::ThisCard;
 }
@@ -106,17 +103,17 @@ bool MayLeavePartner(const MapPlace& place, Edited& edited) {
     if (partner.isEmpty() || !before || before->partner != edited.card.partner || text(*before) == text(edited.card))
         return true;
     const QString question = place.side == Side::Input
-                                 ? Tr("%1 replaces the source of this card. Another source ends that.")
-                                 : Tr("This card replaces the source of %1. Another target ends that.");
-    if (!Confirm(edited.dialog, question.arg(partner), Tr("End it"))) return false;
+                                 ? QString("%1 replaces the source of this card. Another source ends that.")
+                                 : QString("This card replaces the source of %1. Another target ends that.");
+    if (!Confirm(edited.dialog, question.arg(partner), QString("End it"))) return false;
     edited.card.partner = 0;
     return true;
 }
 
 Outcome StoreCard(MapFocus& focus, const MapPlace& place, Edited& edited) {
     // It may name the card, and is not stored yet.
-    if (!focus.Typed().Leave()) return Refused(Tr("First finish the rule that you are typing."));
-    const Outcome cancelled = Refused(Tr("Nothing is stored yet."));
+    if (!focus.Typed().Leave()) return Refused("First finish the rule that you are typing.");
+    const Outcome cancelled = Refused("Nothing is stored yet.");
     FollowPartner(place, edited);
     if (!MayLeavePartner(place, edited)) return cancelled;
     const std::optional<TreeScope> scope = AskScope(place, edited);
@@ -124,8 +121,9 @@ Outcome StoreCard(MapFocus& focus, const MapPlace& place, Edited& edited) {
 }
 
 QString TitleOf(Side side, const QString& name, bool isNew) {
-    if (isNew) return (side == Side::Input ? Tr("New input card %1") : Tr("New output card %1")).arg(name).trimmed();
-    return (side == Side::Input ? Tr("Input card %1") : Tr("Output card %1")).arg(name);
+    if (isNew)
+        return (side == Side::Input ? QString("New input card %1") : QString("New output card %1")).arg(name).trimmed();
+    return (side == Side::Input ? QString("Input card %1") : QString("Output card %1")).arg(name);
 }
 
 /// `edited` knows its side.

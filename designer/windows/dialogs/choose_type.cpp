@@ -45,11 +45,11 @@ std::optional<QString> ChooseType(QWidget* parent, const QString& treeFile, cons
         if (!Tell(parent, Refused(tree->Error()))) return {};
     }
     QDialog dialog(parent);
-    dialog.setWindowTitle(QDialog::tr("Choose a type"));
+    dialog.setWindowTitle("Choose a type");
     auto* const parts = new QVBoxLayout(&dialog);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     auto* const field = new QLineEdit;
-    field->setPlaceholderText(QDialog::tr("Letters of the name"));
+    field->setPlaceholderText("Letters of the name");
     field->setClearButtonEnabled(true);
     auto* const view = new QTreeView;
     view->setObjectName("types");

@@ -23,10 +23,6 @@ namespace {
 constexpr int kPause = 300;  ///< milliseconds after the last letter of a path, before its file is looked at
 constexpr int kWidth = 520;
 
-QString Tr(const char* text) {
-    return QDialog::tr(text);
-}
-
 /// Keeps the typed text.
 void FillList(QComboBox& box, const QStringList& names) {
     const QString typed = box.currentText();
@@ -50,13 +46,13 @@ class CopyDialog : public QDialog {
         AddSource(*form);
         if (what != CopyWhat::MapWithCalled) {
             map_ = Choice("copy.map");
-            form->addRow(what == CopyWhat::Map ? Tr("&Name") : Tr("&Map"), map_);
+            form->addRow(what == CopyWhat::Map ? QString("&Name") : QString("&Map"), map_);
             map_->setEditable(what != CopyWhat::Audits);
         }
         if (what == CopyWhat::Card) AddCard(*form);
         form->addRow(hint_ = new HintLine(2));
         auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-        copy_ = buttons->addButton(Tr("Copy"), QDialogButtonBox::AcceptRole);
+        copy_ = buttons->addButton(QString("Copy"), QDialogButtonBox::AcceptRole);
         copy_->setObjectName("copy.ok");
         form->addRow(buttons);
         connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
@@ -96,17 +92,18 @@ class CopyDialog : public QDialog {
     QString TitleOf() const {
         switch (what_) {
             case CopyWhat::MapWithCalled:
-                return Tr("Merge %1").arg(Named());
+                return QString("Merge %1").arg(Named());
             case CopyWhat::Audits:
-                return Tr("Copy audit settings of %1").arg(Named());
+                return QString("Copy audit settings of %1").arg(Named());
             default:
-                return Tr("Copy %1").arg(Named());
+                return QString("Copy %1").arg(Named());
         }
     }
     QString About() const {
-        if (what_ != CopyWhat::Card) return Tr("%1, map of %2").arg(Named(), from_.source->Name());
+        if (what_ != CopyWhat::Card) return QString("%1, map of %2").arg(Named(), from_.source->Name());
         const QString map = from_.source->Source().Name(from_.Map());
-        return (from_.side == Side::Input ? Tr("%1, input card of %2") : Tr("%1, output card of %2")).arg(Named(), map);
+        return (from_.side == Side::Input ? QString("%1, input card of %2") : QString("%1, output card of %2"))
+            .arg(Named(), map);
     }
 
     static QComboBox* Choice(const char* name) {
@@ -127,14 +124,14 @@ class CopyDialog : public QDialog {
             source_->insertItem(isOwn ? 0 : source_->count(), StoredPath(own, open->Source().Path()));
         }
         source_->setCurrentIndex(source_->count() > 0 ? 0 : -1);
-        auto* const choose = new QPushButton(Tr("Choose..."));
-        choose->setToolTip(Tr("Choose a map source"));
+        auto* const choose = new QPushButton("Choose...");
+        choose->setToolTip("Choose a map source");
         choose->setAutoDefault(false);
         connect(choose, &QPushButton::clicked, this, [this] {
             const auto file = AskFile(this, {.want = FileQuestion::Want::Open,
-                                             .title = Tr("Map source that gets the copy"),
+                                             .title = QString("Map source that gets the copy"),
                                              .path = FileOf(from_, source_->currentText()),
-                                             .filters = Tr("Map sources (*.qms);;All files (*)"),
+                                             .filters = QString("Map sources (*.qms);;All files (*)"),
                                              .ending = {}});
             if (file) source_->setEditText(StoredPath(from_.source->Source().Path(), *file));
             if (file) LookAtSource();
@@ -142,23 +139,23 @@ class CopyDialog : public QDialog {
         auto* const line = new QHBoxLayout;
         line->addWidget(source_, 1);
         line->addWidget(choose);
-        auto* const label = new QLabel(Tr("Into map &source"));
+        auto* const label = new QLabel("Into map &source");
         label->setBuddy(source_);
         form.addRow(label, line);
     }
 
     void AddCard(QFormLayout& form) {
-        auto* const input = new QRadioButton(Tr("&Input card"));
-        isOutput_ = new QRadioButton(Tr("&Output card"));
+        auto* const input = new QRadioButton("&Input card");
+        isOutput_ = new QRadioButton("&Output card");
         isOutput_->setObjectName("copy.output");
         (from_.side == Side::Output ? isOutput_ : input)->setChecked(true);
         auto* const line = new QHBoxLayout;
         line->addWidget(input);
         line->addWidget(isOutput_);
         line->addStretch();
-        form.addRow(new QLabel(Tr("As")), line);
+        form.addRow(new QLabel("As"), line);
         card_ = Choice("copy.card");
-        form.addRow(Tr("&Name"), card_);
+        form.addRow(QString("&Name"), card_);
     }
 
     void WatchMap() {
@@ -199,8 +196,8 @@ class CopyDialog : public QDialog {
     void Tell() {
         forecast_ = WhatWouldCopy(sources_, from_, what_, Target());
         const bool isMerge = what_ == CopyWhat::MapWithCalled;
-        const QString buttons[] = {isMerge ? Tr("Merge") : Tr("Copy"), isMerge ? Tr("Merge") : Tr("Copy"),
-                                   Tr("Replace"), Tr("Create")};
+        const QString buttons[] = {isMerge ? QString("Merge") : QString("Copy"),
+                                   isMerge ? QString("Merge") : QString("Copy"), QString("Replace"), QString("Create")};
         copy_->setText(buttons[forecast_.what]);
         copy_->setEnabled(forecast_.what != Forecast::No && !pause_.isActive());
         const bool isLoss = forecast_.what == Forecast::Replaces;
@@ -230,7 +227,8 @@ void CopyElsewhere(MapFocus& focus, const MapPlace& from, CopyWhat what, QWidget
     CMapEditDoc* const open = focus.Sources().Find(file);
     if (open && what == CopyWhat::Map) open->SetCurrentMap(open->Source().Find(target.map));
     Say(parent,
-        Tr(open ? "%1 has changed." : "%1 is changed and saved.").arg(StoredPath(from.source->Source().Path(), file)),
+        QString(open ? "%1 has changed." : "%1 is changed and saved.")
+            .arg(StoredPath(from.source->Source().Path(), file)),
         "ok");
 }
 

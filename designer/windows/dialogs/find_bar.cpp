@@ -22,31 +22,29 @@ namespace {
 constexpr int kMostLetters = 255, kFieldsWidth = 560, kLeastHits = 240, kLeastChoice = 90, kLeastScope = 130,
               kRuleColumn = 3;
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::FindBar", text)
 struct Named {
     SearchKind kind;
     const char* text;
 };
 constexpr Named kKinds[] = {
-    {SearchKind::Rules, T("in rules")},
-    {SearchKind::Cards, T("in card names")},
-    {SearchKind::TypeTrees, T("in type trees")},
-    {SearchKind::Types, T("in types")},
-    {SearchKind::OutputTypes, T("in output objects")},
-    {SearchKind::ReferencedFiles, T("in referenced files")},
-    {SearchKind::CallsOfMap, T("in map calls")},
+    {SearchKind::Rules, "in rules"},
+    {SearchKind::Cards, "in card names"},
+    {SearchKind::TypeTrees, "in type trees"},
+    {SearchKind::Types, "in types"},
+    {SearchKind::OutputTypes, "in output objects"},
+    {SearchKind::ReferencedFiles, "in referenced files"},
+    {SearchKind::CallsOfMap, "in map calls"},
 };
 constexpr Named kPlaces[] = {
-    {SearchKind::Rules, T("in rules")},          {SearchKind::Cards, T("in card names")},
-    {SearchKind::TypeTrees, T("in type trees")}, {SearchKind::Types, T("in types")},
-    {SearchKind::Maps, T("in map names")},       {SearchKind::ReferencedFiles, T("in referenced files")},
+    {SearchKind::Rules, "in rules"},          {SearchKind::Cards, "in card names"},
+    {SearchKind::TypeTrees, "in type trees"}, {SearchKind::Types, "in types"},
+    {SearchKind::Maps, "in map names"},       {SearchKind::ReferencedFiles, "in referenced files"},
 };
 constexpr std::pair<SearchScope, const char*> kScopes[] = {
-    {SearchScope::AllMaps, T("All maps")},
-    {SearchScope::ThisMap, T("This map")},
-    {SearchScope::WithCalled, T("With called maps")},
+    {SearchScope::AllMaps, "All maps"},
+    {SearchScope::ThisMap, "This map"},
+    {SearchScope::WithCalled, "With called maps"},
 };
-#undef T
 
 SearchKind KindOf(const QComboBox* box) {
     return SearchKind(box->currentData().toInt());
@@ -112,31 +110,31 @@ QWidget* FindBar::MakeFields() {
         grid->addWidget(edit, row, 1);
         grid->addWidget(behind, row, 2);
     };
-    line(0, tr("Fi&nd"), find_ = field("find.text"), kind_ = choice("find.kind"));
+    line(0, QString("Fi&nd"), find_ = field("find.text"), kind_ = choice("find.kind"));
     auto* const options = new QHBoxLayout;
     options->setSpacing(measure::kGap);
     options->addWidget(scope_ = choice("find.scope"));
     scope_->setMinimumWidth(kLeastScope);  // its longest text
-    options->addWidget(matchesCase_ = new QCheckBox(tr("Match c&ase")));
-    options->addWidget(isWholeWord_ = new QCheckBox(tr("Wh&ole word")));
+    options->addWidget(matchesCase_ = new QCheckBox("Match c&ase"));
+    options->addWidget(isWholeWord_ = new QCheckBox("Wh&ole word"));
     options->addStretch();
     grid->addLayout(options, 1, 1);
-    grid->addWidget(start_ = button(tr("Find"), "find.start"), 1, 2);
+    grid->addWidget(start_ = button(QString("Find"), "find.start"), 1, 2);
     start_->setDefault(true);  // Enter in the field does it
-    auto* const by = new QLabel(tr("&by"));
-    line(2, tr("Re&place"), replace_ = field("find.replace"), where_ = choice("find.where"));
+    auto* const by = new QLabel("&by");
+    line(2, QString("Re&place"), replace_ = field("find.replace"), where_ = choice("find.where"));
     grid->addWidget(by, 3, 0);
     grid->addWidget(by_ = field("find.by"), 3, 1);
     by->setBuddy(by_);
-    grid->addWidget(change_ = button(tr("Rep&lace"), "find.change"), 3, 2);
+    grid->addWidget(change_ = button(QString("Rep&lace"), "find.change"), 3, 2);
     grid->addWidget(count_ = new QLabel, 4, 0, 1, 2);
-    grid->addWidget(chooseAll_ = button(tr("Chec&k all"), "find.chooseAll"), 4, 2);
+    grid->addWidget(chooseAll_ = button(QString("Chec&k all"), "find.chooseAll"), 4, 2);
     grid->setRowStretch(5, 1);
     count_->setForegroundRole(QPalette::PlaceholderText);
     count_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
 
-    for (const Named& kind : kKinds) kind_->addItem(tr(kind.text), int(kind.kind));
-    for (const auto& [scope, text] : kScopes) scope_->addItem(tr(text), int(scope));
+    for (const Named& kind : kKinds) kind_->addItem(QString(kind.text), int(kind.kind));
+    for (const auto& [scope, text] : kScopes) scope_->addItem(QString(text), int(scope));
     return fields;
 }
 
@@ -145,7 +143,7 @@ void FindBar::ChangeKind() {
     where_->clear();
     for (const SearchKind place : PlacesToReplace(kind))
         for (const Named& known : kPlaces)
-            if (known.kind == place) where_->addItem(tr(known.text), int(place));
+            if (known.kind == place) where_->addItem(QString(known.text), int(place));
     rows_.Clear(kind);
     const bool hasRules = kind == SearchKind::Rules || kind == SearchKind::OutputTypes;
     list_->setItemDelegateForColumn(kRuleColumn, hasRules ? ruleCells_ : nullptr);
@@ -180,8 +178,8 @@ void FindBar::Replace() {
     const TextPattern pattern(replace_->text(), Request().options);
     const ReplaceReport report =
         weft::designer::Replace(*rows_.Source(), rows_.Chosen(), KindOf(where_), pattern, by_->text());
-    QString done = tr("%n replaced", nullptr, report.replaced);
-    if (report.skipped > 0) done += tr(", %n left as they are", nullptr, report.skipped);
+    QString done = QString("%1 replaced").arg(report.replaced);
+    if (report.skipped > 0) done += QString(", %1 left as they are").arg(report.skipped);
     if (!report.stopped.isEmpty()) done += ". " + report.stopped;
     Say(this, done, report.stopped.isEmpty() ? "ok" : "warning");
 }
@@ -202,8 +200,8 @@ void FindBar::Refresh() {
     for (QWidget* const part : std::initializer_list<QWidget*>{replace_, by_, where_}) part->setEnabled(canReplace);
     QString count;
     if (rows_.Source()) {
-        count = tr("%n found in %1", nullptr, found).arg(rows_.Source()->Name());
-        if (canReplace && found > 0) count += tr(", %n checked", nullptr, chosen);
+        count = QString("%1 found in %2").arg(found).arg(rows_.Source()->Name());
+        if (canReplace && found > 0) count += QString(", %1 checked").arg(chosen);
     }
     count_->setText(count);
     count_->setToolTip(count);
@@ -233,10 +231,10 @@ void FindBar::ShowCallsOf(const QString& map) {
 namespace {
 
 QString WhyNoSource(const MapFocus& focus) {
-    return focus.Shown() ? QString() : Commands::tr("No map source is open.");
+    return focus.Shown() ? QString() : QString("No map source is open.");
 }
 QString WhyNoMap(const MapFocus& focus) {
-    return focus.Place().Map() == MapNumber::None ? Commands::tr("Select one map.") : WhyNoSource(focus);
+    return focus.Place().Map() == MapNumber::None ? QString("Select one map.") : WhyNoSource(focus);
 }
 
 void StartSearch(MapFocus&, QWidget* window) {
@@ -248,12 +246,10 @@ void ShowWhereUsed(MapFocus& focus, QWidget* window) {
     window->findChild<FindBar*>()->ShowCallsOf(place.source->Source().Name(place.Map()));
 }
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"search.find", T("Find in &maps..."), "Ctrl+Shift+F", WhyNoSource, StartSearch, true},
-    {"search.whereUsed", T("Where &used"), nullptr, WhyNoMap, ShowWhereUsed},
+    {"search.find", "Find in &maps...", "Ctrl+Shift+F", WhyNoSource, StartSearch, true},
+    {"search.whereUsed", "Where &used", nullptr, WhyNoMap, ShowWhereUsed},
 };
-#undef T
 
 }  // namespace
 

@@ -26,19 +26,15 @@ namespace {
 
 constexpr int kNoCard = -1, kProblemLines = 6;
 
-QString Tr(const char* text) {
-    return QDialog::tr(text);
-}
-
 /// On the left the maps with their cards, on the right the selected card, and what is wrong with it.
 class CalledMapsDialog : public QDialog {
   public:
     CalledMapsDialog(CMapEditDoc& doc, MapProposals& proposals, QWidget* parent)
         : QDialog(parent), doc_(doc), proposals_(proposals) {
-        setWindowTitle(Tr("Make called maps"));
+        setWindowTitle("Make called maps");
         auto* const parts = new QVBoxLayout(this);
         parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
-        auto* const about = new QLabel(Tr("The rules call these maps, which are not there yet."));
+        auto* const about = new QLabel("The rules call these maps, which are not there yet.");
         about->setForegroundRole(QPalette::PlaceholderText);
         parts->addWidget(about);
         auto* const middle = new QHBoxLayout;
@@ -49,9 +45,9 @@ class CalledMapsDialog : public QDialog {
         middle->addWidget(maps_, 2);
         middle->addLayout(MakeFields(), 3);
         auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Close);
-        create_ = buttons->addButton(Tr("Create"), QDialogButtonBox::ActionRole);
+        create_ = buttons->addButton(QString("Create"), QDialogButtonBox::ActionRole);
         create_->setObjectName("create");
-        auto* const insert = buttons->addButton(Tr("&Insert from elsewhere..."), QDialogButtonBox::ActionRole);
+        auto* const insert = buttons->addButton(QString("&Insert from elsewhere..."), QDialogButtonBox::ActionRole);
         insert->setAutoDefault(false);
         insert->setEnabled(doc.HasFile());  // references are seen from its folder
         parts->addWidget(buttons);
@@ -74,22 +70,22 @@ class CalledMapsDialog : public QDialog {
   private:
     QLayout* MakeFields() {
         auto* const form = new QFormLayout;
-        form->addRow(Tr("&Name"), name_ = new QLineEdit);
+        form->addRow(QString("&Name"), name_ = new QLineEdit);
         name_->setObjectName("name");
-        form->addRow(Tr("Type &tree"), tree_ = new QComboBox);
+        form->addRow(QString("Type &tree"), tree_ = new QComboBox);
         tree_->addItems(proposals_.Trees());
         type_ = new QLineEdit;
         type_->setObjectName("type");
-        choose_ = new QPushButton(Tr("Choose..."));
-        choose_->setToolTip(Tr("Choose a type"));
+        choose_ = new QPushButton("Choose...");
+        choose_->setToolTip("Choose a type");
         choose_->setAutoDefault(false);
         auto* const line = new QHBoxLayout;
         line->addWidget(type_, 1);
         line->addWidget(choose_);
-        auto* const label = new QLabel(Tr("T&ype"));
+        auto* const label = new QLabel("T&ype");
         label->setBuddy(type_);
         form->addRow(label, line);
-        revert_ = new QPushButton(Tr("&As proposed"));
+        revert_ = new QPushButton("&As proposed");
         revert_->setAutoDefault(false);
         auto* const back = new QHBoxLayout;
         back->addStretch();
@@ -165,10 +161,10 @@ class CalledMapsDialog : public QDialog {
         const bool isAny = map >= 0, isRight = isAny && proposals_.Maps()[map].IsRight();
         QString problem = card != kNoCard ? proposals_.Maps()[map].cards[card].problem : QString();
         if (card == kNoCard && isAny && !isRight)
-            problem = Tr("Some of its cards are not right yet. Select them to see why.");
-        if (!isAny) problem = Tr("All maps are there.");
+            problem = QString("Some of its cards are not right yet. Select them to see why.");
+        if (!isAny) problem = QString("All maps are there.");
         problem_->Tell(problem, isAny ? "warning" : "ok");
-        create_->setText(isAny ? Tr("Create %1").arg(proposals_.Maps()[map].name) : Tr("Create"));
+        create_->setText(isAny ? QString("Create %1").arg(proposals_.Maps()[map].name) : QString("Create"));
         create_->setEnabled(isRight);
         revert_->setEnabled(isAny && IsChanged(map, card));
     }
@@ -196,7 +192,7 @@ class CalledMapsDialog : public QDialog {
         const int map = Map();
         const QString name = proposals_.Maps()[map].name;
         if (!Tell(this, proposals_.Create(map))) return;
-        Say(parentWidget(), Tr("%1 is there. Write its rules next.").arg(name), "ok");
+        Say(parentWidget(), QString("%1 is there. Write its rules next.").arg(name), "ok");
         if (proposals_.Maps().isEmpty()) return accept();
         Fill(map, kNoCard);
     }

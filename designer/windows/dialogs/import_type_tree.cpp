@@ -24,39 +24,35 @@ namespace {
 constexpr char kLastScript[] = "last type-tree script";
 constexpr QLatin1String kTreeEnding(".qtt");
 
-QString Tr(const char* text) {
-    return QDialog::tr(text);
-}
-
 class ImportDialog : public QDialog {
   public:
     explicit ImportDialog(QWidget* parent) : QDialog(parent) {
-        setWindowTitle(Tr("Import type tree"));
+        setWindowTitle("Import type tree");
         auto* const parts = new QVBoxLayout(this);
         parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
         auto* const form = new QFormLayout;
         parts->addLayout(form);
-        script_ = AddFile(*form, Tr("&Script"), "script",
+        script_ = AddFile(*form, QString("&Script"), "script",
                           {.want = FileQuestion::Want::Open,
-                           .title = Tr("Script of a type tree"),
+                           .title = QString("Script of a type tree"),
                            .path = {},
-                           .filters = Tr("Type-tree scripts (*.qts);;All files (*)"),
+                           .filters = QString("Type-tree scripts (*.qts);;All files (*)"),
                            .ending = {}});
-        tree_ = AddFile(*form, Tr("Type &tree"), "tree",
+        tree_ = AddFile(*form, QString("Type &tree"), "tree",
                         {.want = FileQuestion::Want::Save,
-                         .title = Tr("File of the type tree"),
+                         .title = QString("File of the type tree"),
                          .path = {},
-                         .filters = Tr("Type trees (*.qtt)"),
+                         .filters = QString("Type trees (*.qtt)"),
                          .ending = "qtt"});
         messages_ = new QTreeWidget;
         messages_->setObjectName("messages");
-        messages_->setHeaderLabels({Tr("Line"), Tr("Message")});
+        messages_->setHeaderLabels({QString("Line"), QString("Message")});
         messages_->setRootIsDecorated(false);
         messages_->setUniformRowHeights(true);
         parts->addWidget(messages_, 1);
         parts->addWidget(hint_ = new HintLine(2));
         auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Close);
-        import_ = buttons->addButton(Tr("Import"), QDialogButtonBox::ActionRole);
+        import_ = buttons->addButton(QString("Import"), QDialogButtonBox::ActionRole);
         import_->setObjectName("import");
         parts->addWidget(buttons);
         import_->setDefault(true);
@@ -81,7 +77,7 @@ class ImportDialog : public QDialog {
     QLineEdit* AddFile(QFormLayout& form, const QString& text, const char* name, const FileQuestion& question) {
         auto* const field = new QLineEdit;
         field->setObjectName(QLatin1String(name));
-        auto* const choose = new QPushButton(Tr("Choose..."));
+        auto* const choose = new QPushButton("Choose...");
         choose->setToolTip(question.title);
         choose->setAutoDefault(false);
         auto* const line = new QHBoxLayout;
@@ -111,10 +107,11 @@ class ImportDialog : public QDialog {
         const Outcome may = MayImport(script_->text().isEmpty() ? QString() : Script(), Tree());
         const bool isThere = may && QFileInfo::exists(Tree());
         import_->setEnabled(bool(may));
-        import_->setText(isThere ? Tr("Replace") : Tr("Import"));
+        import_->setText(isThere ? QString("Replace") : QString("Import"));
         if (!may) return hint_->Tell(may.Why(), "information");
-        hint_->Tell(isThere ? Tr("%1 is there. It will be replaced.").arg(QFileInfo(Tree()).fileName()) : QString(),
-                    "warning");
+        hint_->Tell(
+            isThere ? QString("%1 is there. It will be replaced.").arg(QFileInfo(Tree()).fileName()) : QString(),
+            "warning");
     }
 
     void Import() {
@@ -122,7 +119,7 @@ class ImportDialog : public QDialog {
         NoteFolder(Tree());
         messages_->clear();
         const TreeImport end = [&] {
-            LongWorkDialog work(this, Tr("Import %1").arg(QFileInfo(Script()).fileName()));
+            LongWorkDialog work(this, QString("Import %1").arg(QFileInfo(Script()).fileName()));
             return ImportTree(Script(), Tree(), work);
         }();
         for (const ScriptMessage& message : end.messages) {
@@ -135,11 +132,11 @@ class ImportDialog : public QDialog {
         messages_->resizeColumnToContents(0);
         Check();
         const QString name = QFileInfo(end.tree).fileName();
-        QString sentence = end.tree.isEmpty() ? Tr("No type tree was made.") : Tr("%1 is made.").arg(name);
-        if (end.isStopped) sentence = Tr("Stopped. %1 holds what was made until then.").arg(name);
-        if (end.isOldKept) sentence = Tr("%1 stays as it was.").arg(name);
+        QString sentence = end.tree.isEmpty() ? QString("No type tree was made.") : QString("%1 is made.").arg(name);
+        if (end.isStopped) sentence = QString("Stopped. %1 holds what was made until then.").arg(name);
+        if (end.isOldKept) sentence = QString("%1 stays as it was.").arg(name);
         if (end.errors > 0 || end.warnings > 0)
-            sentence += ' ' + Tr("Errors: %1, warnings: %2.").arg(end.errors).arg(end.warnings);
+            sentence += ' ' + QString("Errors: %1, warnings: %2.").arg(end.errors).arg(end.warnings);
         const bool isWhole = end.errors == 0 && !end.isStopped && !end.tree.isEmpty();
         hint_->Tell(sentence, isWhole ? "ok" : end.tree.isEmpty() ? "error" : "warning");
     }
@@ -152,7 +149,7 @@ class ImportDialog : public QDialog {
 };
 
 constexpr Command kCommands[] = {
-    {"tools.importTree", QT_TRANSLATE_NOOP("weft::designer::Commands", "&Import type tree..."), nullptr, nullptr,
+    {"tools.importTree", "&Import type tree...", nullptr, nullptr,
      [](MapFocus&, QWidget* parent) { ImportDialog(parent).exec(); }},
 };
 

@@ -29,10 +29,6 @@ namespace {
 
 constexpr int kPause = 300;  ///< milliseconds after the last letter of a path
 
-QString Tr(const char* text) {
-    return QDialog::tr(text);
-}
-
 /// A map that can be called has one output card.
 bool CanBeCalled(const StoredSource& source, MapNumber map) {
     return source.CardNames(map, Side::Output).size() == 1;
@@ -50,17 +46,17 @@ struct Opened {
 class InsertMapsDialog : public QDialog {
   public:
     InsertMapsDialog(CMapEditDoc& doc, QWidget* parent) : QDialog(parent), doc_(doc) {
-        setWindowTitle(Tr("Insert maps into %1").arg(doc.Name()));
+        setWindowTitle(QString("Insert maps into %1").arg(doc.Name()));
         auto* const grid = new QGridLayout(this);
         grid->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
         auto* const path = new QHBoxLayout;
-        auto* const label = new QLabel(Tr("From map &source"));
+        auto* const label = new QLabel("From map &source");
         label->setBuddy(path_ = new QLineEdit);
         path_->setObjectName("path");
         path->addWidget(label);
         path->addWidget(path_, 1);
-        auto* const choose = new QPushButton(Tr("Choose..."));
-        choose->setToolTip(Tr("Choose a map source"));
+        auto* const choose = new QPushButton("Choose...");
+        choose->setToolTip("Choose a map source");
         choose->setAutoDefault(false);
         path->addWidget(choose);
         grid->addLayout(path, 0, 0, 1, 3);
@@ -76,12 +72,12 @@ class InsertMapsDialog : public QDialog {
         grid->addWidget(chosen_ = new QTreeWidget, 1, 2);
         chosen_->setObjectName("chosen");
         chosen_->setHeaderHidden(true);
-        SayWhenEmpty(*chosen_, Tr("What will be inserted stands here."));
+        SayWhenEmpty(*chosen_, QString("What will be inserted stands here."));
         auto* const below = new QHBoxLayout;
-        below->addWidget(withCalled_ = new QCheckBox(Tr("&With the maps that they call")));
+        below->addWidget(withCalled_ = new QCheckBox("&With the maps that they call"));
         below->addStretch();
-        auto* const card = new QPushButton(Tr("&Card..."));
-        card->setToolTip(Tr("Settings of the selected card"));
+        auto* const card = new QPushButton("&Card...");
+        card->setToolTip("Settings of the selected card");
         card->setAutoDefault(false);
         connect(card, &QPushButton::clicked, this, [this] { ShowCard(); });
         below->addWidget(card);
@@ -91,7 +87,7 @@ class InsertMapsDialog : public QDialog {
         grid->setColumnStretch(0, 1);
         grid->setColumnStretch(2, 1);
         auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-        insert_ = buttons->addButton(Tr("Insert"), QDialogButtonBox::AcceptRole);
+        insert_ = buttons->addButton(QString("Insert"), QDialogButtonBox::AcceptRole);
         insert_->setObjectName("insert");
         grid->addWidget(buttons, 4, 0, 1, 3);
 
@@ -99,9 +95,9 @@ class InsertMapsDialog : public QDialog {
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
         connect(choose, &QPushButton::clicked, this, [this] {
             const auto file = AskFile(this, {.want = FileQuestion::Want::Open,
-                                             .title = Tr("Map source to insert from"),
+                                             .title = QString("Map source to insert from"),
                                              .path = FullPath(doc_.Source().Path(), path_->text()),
-                                             .filters = Tr("Map sources (*.qms);;All files (*)"),
+                                             .filters = QString("Map sources (*.qms);;All files (*)"),
                                              .ending = {}});
             if (file) path_->setText(StoredPath(doc_.Source().Path(), *file));
         });
@@ -112,14 +108,14 @@ class InsertMapsDialog : public QDialog {
         constexpr QSize kFirstSize(720, 460);
         resize(kFirstSize);
         KeepPlace(this, "insert maps");
-        ShowState(Tr("Name a map source, then add maps of it."), nullptr);
+        ShowState(QString("Name a map source, then add maps of it."), nullptr);
         path_->setFocus();
     }
 
     ~InsertMapsDialog() override { there_->setModel(nullptr); }
 
     void accept() override {
-        const Outcome end = doc_.Edit(Tr("insert maps"), [&](SourceWriter&) {
+        const Outcome end = doc_.Edit(QString("insert maps"), [&](SourceWriter&) {
             for (int at = 0; at < chosen_->topLevelItemCount(); ++at) {
                 const QTreeWidgetItem* const source = chosen_->topLevelItem(at);
                 for (int map = 0; map < source->childCount(); ++map)
@@ -143,9 +139,9 @@ class InsertMapsDialog : public QDialog {
             connect(button, &QPushButton::clicked, this, run);
             column->addWidget(button);
         };
-        add(Tr("&Add"), "add", [this] { AddSelected(); });
-        add(Tr("Add a&ll"), "addAll", [this] { Add(Offered()); });
-        add(Tr("&Remove"), "remove", [this] {
+        add(QString("&Add"), "add", [this] { AddSelected(); });
+        add(QString("Add a&ll"), "addAll", [this] { Add(Offered()); });
+        add(QString("&Remove"), "remove", [this] {
             for (QTreeWidgetItem* const line : chosen_->selectedItems()) {
                 QTreeWidgetItem* const around = line->parent();
                 delete line;
@@ -153,7 +149,7 @@ class InsertMapsDialog : public QDialog {
             }
             ShowState({}, nullptr);
         });
-        add(Tr("Remove all"), "removeAll", [this] {
+        add(QString("Remove all"), "removeAll", [this] {
             chosen_->clear();
             ShowState({}, nullptr);
         });
@@ -166,9 +162,9 @@ class InsertMapsDialog : public QDialog {
         there_->setModel(nullptr);
         opened_ = {};
         const QString typed = path_->text().trimmed(), own = doc_.Source().Path();
-        if (typed.isEmpty()) return ShowState(Tr("Name a map source, then add maps of it."), nullptr);
+        if (typed.isEmpty()) return ShowState(QString("Name a map source, then add maps of it."), nullptr);
         const QString file = FullPath(own, typed);
-        if (file == own) return ShowState(Tr("This is %1 itself.").arg(doc_.Name()), "information");
+        if (file == own) return ShowState(QString("This is %1 itself.").arg(doc_.Name()), "information");
         QString why;
         opened_.typed = typed;
         opened_.source = StoredSource::Open(file, &why);
@@ -179,7 +175,7 @@ class InsertMapsDialog : public QDialog {
         there_->setModel(opened_.tree.get());
         there_->setCurrentIndex(opened_.tree->index(0, 0));
         const bool isEmpty = opened_.tree->rowCount() == 0;
-        ShowState(isEmpty ? Tr("None of its maps can be called: that takes one output card.") : QString(),
+        ShowState(isEmpty ? QString("None of its maps can be called: that takes one output card.") : QString(),
                   "information");
     }
 
@@ -206,7 +202,7 @@ class InsertMapsDialog : public QDialog {
         const QList<MapTreeLine> way =
             opened_.tree ? opened_.tree->WayTo(there_->currentIndex()) : QList<MapTreeLine>();
         if (way.isEmpty() || way.back().kind != MapTreeLine::Kind::Card)
-            return ShowState(Tr("Select a card on the left to see its settings."), "information");
+            return ShowState(QString("Select a card on the left to see its settings."), "information");
         const Side side = way[1].name == kInputsLine ? Side::Input : Side::Output;
         SettingsDialog* const dialog = MakeKeptCardDialog({.source = opened_.source->Path(),
                                                            .map = way.front().name,
@@ -235,7 +231,7 @@ class InsertMapsDialog : public QDialog {
         }
         chosen_->expandAll();
         ShowState(
-            left.isEmpty() ? QString() : Tr("Left out, as there are maps of these names: %1").arg(left.join(", ")),
+            left.isEmpty() ? QString() : QString("Left out, as there are maps of these names: %1").arg(left.join(", ")),
             "information");
     }
     /// Of this source; of any when it is empty.

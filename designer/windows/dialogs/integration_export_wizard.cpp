@@ -28,13 +28,13 @@ namespace {
 class FilesPage : public QWizardPage {
   public:
     explicit FilesPage(IntegrationExportWizard& wizard) : wizard_(wizard), form_(new QFormLayout(this)) {
-        setTitle(IntegrationExportWizard::tr("Files"));
-        setSubTitle(IntegrationExportWizard::tr("Say where the export goes."));
+        setTitle("Files");
+        setSubTitle("Say where the export goes.");
         IntegrationExport& given = wizard.Export();
-        file_ = AddFile(IntegrationExportWizard::tr("&Integration file"), given.file, "nqm", "integrationFile");
-        compiled_ = AddFile(IntegrationExportWizard::tr("&Compiled map"), given.compiledMap, "qmc", "compiledMap");
+        file_ = AddFile(QString("&Integration file"), given.file, "nqm", "integrationFile");
+        compiled_ = AddFile(QString("&Compiled map"), given.compiledMap, "qmc", "compiledMap");
         remark_ = new QLineEdit(given.remark);
-        form_->addRow(IntegrationExportWizard::tr("&Remark"), remark_);
+        form_->addRow(QString("&Remark"), remark_);
         problem_ = new QLabel(" ");
         form_->addRow(problem_);
         for (QLineEdit* const field : {file_, compiled_})
@@ -45,8 +45,8 @@ class FilesPage : public QWizardPage {
     }
 
     bool isComplete() const override {
-        const QString problem = file_->text().isEmpty()       ? IntegrationExportWizard::tr("Name the file to write.")
-                                : compiled_->text().isEmpty() ? IntegrationExportWizard::tr("Name the compiled map.")
+        const QString problem = file_->text().isEmpty()       ? QString("Name the file to write.")
+                                : compiled_->text().isEmpty() ? QString("Name the compiled map.")
                                                               : QString();
         problem_->setText(problem.isEmpty() ? " " : problem);
         return problem.isEmpty();
@@ -54,10 +54,9 @@ class FilesPage : public QWizardPage {
 
     bool validatePage() override {
         const QString file = QFileInfo(wizard_.Source().Path()).absoluteDir().absoluteFilePath(file_->text());
-        const QString question = IntegrationExportWizard::tr("%1 is there already. Replace it?").arg(file);
+        const QString question = QString("%1 is there already. Replace it?").arg(file);
         // A file that was picked was asked about then.
-        if (!isPicked_ && QFileInfo::exists(file) && !Confirm(this, question, IntegrationExportWizard::tr("Replace")))
-            return false;
+        if (!isPicked_ && QFileInfo::exists(file) && !Confirm(this, question, QString("Replace"))) return false;
         IntegrationExport& given = wizard_.Export();
         given.file = file;
         given.compiledMap = compiled_->text();
@@ -73,7 +72,7 @@ class FilesPage : public QWizardPage {
             const bool isTarget = field == file_;
             const QString folder = QFileInfo(wizard_.Export().file).path();
             const auto picked = AskFile(this, {.want = isTarget ? FileQuestion::Want::Save : FileQuestion::Want::Open,
-                                               .title = IntegrationExportWizard::tr("Choose a file"),
+                                               .title = QString("Choose a file"),
                                                .path = isTarget ? field->text() : folder + '/' + field->text(),
                                                .filters = QString("*.%1").arg(QLatin1String(ending)),
                                                .ending = QLatin1String(ending)});
@@ -97,8 +96,8 @@ class CardsPage : public QWizardPage {
   public:
     explicit CardsPage(IntegrationExportWizard& wizard)
         : wizard_(wizard), cards_(new QTreeWidget), types_(new QTreeView), facts_(new SettingsTree) {
-        setTitle(IntegrationExportWizard::tr("Cards"));
-        setSubTitle(IntegrationExportWizard::tr("Tick the cards to export."));
+        setTitle("Cards");
+        setSubTitle("Tick the cards to export.");
         cards_->setObjectName("exportedCards");
         cards_->setHeaderHidden(true);
         types_->setHeaderHidden(true);
@@ -115,9 +114,8 @@ class CardsPage : public QWizardPage {
             const bool isInput = side == Side::Input;
             const QStringList names = wizard.Source().CardNames(given.number, side);
             if (names.isEmpty()) continue;
-            auto* const group = AddLine(
-                map, isInput ? IntegrationExportWizard::tr("Input cards") : IntegrationExportWizard::tr("Output cards"),
-                isInput ? "input-card" : "output-card");
+            auto* const group = AddLine(map, isInput ? QString("Input cards") : QString("Output cards"),
+                                        isInput ? "input-card" : "output-card");
             for (const QString& name : names) AddLine(group, name, nullptr)->setData(0, kSide, int(side));
         }
         cards_->expandAll();
@@ -203,10 +201,10 @@ class CardsPage : public QWizardPage {
 class AnalysisPage : public QWizardPage {
   public:
     explicit AnalysisPage(IntegrationExportWizard& wizard) : wizard_(wizard), log_(new QPlainTextEdit) {
-        setTitle(IntegrationExportWizard::tr("Analysis"));
-        setSubTitle(IntegrationExportWizard::tr("What keeps cards from fitting the service."));
+        setTitle("Analysis");
+        setSubTitle("What keeps cards from fitting the service.");
         setFinalPage(true);
-        setButtonText(QWizard::FinishButton, IntegrationExportWizard::tr("&Export"));
+        setButtonText(QWizard::FinishButton, QString("&Export"));
         log_->setObjectName("exportLog");
         log_->setReadOnly(true);
         (new QVBoxLayout(this))->addWidget(log_);
@@ -218,17 +216,17 @@ class AnalysisPage : public QWizardPage {
         canExport_ = source.Settings(given.number).numbers.nWorkFileType != WORK_FILES_OF_MAP;
         QStringList lines;
         if (!canExport_)
-            lines.append(IntegrationExportWizard::tr(
+            lines.append(QString(
                 "The map keeps its work files under its own name, so two runs at a time would disturb each other. Its "
                 "settings can give them unique names, or keep them in memory. Nothing can be exported before."));
         for (ExportedCard& card : given.cards) {
             if (!canExport_) break;
             card = AnalyzeCard(source, given.number, card.side, card.number);
-            lines.append(card.problems.isEmpty() ? IntegrationExportWizard::tr("%1 fits.").arg(card.name)
-                                                 : IntegrationExportWizard::tr("%1 does not fit:").arg(card.name));
+            lines.append(card.problems.isEmpty() ? QString("%1 fits.").arg(card.name)
+                                                 : QString("%1 does not fit:").arg(card.name));
             for (const QString& problem : std::as_const(card.problems)) lines.append("    " + problem);
         }
-        if (canExport_ && given.cards.isEmpty()) lines.append(IntegrationExportWizard::tr("No card is ticked."));
+        if (canExport_ && given.cards.isEmpty()) lines.append("No card is ticked.");
         log_->setPlainText(lines.join('\n'));
     }
 
@@ -244,7 +242,7 @@ class AnalysisPage : public QWizardPage {
 
 IntegrationExportWizard::IntegrationExportWizard(const StoredSource& source, MapNumber map, QWidget* parent)
     : QWizard(parent), source_(source), export_(IntegrationExportOf(source, map)) {
-    setWindowTitle(tr("Export %1 for an integration service").arg(export_.map));
+    setWindowTitle(QString("Export %1 for an integration service").arg(export_.map));
     setWizardStyle(ClassicStyle);
     addPage(new FilesPage(*this));
     addPage(new CardsPage(*this));
@@ -256,7 +254,7 @@ IntegrationExportWizard::IntegrationExportWizard(const StoredSource& source, Map
 /// Stays when it could not be done.
 void IntegrationExportWizard::accept() {
     if (!Tell(this, WriteIntegrationFile(export_))) return;
-    Say(parentWidget(), tr("%1 is written.").arg(export_.file), "ok");
+    Say(parentWidget(), QString("%1 is written.").arg(export_.file), "ok");
     QWizard::accept();
 }
 
@@ -264,12 +262,12 @@ namespace {
 
 QString WhyNot(const MapFocus& focus) {
     static const bool hasModule = HasIntegrationExport();
-    if (!hasModule) return Commands::tr("The export module NQEExport is not installed.");
+    if (!hasModule) return QString("The export module NQEExport is not installed.");
     const MapPlace& place = focus.Place();
-    if (!place.source || place.Map() == MapNumber::None) return Commands::tr("No map is selected.");
+    if (!place.source || place.Map() == MapNumber::None) return QString("No map is selected.");
     const StoredSource& source = place.source->Source();
-    if (source.Reference(place.Map())) return Commands::tr("This map lives in another map source.");
-    return IsExecutable(source, place.Map()) ? QString() : Commands::tr("This map does not run by itself.");
+    if (source.Reference(place.Map())) return QString("This map lives in another map source.");
+    return IsExecutable(source, place.Map()) ? QString() : QString("This map does not run by itself.");
 }
 
 void Export(MapFocus& focus, QWidget* parent) {
@@ -277,8 +275,7 @@ void Export(MapFocus& focus, QWidget* parent) {
 }
 
 constexpr Command kCommands[] = {
-    {"map.integrationExport", QT_TRANSLATE_NOOP("weft::designer::Commands", "E&xport for integration service..."),
-     nullptr, WhyNot, Export},
+    {"map.integrationExport", "E&xport for integration service...", nullptr, WhyNot, Export},
 };
 
 }  // namespace

@@ -28,18 +28,16 @@ struct PlatformText {
     const char* text;
     const char* ending = nullptr;  ///< null: the platform's own
 };
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::PlatformDialog", text)
 constexpr PlatformText kPlatforms[] = {
-    {kNativePlatform, T("This machine"), "qmc"},
-    {kNativePlatform, T("Another Linux machine")},
-    {22, T("PC, lines end in CR LF")},
-    {kMainframePlatform, T("Mainframe, EBCDIC")},
-    {4, T("Big-endian machine HP")},
-    {24, T("Big-endian machine HPI")},
-    {12, T("Big-endian machine SUN")},
-    {6, T("Big-endian machine WRM")},
+    {kNativePlatform, "This machine", "qmc"},
+    {kNativePlatform, "Another Linux machine"},
+    {22, "PC, lines end in CR LF"},
+    {kMainframePlatform, "Mainframe, EBCDIC"},
+    {4, "Big-endian machine HP"},
+    {24, "Big-endian machine HPI"},
+    {12, "Big-endian machine SUN"},
+    {6, "Big-endian machine WRM"},
 };
-#undef T
 constexpr int kAnother = 1;  ///< the row that is offered before one was chosen
 
 QString EndingOf(const PlatformText& platform) {
@@ -59,19 +57,19 @@ PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, PlatformBu
       platforms_(new QListWidget),
       output_(new QLineEdit),
       below_(new HintLine) {
-    setWindowTitle(isAll_ ? tr("Build all") : tr("Build for another platform"));
+    setWindowTitle(isAll_ ? QString("Build all") : QString("Build for another platform"));
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
-    auto* const about = new QLabel(isAll_            ? tr("All maps of %1 that can run").arg(doc.Name())
-                                    : map_.isEmpty() ? tr("Several maps of %1").arg(doc.Name())
-                                                     : map_);
+    auto* const about = new QLabel(isAll_           ? QString("All maps of %1 that can run").arg(doc.Name())
+                                   : map_.isEmpty() ? QString("Several maps of %1").arg(doc.Name())
+                                                    : map_);
     about->setForegroundRole(QPalette::PlaceholderText);
     parts->addWidget(about);
     if (what == PlatformBuild::AllOfBothRuntimes) {
         const bool isAppliance = CMapEditWorkSpace::GetItsInstance().Options().newMapsForAppliance;
-        engine_ = new QCheckBox(tr("Maps that &run on a machine"));
+        engine_ = new QCheckBox("Maps that &run on a machine");
         engine_->setChecked(!isAppliance);
-        appliance_ = new QCheckBox(tr("Maps of the integration &appliance"));
+        appliance_ = new QCheckBox("Maps of the integration &appliance");
         appliance_->setChecked(isAppliance);
         parts->addWidget(engine_);
         parts->addWidget(appliance_);
@@ -80,9 +78,9 @@ PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, PlatformBu
     }
     platforms_->setObjectName("platforms");
     for (const PlatformText& platform : kPlatforms)
-        platforms_->addItem(QString("%1 (.%2)").arg(tr(platform.text), EndingOf(platform)));
+        platforms_->addItem(QString("%1 (.%2)").arg(QString(platform.text), EndingOf(platform)));
     parts->addWidget(platforms_);
-    auto* const label = new QLabel(map_.isEmpty() ? tr("&Ending of the compiled maps") : tr("&Compiled map"));
+    auto* const label = new QLabel(map_.isEmpty() ? QString("&Ending of the compiled maps") : QString("&Compiled map"));
     label->setBuddy(output_);
     output_->setObjectName("output");
     constexpr int kWidth = 460;
@@ -91,7 +89,7 @@ PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, PlatformBu
     parts->addWidget(output_);
     parts->addWidget(below_);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    auto* const build = buttons->addButton(tr("&Build"), QDialogButtonBox::AcceptRole);
+    auto* const build = buttons->addButton(QString("&Build"), QDialogButtonBox::AcceptRole);
     parts->addWidget(buttons);
     build->setDefault(true);
     connect(buttons, &QDialogButtonBox::accepted, this, &PlatformDialog::accept);
@@ -122,7 +120,8 @@ void PlatformDialog::Follow() {
     output_->setEnabled(isOn);
     const QString native = map_.isEmpty() ? "qmc" : folder_ + '/' + map_ + ".qmc";
     const bool isNative = isOn && output_->text() == native && Platform() != kNativePlatform;
-    below_->Tell(isNative ? tr("This replaces the compiled map that runs on this machine.") : QString(), "warning");
+    below_->Tell(isNative ? QString("This replaces the compiled map that runs on this machine.") : QString(),
+                 "warning");
 }
 
 BuildTarget PlatformDialog::Target() const {
@@ -139,8 +138,8 @@ void PlatformDialog::accept() {
                                         : file.isAbsolute() && !file.fileName().isEmpty() && !file.isDir() &&
                                               FolderExists(file.path().toStdString());
     if (output_->isEnabled() && !isPlace) {
-        below_->Tell(map_.isEmpty() ? tr("This is no ending of a file's name.")
-                                    : tr("There is no such folder, or no file can have this name."),
+        below_->Tell(map_.isEmpty() ? QString("This is no ending of a file's name.")
+                                    : QString("There is no such folder, or no file can have this name."),
                      "error");
         return output_->setFocus();
     }

@@ -21,21 +21,16 @@
 namespace weft::designer {
 namespace {
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::PrintDialog", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::PrintDialog", text)
-
 struct Part {
     const char *name, *text;
     bool PrintedParts::*isChosen;
 };
-constexpr Part kParts[] = {{"unresolvedRules", T("&Unresolved rules"), &PrintedParts::unresolvedRules},
-                           {"remarks", T("&Remarks"), &PrintedParts::remarks},
-                           {"auditSettings", T("Au&dit settings"), &PrintedParts::auditSettings},
-                           {"auditLog", T("Audit &log"), &PrintedParts::auditLog},
-                           {"buildResults", T("&Build results"), &PrintedParts::buildResults},
-                           {"trace", T("&Trace"), &PrintedParts::trace}};
+constexpr Part kParts[] = {{"unresolvedRules", "&Unresolved rules", &PrintedParts::unresolvedRules},
+                           {"remarks", "&Remarks", &PrintedParts::remarks},
+                           {"auditSettings", "Au&dit settings", &PrintedParts::auditSettings},
+                           {"auditLog", "Audit &log", &PrintedParts::auditLog},
+                           {"buildResults", "&Build results", &PrintedParts::buildResults},
+                           {"trace", "&Trace", &PrintedParts::trace}};
 
 constexpr char kLeftOut[] = "not printed";  ///< names of parts; at first none
 
@@ -43,7 +38,7 @@ bool PrintIt(const CMapEditDoc& source, const PrintJob& job, QWidget* parent) {
     QString problem;
     const bool isPrinted =
         PrintPages(parent, source.Name(), [&](PagePrinter& printer) { return Print(printer, source, job, &problem); });
-    if (!problem.isEmpty()) Tell(parent, Refused(Tr(T("%1\nThe files after it were not printed.")).arg(problem)));
+    if (!problem.isEmpty()) Tell(parent, Refused(QString("%1\nThe files after it were not printed.").arg(problem)));
     return isPrinted;
 }
 
@@ -60,20 +55,20 @@ void ChooseFont(QWidget* parent) {
 void AskAndPrint(const CMapEditDoc& source, const QList<MapNumber>& maps, QWidget* parent) {
     QDialog dialog(parent);
     dialog.setObjectName("printMaps");
-    dialog.setWindowTitle(Tr(T("Print maps")));
+    dialog.setWindowTitle("Print maps");
     auto* const about = new QLabel(source.Source().Path());
     about->setForegroundRole(QPalette::PlaceholderText);
     auto* const cards = new CardChoice(source, maps, CardChoice::Offered::All);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    QPushButton* const print = buttons->addButton(Tr(T("&Print...")), QDialogButtonBox::AcceptRole);
-    QPushButton* const font = buttons->addButton(Tr(T("&Font...")), QDialogButtonBox::ResetRole);
+    QPushButton* const print = buttons->addButton(QString("&Print..."), QDialogButtonBox::AcceptRole);
+    QPushButton* const font = buttons->addButton(QString("&Font..."), QDialogButtonBox::ResetRole);
     print->setObjectName("print");
 
     auto* const parts = new QGridLayout(&dialog);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     parts->addWidget(about, 0, 0, 1, 2);
-    parts->addWidget(new QLabel(Tr(T("Rules of output cards, type trees of input cards"))), 1, 0);
-    parts->addWidget(new QLabel(Tr(T("Of each map also"))), 1, 1);
+    parts->addWidget(new QLabel("Rules of output cards, type trees of input cards"), 1, 0);
+    parts->addWidget(new QLabel("Of each map also"), 1, 1);
     parts->addWidget(cards, 2, 0);
     auto* const boxes = new QVBoxLayout;
     parts->addLayout(boxes, 2, 1);
@@ -85,7 +80,7 @@ void AskAndPrint(const CMapEditDoc& source, const QList<MapNumber>& maps, QWidge
     const QStringList leftOut = CMapEditWorkSpace::Remembered(kLeftOut).split(' ');
     QList<QCheckBox*> made;
     for (const Part& part : kParts) {
-        auto* const box = new QCheckBox(Tr(part.text));
+        auto* const box = new QCheckBox(QString(part.text));
         box->setObjectName(part.name);
         box->setChecked(!leftOut.contains(part.name));
         boxes->addWidget(box);
@@ -117,7 +112,6 @@ void AskAndPrint(const CMapEditDoc& source, const QList<MapNumber>& maps, QWidge
     KeepPlace(&dialog, "print maps");
     dialog.exec();
 }
-#undef T
 
 }  // namespace
 

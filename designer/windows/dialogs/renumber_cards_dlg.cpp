@@ -58,7 +58,7 @@ void RenumberCards(const MapPlace& group, QWidget* parent) {
 
     QDialog dialog(parent);
     dialog.setWindowTitle(
-        (isInput ? Commands::tr("Order of the input cards of %1") : Commands::tr("Order of the output cards of %1"))
+        (isInput ? QString("Order of the input cards of %1") : QString("Order of the output cards of %1"))
             .arg(source.Name(group.Map())));
     auto* const list = new QListWidget;
     list->setDragDropMode(QAbstractItemView::InternalMove);
@@ -80,9 +80,9 @@ void RenumberCards(const MapPlace& group, QWidget* parent) {
         QObject::connect(button, &QPushButton::clicked, list, run);
         side->addWidget(button);
     };
-    add(Commands::tr("&Up"), [list] { Step(*list, -1); });
-    add(Commands::tr("&Down"), [list] { Step(*list, 1); });
-    add(Commands::tr("&As it was"), fill);
+    add(QString("&Up"), [list] { Step(*list, -1); });
+    add(QString("&Down"), [list] { Step(*list, 1); });
+    add(QString("&As it was"), fill);
     side->addStretch();
 
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);

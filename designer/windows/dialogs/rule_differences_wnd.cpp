@@ -30,7 +30,7 @@ int StepOf(const QKeyEvent& event) {
 RuleDifferencesWnd::RuleDifferencesWnd(const QString& first, const QString& second)
     : QMdiSubWindow(nullptr, kFlags), panes_{MakePane(first, "firstRule"), MakePane(second, "secondRule")} {
     setAttribute(Qt::WA_DeleteOnClose);
-    setWindowTitle(tr("Rule differences"));
+    setWindowTitle("Rule differences");
     auto* const parts = new QSplitter(Qt::Vertical);
     parts->setChildrenCollapsible(false);
     for (const Pane& pane : panes_) parts->addWidget(pane.text);
@@ -97,7 +97,8 @@ void RuleDifferencesWnd::Go(int step) {
     const Pane& pane = panes_[1].text->hasFocus() ? panes_[1] : panes_[0];
     const Passage* const next = Next(pane, step);
     if (!next)
-        return Say(this, step > 0 ? tr("There is no further difference.") : tr("There is no difference before."));
+        return Say(this,
+                   step > 0 ? QString("There is no further difference.") : QString("There is no difference before."));
     pane.text->Select({next->start, 0});
     pane.text->setFocus();
 }
@@ -111,8 +112,8 @@ void RuleDifferencesWnd::ShowMenu(const Pane& pane, const QPoint& at) {
         action->setShortcut(key);
         action->setEnabled(Next(pane, step) != nullptr);
     };
-    add(tr("&Next difference"), kNextKey, 1);
-    add(tr("&Previous difference"), kPreviousKey, -1);
+    add(QString("&Next difference"), kNextKey, 1);
+    add(QString("&Previous difference"), kPreviousKey, -1);
     menu->exec(pane.text->mapToGlobal(at));
 }
 

@@ -30,11 +30,11 @@ struct KindWords {
 KindWords WordsOf(Kind kind) {
     switch (kind) {
         case Kind::Object:
-            return {QT_TRANSLATE_NOOP("QDialog", "Type"), "item"};
+            return {"Type", "item"};
         case Kind::Map:
-            return {QT_TRANSLATE_NOOP("QDialog", "Map"), "map"};
+            return {"Map", "map"};
         case Kind::Function:
-            return {QT_TRANSLATE_NOOP("QDialog", "Function"), "go"};
+            return {"Function", "go"};
     }
     return {};
 }
@@ -43,7 +43,7 @@ class RulePropertiesDlg : public QDialog {
   public:
     RulePropertiesDlg(const MapPlace& place, const QString& rule, QWidget* parent)
         : QDialog(parent), source_(place.source->Source()) {
-        setWindowTitle(tr("Rule properties"));
+        setWindowTitle("Rule properties");
         setObjectName("ruleProperties");
         auto* const lines = new QVBoxLayout(this);
         lines->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
@@ -67,11 +67,11 @@ class RulePropertiesDlg : public QDialog {
         const Outcome end = ReadNamesIn(*place.source, place.Map(), place.object, rule, &named_);
         for (const NamedInRule& named : std::as_const(named_)) {
             const auto [label, icon] = WordsOf(named.kind);
-            auto* const line = new QTreeWidgetItem(names_, {named.name, tr(label)});
+            auto* const line = new QTreeWidgetItem(names_, {named.name, QString(label)});
             line->setIcon(0, Icon(icon));
             line->setToolTip(0, named.name);
         }
-        if (named_.isEmpty()) Explain(end ? tr("This rule refers to nothing.") : end.Why());
+        if (named_.isEmpty()) Explain(end ? QString("This rule refers to nothing.") : end.Why());
         names_->setCurrentItem(names_->topLevelItem(0));
         names_->setFocus();
     }
@@ -80,7 +80,7 @@ class RulePropertiesDlg : public QDialog {
     QWidget* MakeNames() {
         names_ = new QTreeWidget;
         names_->setObjectName("named");
-        names_->setHeaderLabels({tr("Name"), tr("Kind")});
+        names_->setHeaderLabels({QString("Name"), QString("Kind")});
         names_->setRootIsDecorated(false);
         names_->setUniformRowHeights(true);
         names_->header()->setStretchLastSection(false);
@@ -101,7 +101,7 @@ class RulePropertiesDlg : public QDialog {
         type_->SetShare(kNameShare);
         cards_ = new QTreeWidget;
         cards_->setObjectName("cardsOfMap");
-        cards_->setHeaderLabels({tr("Card"), tr("Type"), tr("Type tree")});
+        cards_->setHeaderLabels({QString("Card"), QString("Type"), QString("Type tree")});
         cards_->setRootIsDecorated(false);
         cards_->setUniformRowHeights(true);
         sentence_ = new QLabel;
@@ -133,18 +133,18 @@ class RulePropertiesDlg : public QDialog {
     }
 
     void ShowType(const NamedInRule& named) {
-        if (named.tree.isEmpty()) return Explain(tr("This map has no card for %1.").arg(named.name));
+        if (named.tree.isEmpty()) return Explain(QString("This map has no card for %1.").arg(named.name));
         const auto tree = TypeTrees::Instance().Open(named.tree);
         if (!tree->IsOpen()) return Explain(tree->Error());
         if (named.type == TypeId::None)
-            return Explain(tr("%1 has no type for %2.").arg(QFileInfo(named.tree).fileName(), named.name));
+            return Explain(QString("%1 has no type for %2.").arg(QFileInfo(named.tree).fileName(), named.name));
         type_->Settings().Show([tree, type = named.type] { return TypeRows(*tree, type); });
         details_->setCurrentWidget(type_);
     }
 
     void ShowMap(const QString& name) {
         const MapNumber map = source_.Find(name);
-        if (map == MapNumber::None) return Explain(tr("The map source has no map %1.").arg(name));
+        if (map == MapNumber::None) return Explain(QString("The map source has no map %1.").arg(name));
         cards_->clear();
         for (const Side side : {Side::Input, Side::Output}) {
             for (const CCard& card : source_.Cards(map, side)) {
@@ -157,11 +157,11 @@ class RulePropertiesDlg : public QDialog {
 
     void ShowFunction(const QString& name) {
         const auto found = std::ranges::find(FunctionTable(), name, &RuleFunction::name);
-        if (found == FunctionTable().end()) return Explain(tr("Nothing is known of the function %1.").arg(name));
+        if (found == FunctionTable().end()) return Explain(QString("Nothing is known of the function %1.").arg(name));
         QStringList lines;
         for (const QString& parameter : found->parameters)
-            lines.append(tr("Argument %1: %2").arg(lines.size() + 1).arg(parameter));
-        lines.append(tr("Result: %1").arg(found->result));
+            lines.append(QString("Argument %1: %2").arg(lines.size() + 1).arg(parameter));
+        lines.append(QString("Result: %1").arg(found->result));
         Explain(lines.join("\n\n"));
     }
 

@@ -8,14 +8,14 @@ SettingsDialog* MakeLauncherSettings(SystemDocument& document, SystemDocument::M
     const WatchDefinition& stored = document.Find(map)->watch;
     const auto edited = std::make_shared<CEventTrigger>(CEventTrigger::From(stored, document.Compiled(stored)));
     const SettingsTask task{
-        .title = SettingsDialog::tr("Launcher settings of %1").arg(QString::fromStdString(stored.component)),
+        .title = QString("Launcher settings of %1").arg(QString::fromStdString(stored.component)),
         .where = document.Name(),
         .rows = [edited, &document] { return LauncherRows(*edited, document.Compiled(edited->watch)); },
         .stored = {},
         .store =
             [edited, &document, map](const MapPlace&) {
                 const std::optional<WatchDefinition> all = edited->Pack();
-                if (!all) return Refused(SettingsDialog::tr("A text of the map settings is too long."));
+                if (!all) return Refused("A text of the map settings is too long.");
                 document.Change(map, *all);
                 return Done();
             },

@@ -86,18 +86,18 @@ SystemWnd::~SystemWnd() {
 QToolBar* SystemWnd::MakeTools() {
     auto* const bar = new QToolBar;
     bar->setToolButtonStyle(Qt::ToolButtonTextOnly);
-    AddTool(*bar, tr("Add system..."), "system.add", &SystemWnd::AddSystem);
-    add_ = AddTool(*bar, tr("Add map"), "system.addMap", &SystemWnd::ChooseMap);
+    AddTool(*bar, QString("Add system..."), "system.add", &SystemWnd::AddSystem);
+    add_ = AddTool(*bar, QString("Add map"), "system.addMap", &SystemWnd::ChooseMap);
     add_->setMenu(maps_);
     static_cast<QToolButton*>(bar->widgetForAction(add_))->setPopupMode(QToolButton::InstantPopup);
-    change_ = AddTool(*bar, tr("Settings..."), "system.settings", &SystemWnd::Change);
-    take_ = new QAction(tr("Take cards from the map"), this);
+    change_ = AddTool(*bar, QString("Settings..."), "system.settings", &SystemWnd::Change);
+    take_ = new QAction(QString("Take cards from the map"), this);
     take_->setObjectName("system.takeCards");
-    take_->setToolTip(tr("All cards begin anew, as the map was built. Schedule and options stay."));
+    take_->setToolTip("All cards begin anew, as the map was built. Schedule and options stay.");
     connect(take_, &QAction::triggered, this, &SystemWnd::TakeCards);
     tree_->addAction(take_);
-    remove_ = AddTool(*bar, tr("Remove"), "system.remove", &SystemWnd::Remove);
-    AddTool(*bar, tr("Save"), "system.save", &SystemWnd::SaveFile);
+    remove_ = AddTool(*bar, QString("Remove"), "system.remove", &SystemWnd::Remove);
+    AddTool(*bar, QString("Save"), "system.save", &SystemWnd::SaveFile);
     return bar;
 }
 
@@ -129,7 +129,7 @@ void SystemWnd::Select(const Chosen& chosen) {
 void SystemWnd::Refresh() {
     const std::optional<Chosen> chosen = Selected();
     rows_->clear();
-    rows_->setHorizontalHeaderLabels({tr("System, map"), tr("Compiled map"), tr("Starts")});
+    rows_->setHorizontalHeaderLabels({QString("System, map"), QString("Compiled map"), QString("Starts")});
     for (const SystemDocument::System& system : document_->Systems()) {
         auto* const parent = Cell(system.name);
         for (const SystemDocument::Map& map : system.maps) {
@@ -143,7 +143,7 @@ void SystemWnd::Refresh() {
             name->setToolTip(problem.isEmpty() ? remark : problem);
             const QString starts = WhatStarts(map.watch, document_->Compiled(map.watch));
             parent->appendRow({name, Cell(QString::fromStdString(map.watch.map)),
-                               Cell(starts.isEmpty() ? tr("nothing yet") : starts)});
+                               Cell(starts.isEmpty() ? QString("nothing yet") : starts)});
         }
         rows_->appendRow({parent, Cell({}), Cell({})});
     }
@@ -161,7 +161,7 @@ void SystemWnd::ShowTools() {
     const std::optional<Chosen> chosen = Selected();
     const bool isMap = chosen && chosen->map != SystemDocument::MapId::None;
     add_->setEnabled(chosen.has_value());
-    change_->setText(isMap || !chosen ? tr("Settings...") : tr("Rename..."));
+    change_->setText(isMap || !chosen ? QString("Settings...") : QString("Rename..."));
     change_->setEnabled(chosen.has_value());
     remove_->setEnabled(chosen.has_value());
     take_->setEnabled(isMap && document_->Compiled(document_->Find(chosen->map)->watch).isRead);
@@ -170,7 +170,7 @@ void SystemWnd::ShowTools() {
 // ------ What a person does
 
 void SystemWnd::AddSystem() {
-    const auto name = AskName(this, tr("New system"), {},
+    const auto name = AskName(this, QString("New system"), {},
                               [this](const QString& typed) { return document_->WhyNotSystemName(typed); });
     if (!name) return;
     document_->AddSystem(*name);
@@ -184,20 +184,20 @@ void SystemWnd::ListMaps() {
             if (!IsExecutable(source->Source(), map)) continue;
             const QString path = BuiltMap(*source, map), name = source->Source().Name(map);
             const bool isBuilt = QFileInfo::exists(path);
-            QAction* const action =
-                maps_->addAction((isBuilt ? tr("%1 of %2") : tr("%1 of %2 (not built yet)")).arg(name, source->Name()));
+            QAction* const action = maps_->addAction(
+                (isBuilt ? QString("%1 of %2") : QString("%1 of %2 (not built yet)")).arg(name, source->Name()));
             action->setEnabled(isBuilt);
             connect(action, &QAction::triggered, this, [this, path] { AddMap(path); });
         }
     if (!maps_->isEmpty()) maps_->addSeparator();
-    connect(maps_->addAction(tr("Compiled map...")), &QAction::triggered, this, &SystemWnd::ChooseMap);
+    connect(maps_->addAction("Compiled map..."), &QAction::triggered, this, &SystemWnd::ChooseMap);
 }
 
 void SystemWnd::ChooseMap() {
     const auto path = AskFile(this, {.want = FileQuestion::Want::Open,
-                                     .title = tr("Add a compiled map"),
+                                     .title = QString("Add a compiled map"),
                                      .path = QFileInfo(document_->Path()).absolutePath(),
-                                     .filters = tr("Compiled maps (*.qmc);;All files (*)"),
+                                     .filters = QString("Compiled maps (*.qmc);;All files (*)"),
                                      .ending = {}});
     if (path) AddMap(*path);
 }
@@ -207,7 +207,7 @@ void SystemWnd::AddMap(const QString& path) {
     if (!chosen || !Tell(this, document_->AddMap(chosen->system, path, &chosen->map))) return;
     Select(*chosen);
     Say(this,
-        tr("%1 is added. In its settings, the source event of an input card or the time event starts it.")
+        QString("%1 is added. In its settings, the source event of an input card or the time event starts it.")
             .arg(QFileInfo(path).completeBaseName()),
         "ok");
 }
@@ -217,7 +217,7 @@ void SystemWnd::Change() {
     if (!chosen) return;
     if (chosen->map == SystemDocument::MapId::None) {
         const QString before = document_->Systems()[chosen->system].name;
-        const auto name = AskName(this, tr("Rename system"), before, [&](const QString& typed) {
+        const auto name = AskName(this, QString("Rename system"), before, [&](const QString& typed) {
             return typed == before ? QString() : document_->WhyNotSystemName(typed);
         });
         if (name && *name != before) document_->RenameSystem(chosen->system, *name);
@@ -248,8 +248,8 @@ void SystemWnd::Remove() {
     if (!chosen) return;
     if (chosen->map != SystemDocument::MapId::None) return document_->RemoveMap(chosen->map);
     const SystemDocument::System& system = document_->Systems()[chosen->system];
-    const QString question = tr("Remove the system %1 with all its maps?").arg(system.name);
-    if (system.maps.empty() || Confirm(this, question, tr("Remove"))) document_->RemoveSystem(chosen->system);
+    const QString question = QString("Remove the system %1 with all its maps?").arg(system.name);
+    if (system.maps.empty() || Confirm(this, question, QString("Remove"))) document_->RemoveSystem(chosen->system);
 }
 
 void SystemWnd::SaveFile() {
@@ -263,7 +263,7 @@ bool SystemWnd::Save() {
             if (problem.isEmpty()) continue;
             Select({size_t(&system - document_->Systems().data()), map.id});
             const QString name = QString::fromStdString(map.watch.component);
-            if (!Confirm(this, QString("%1: %2").arg(name, problem), tr("Save anyway"))) return false;
+            if (!Confirm(this, QString("%1: %2").arg(name, problem), QString("Save anyway"))) return false;
         }
     QString path = document_->Path();
     if (path.isEmpty()) {
@@ -274,9 +274,9 @@ bool SystemWnd::Save() {
         const QString folder =
             QFileInfo(systems).isWritable() || !source ? systems : QFileInfo(source->Source().Path()).absolutePath();
         const auto chosen = AskFile(this, {.want = FileQuestion::Want::Save,
-                                           .title = tr("Save system file"),
+                                           .title = QString("Save system file"),
                                            .path = folder + "/" + document_->Systems().front().name + ".qsl",
-                                           .filters = tr("System files (*.qsl)"),
+                                           .filters = QString("System files (*.qsl)"),
                                            .ending = "qsl"});
         if (isNew && (!chosen || QFileInfo(*chosen).absolutePath() != systems)) QDir().rmdir(systems);
         if (!chosen) return false;
@@ -285,9 +285,9 @@ bool SystemWnd::Save() {
     const bool wasOlder = document_->IsOlder();
     if (!Tell(this, document_->SaveAs(path))) return false;
     const bool isFound = IsSameFile(QFileInfo(path).absolutePath().toStdString(), FolderOfSystems().toStdString());
-    QString said = isFound ? tr("%1 is saved. The Launcher takes it at its next start.").arg(document_->Name())
-                           : tr("%1 is saved. It runs with: launcherapp %2").arg(document_->Name(), path);
-    if (wasOlder) said += tr(" It now has the present form, which older Launchers cannot read.");
+    QString said = isFound ? QString("%1 is saved. The Launcher takes it at its next start.").arg(document_->Name())
+                           : QString("%1 is saved. It runs with: launcherapp %2").arg(document_->Name(), path);
+    if (wasOlder) said += QString(" It now has the present form, which older Launchers cannot read.");
     Say(this, said, "ok");
     return true;
 }
@@ -350,8 +350,7 @@ void NewSystemFile(MapFocus& focus, QWidget* parent) {
 }
 
 constexpr Command kCommands[] = {
-    {"file.newSystem", QT_TRANSLATE_NOOP("weft::designer::Commands", "New system &file of the Launcher"), nullptr,
-     nullptr, NewSystemFile},
+    {"file.newSystem", "New system &file of the Launcher", nullptr, nullptr, NewSystemFile},
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "designer/kit/ask.h"
+#include "designer/model/base/counted.h"
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_calls.h"
@@ -17,7 +18,7 @@ namespace weft::designer {
 namespace {
 
 QString WhyNoSource(const MapFocus& focus) {
-    return focus.Place().source ? QString() : Commands::tr("No map source is open.");
+    return focus.Place().source ? QString() : QString("No map source is open.");
 }
 
 /// What a command wants of the selected maps; each of them must fit.
@@ -27,17 +28,17 @@ template <int kWants>
 QString WhyNot(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
     if (!place.source) return WhyNoSource(focus);
-    if (place.maps.isEmpty()) return Commands::tr("Select a map.");
-    if ((kWants & kOneMap) && place.maps.size() > 1) return Commands::tr("Select one map.");
+    if (place.maps.isEmpty()) return QString("Select a map.");
+    if ((kWants & kOneMap) && place.maps.size() > 1) return QString("Select one map.");
     const StoredSource& source = place.source->Source();
     for (const MapNumber map : place.maps) {
         const QString name = source.Name(map);
-        if (name.isEmpty()) return Commands::tr("This map is not there.");
+        if (name.isEmpty()) return QString("This map is not there.");
         const bool isReference = source.Reference(map).has_value();
-        if ((kWants & kOwn) && isReference) return Commands::tr("%1 lives in another map source.").arg(name);
-        if ((kWants & kReference) && !isReference) return Commands::tr("%1 is here already.").arg(name);
+        if ((kWants & kOwn) && isReference) return QString("%1 lives in another map source.").arg(name);
+        if ((kWants & kReference) && !isReference) return QString("%1 is here already.").arg(name);
         if ((kWants & kEngine) && source.Runtime(map) != MapRuntime::Engine)
-            return Commands::tr("%1 runs on the appliance.").arg(name);
+            return QString("%1 runs on the appliance.").arg(name);
     }
     return {};
 }
@@ -45,13 +46,12 @@ QString WhyNot(const MapFocus& focus) {
 QString Named(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
     if (!place.source || place.maps.isEmpty()) return {};
-    return place.maps.size() > 1 ? Commands::tr("%n maps", nullptr, int(place.maps.size()))
-                                 : place.source->Source().Name(place.Map());
+    return place.maps.size() > 1 ? Counted(place.maps.size(), "map", "maps") : place.source->Source().Name(place.Map());
 }
 
 void New(MapFocus& focus, QWidget* parent) {
     const QPointer<CMapEditDoc> source = focus.Place().source;
-    const auto name = AskName(parent, Commands::tr("New map"), {},
+    const auto name = AskName(parent, QString("New map"), {},
                               [&](const QString& typed) { return WhyNotMapName(source->Source(), typed); });
     if (!name || !Tell(parent, CreateNewMap(*source, *name))) return;
     focus.Ask({.source = source, .maps = {source->Source().Find(*name)}});
@@ -61,7 +61,7 @@ void New(MapFocus& focus, QWidget* parent) {
 QString WhyNotInsert(const MapFocus& focus) {
     const QString why = WhyNoSource(focus);
     if (!why.isEmpty() || focus.Place().source->HasFile()) return why;
-    return Commands::tr("Save %1 first.").arg(focus.Place().source->Name());
+    return QString("Save %1 first.").arg(focus.Place().source->Name());
 }
 void Insert(MapFocus& focus, QWidget* parent) {
     InsertMaps(*focus.Place().source, parent);
@@ -71,7 +71,7 @@ void Rename(MapFocus& focus, QWidget* parent) {
     CMapEditDoc& source = *focus.Place().source;
     const MapNumber map = focus.Place().Map();
     const QString old = source.Source().Name(map);
-    const auto name = AskName(parent, Commands::tr("Rename %1").arg(old), old,
+    const auto name = AskName(parent, QString("Rename %1").arg(old), old,
                               [&](const QString& typed) { return WhyNotMapName(source.Source(), typed, map); });
     if (!name || *name == old) return;
     if (const auto follow = AskRulesFollow(parent, source, old)) Tell(parent, RenameMap(source, map, *name, *follow));
@@ -88,9 +88,9 @@ bool AreCalled(const MapPlace& place) {
 void Delete(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.deleteMap;
-    const QString question = AreCalled(place) ? Commands::tr("Delete %1? Rules that call it stay and will not build.")
-                                              : Commands::tr("Delete %1?");
-    if (isAsked && !Confirm(parent, question.arg(Named(focus)), Commands::tr("Delete"))) return;
+    const QString question =
+        AreCalled(place) ? QString("Delete %1? Rules that call it stay and will not build.") : QString("Delete %1?");
+    if (isAsked && !Confirm(parent, question.arg(Named(focus)), QString("Delete"))) return;
     Tell(parent, DeleteMaps(*place.source, place.maps));
 }
 
@@ -119,31 +119,28 @@ void CopyTo(MapFocus& focus, QWidget* parent) {
 /// it back.
 void ReferIn(MapFocus& focus, QWidget* parent) {
     MapTransfer transfer{.what = Carried::What::Maps, .way = MapTransfer::Way::Refer, .from = focus.Place()};
-    const auto path = AskFile(parent, {.title = Commands::tr("Map source that refers to %1").arg(Named(focus)),
+    const auto path = AskFile(parent, {.title = QString("Map source that refers to %1").arg(Named(focus)),
                                        .path = transfer.from.source->Source().Path(),
-                                       .filters = Commands::tr("Map sources (*.qms)")});
+                                       .filters = QString("Map sources (*.qms)")});
     if (!path) return;
     QString why;
     transfer.to.source = focus.Sources().Open(*path, &why);
     const Outcome end = why.isEmpty() ? Run(transfer) : Refused(why);
-    if (Tell(parent, end)) Say(parent, Commands::tr("%1 has changed.").arg(transfer.to.source->Name()), "ok");
+    if (Tell(parent, end)) Say(parent, QString("%1 has changed.").arg(transfer.to.source->Name()), "ok");
 }
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"map.new", T("&New..."), nullptr, WhyNoSource, New},
-    {"map.insert", T("&Insert from elsewhere..."), nullptr, WhyNotInsert, Insert},
-    {"map.rename", T("Rena&me..."), nullptr, WhyNot<kOneMap | kOwn>, Rename, false, Named},
-    {"map.openFile", T("Open its map s&ource"), nullptr, WhyNot<kOneMap | kReference>, OpenItsFile},
-    {"map.makeLocal", T("Make &local"), nullptr, WhyNot<kOneMap | kReference>, MakeLocal},
-    {"map.copyTo", T("&Copy to..."), nullptr, WhyNot<kOneMap | kOwn>, CopyTo<CopyWhat::Map>},
-    {"map.mergeInto", T("Mer&ge into..."), nullptr, WhyNot<kOneMap | kOwn>, CopyTo<CopyWhat::MapWithCalled>},
-    {"map.copyAudits", T("Copy &audit settings..."), nullptr, WhyNot<kOneMap | kOwn | kEngine>,
-     CopyTo<CopyWhat::Audits>},
-    {"map.referIn", T("Re&fer to it in..."), nullptr, WhyNot<kMaps>, ReferIn},
-    {"map.delete", T("&Delete"), nullptr, WhyNot<kMaps>, Delete, false, Named},
+    {"map.new", "&New...", nullptr, WhyNoSource, New},
+    {"map.insert", "&Insert from elsewhere...", nullptr, WhyNotInsert, Insert},
+    {"map.rename", "Rena&me...", nullptr, WhyNot<kOneMap | kOwn>, Rename, false, Named},
+    {"map.openFile", "Open its map s&ource", nullptr, WhyNot<kOneMap | kReference>, OpenItsFile},
+    {"map.makeLocal", "Make &local", nullptr, WhyNot<kOneMap | kReference>, MakeLocal},
+    {"map.copyTo", "&Copy to...", nullptr, WhyNot<kOneMap | kOwn>, CopyTo<CopyWhat::Map>},
+    {"map.mergeInto", "Mer&ge into...", nullptr, WhyNot<kOneMap | kOwn>, CopyTo<CopyWhat::MapWithCalled>},
+    {"map.copyAudits", "Copy &audit settings...", nullptr, WhyNot<kOneMap | kOwn | kEngine>, CopyTo<CopyWhat::Audits>},
+    {"map.referIn", "Re&fer to it in...", nullptr, WhyNot<kMaps>, ReferIn},
+    {"map.delete", "&Delete", nullptr, WhyNot<kMaps>, Delete, false, Named},
 };
-#undef T
 
 }  // namespace
 

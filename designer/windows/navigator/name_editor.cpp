@@ -16,7 +16,7 @@ namespace weft::designer {
 namespace {
 
 QString WhyNotName(const MapPlace& place, const QString& name) {
-    if (!place.source) return Commands::tr("The map source is closed.");
+    if (!place.source) return QString("The map source is closed.");
     if (place.cards.isEmpty()) return WhyNotMapName(place.source->Source(), name, place.Map());
     const StoredSource& source = place.source->Source();
     QStringList others = source.CardNames(place.Map(), Side::Input) + source.CardNames(place.Map(), Side::Output);
@@ -28,7 +28,7 @@ Outcome Rename(const MapPlace& place, const QString& name, RulesFollow follow) {
     if (const QString why = WhyNotName(place, name); !why.isEmpty()) return Refused(why);
     if (place.cards.isEmpty()) return RenameMap(*place.source, place.Map(), name, follow);
     std::optional<CCard> card = place.source->Source().Card(place.Map(), *place.side, place.Card());
-    if (!card) return Refused(Commands::tr("The card %1 is gone.").arg(place.Card()));
+    if (!card) return Refused(QString("The card %1 is gone.").arg(place.Card()));
     card->name = name;
     return ChangeCard(*place.source, place.Map(), *place.side, place.Card(), *card);
 }
@@ -55,17 +55,17 @@ class NameValidator : public QValidator {
 
 std::optional<RulesFollow> AskRulesFollow(QWidget* parent, const CMapEditDoc& source, const QString& map) {
     if (source.Calls().CallsOf(map).isEmpty()) return RulesFollow::Yes;
-    const auto follow = ChooseWay(parent, Commands::tr("Rules call %1. Change them, too?").arg(map),
-                                  Commands::tr("Change the rules"), Commands::tr("Leave the rules"));
+    const auto follow = ChooseWay(parent, QString("Rules call %1. Change them, too?").arg(map),
+                                  QString("Change the rules"), QString("Leave the rules"));
     if (!follow) return {};
     return *follow ? RulesFollow::Yes : RulesFollow::No;
 }
 
 QString WhyNotRename(const MapPlace& place) {
-    if (!place.source || place.Map() == MapNumber::None) return Commands::tr("Select a map or a card.");
+    if (!place.source || place.Map() == MapNumber::None) return QString("Select a map or a card.");
     const StoredSource& source = place.source->Source();
     if (!source.Reference(place.Map())) return {};
-    return Commands::tr("%1 lives in another map source; names are changed there.").arg(source.Name(place.Map()));
+    return QString("%1 lives in another map source; names are changed there.").arg(source.Name(place.Map()));
 }
 
 QWidget* NameEditor::createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex& index) const {

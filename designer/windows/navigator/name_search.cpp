@@ -66,7 +66,7 @@ NamesReplaced ReplaceNames(MapSources& sources, const FindRequest& asked, const 
     for (CMapEditDoc* const source : sources.All()) {
         if (only && only->source != source) continue;
         int count = 0;
-        const Outcome end = source->Edit(CMapEditDoc::tr("replace names"), [&](SourceWriter&) {
+        const Outcome end = source->Edit(QString("replace names"), [&](SourceWriter&) {
             for (const SearchKind kind : {SearchKind::Maps, SearchKind::Cards}) {
                 QList<SearchHit> hits = Search(*source, kind, SearchScope::AllMaps, pattern);
                 if (only)
@@ -85,9 +85,9 @@ NamesReplaced ReplaceNames(MapSources& sources, const FindRequest& asked, const 
         all.count += count;
         if (count > 0) where.append(source->Name());
     }
-    all.sentence = where.isEmpty() ? CMapEditDoc::tr("Nothing replaced")
-                                   : CMapEditDoc::tr("%n replaced in %1", nullptr, all.count).arg(where.join(", "));
-    if (skipped > 0) all.sentence += CMapEditDoc::tr(", %n left as they are", nullptr, skipped);
+    all.sentence = where.isEmpty() ? QString("Nothing replaced")
+                                   : QString("%1 replaced in %2").arg(all.count).arg(where.join(", "));
+    if (skipped > 0) all.sentence += QString(", %1 left as they are").arg(skipped);
     if (!stopped.isEmpty()) all.sentence += ". " + stopped;
     all.isWhole = stopped.isEmpty();
     return all;

@@ -16,8 +16,8 @@ enum Column { Kind, Map, Object, Sentence };
 }  // namespace
 
 BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& report)
-    : FindingList(tr("Build results"), source.Source().Path(),
-                  {tr("Kind"), tr("Map"), tr("Object"), tr("What was found")}),
+    : FindingList(QString("Build results"), source.Source().Path(),
+                  {QString("Kind"), QString("Map"), QString("Object"), QString("What was found")}),
       source_(&source) {
     constexpr int kKindWidth = 100, kMapWidth = 140, kObjectWidth = 220;
     setObjectName("findings");
@@ -29,15 +29,15 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
     for (const BuildFinding& finding : report.findings) {
         if (hidesWarnings && !finding.isError) continue;
         words_.append({finding.start, finding.length});
-        auto* const row = new QTreeWidgetItem(
-            this, {finding.isError ? tr("Error") : tr("Warning"), finding.map, finding.object, finding.sentence});
+        auto* const row = new QTreeWidgetItem(this, {finding.isError ? QString("Error") : QString("Warning"),
+                                                     finding.map, finding.object, finding.sentence});
         if (finding.isError && !firstError) firstError = row;
         row->setIcon(Kind, Icon(finding.isError ? "error" : "warning"));
         const QString rule = finding.rule.isEmpty() ? QString() : finding.rule + '\n';
         row->setToolTip(Sentence, PlainTip(rule + finding.sentence));
     }
     if (topLevelItemCount() == 0)
-        new QTreeWidgetItem(this, {{}, {}, {}, tr("The last build has found nothing to mend.")});
+        new QTreeWidgetItem(this, {{}, {}, {}, QString("The last build has found nothing to mend.")});
     setCurrentItem(firstError ? firstError : topLevelItem(0));
     connect(this, &QTreeWidget::itemActivated, this, [this, &focus](QTreeWidgetItem* row) {
         const MapPlace place = PlaceOf(*row);

@@ -23,12 +23,12 @@ using Cards = QMap<MapNumber, QList<ShownResult>>;
 std::optional<Cards> Ask(const CMapEditDoc& source, const QList<MapNumber>& maps, QWidget* parent) {
     QDialog dialog(parent);
     dialog.setObjectName("cardData");
-    dialog.setWindowTitle(QDialog::tr("Data of cards"));
+    dialog.setWindowTitle("Data of cards");
     auto* const cards = new CardChoice(source, maps, CardChoice::Offered::WithData);
-    auto* const asBytes = new QCheckBox(QDialog::tr("As &bytes"));
+    auto* const asBytes = new QCheckBox("As &bytes");
     asBytes->setChecked(ResultPage::ShowsBytes());
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    QPushButton* const show = buttons->addButton(QDialog::tr("&Show"), QDialogButtonBox::AcceptRole);
+    QPushButton* const show = buttons->addButton(QString("&Show"), QDialogButtonBox::AcceptRole);
     auto* const parts = new QVBoxLayout(&dialog);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     for (QWidget* const part : std::initializer_list<QWidget*>{cards, asBytes, buttons}) parts->addWidget(part);

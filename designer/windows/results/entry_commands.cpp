@@ -11,9 +11,9 @@ namespace {
 QString WhyNot(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
     if (!place.source || place.Map() == MapNumber::None || place.object.isEmpty())
-        return Commands::tr("Select an object of a card.");
+        return QString("Select an object of a card.");
     const bool isReference = place.source->Source().Reference(place.Map()).has_value();
-    return isReference ? Commands::tr("This map lives in another map source.") : QString();
+    return isReference ? QString("This map lives in another map source.") : QString();
 }
 
 void AddRemark(MapFocus& focus, QWidget* parent) {
@@ -30,12 +30,10 @@ void AddAudit(MapFocus& focus, QWidget* parent) {
     ShowEntry(focus, parent, place, MapList::Audits);
 }
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"rule.remark", T("Add re&mark"), "Ctrl+M", WhyNot, AddRemark},
-    {"rule.audit", T("Add a&udit setting"), nullptr, WhyNot, AddAudit},
+    {"rule.remark", "Add re&mark", "Ctrl+M", WhyNot, AddRemark},
+    {"rule.audit", "Add a&udit setting", nullptr, WhyNot, AddAudit},
 };
-#undef T
 
 }  // namespace
 

@@ -7,7 +7,7 @@
 namespace weft::designer {
 
 FaultsPage::FaultsPage(const QString& source, const QList<RunFault>& faults)
-    : FindingList(tr("Faults"), source, {tr("File"), tr("Line"), tr("What was found")}) {
+    : FindingList(QString("Faults"), source, {QString("File"), QString("Line"), QString("What was found")}) {
     constexpr int kFileWidth = 200, kLineWidth = 80;
     enum Column { File, Line, Text };
     setObjectName("faults");

@@ -58,8 +58,8 @@ ResultPage::ResultPage(const Result& result)
     place_->setMinimumHeight(measure::kBar);
     head_->addWidget(place_, 1);
     as_->setObjectName("shownAs");
-    as_->addItems({tr("Text"), tr("XML"), tr("Bytes")});
-    as_->setToolTip(tr("How the file is shown"));
+    as_->addItems({QString("Text"), QString("XML"), QString("Bytes")});
+    as_->setToolTip("How the file is shown");
     head_->addWidget(as_);
     whyNot_->setForegroundRole(QPalette::PlaceholderText);
     whyNot_->setMargin(measure::kGap);
@@ -161,10 +161,10 @@ void ResultPage::Refresh() {
     const bool isAddress = !file && !now.path.isEmpty() && QFileInfo(now.path).isRelative();
     const QString address = now.path.startsWith("www.") ? "http://" + now.path : now.path;
     whyNot_->setTextFormat(isAddress ? Qt::RichText : Qt::PlainText);
-    whyNot_->setText(isAddress
-                         ? QString("%1<br><a href=\"%2\">%3</a>")
-                               .arg(now.whyNot.toHtmlEscaped(), address.toHtmlEscaped(), tr("Open it in the browser"))
-                         : now.whyNot);
+    whyNot_->setText(
+        isAddress ? QString("%1<br><a href=\"%2\">%3</a>")
+                        .arg(now.whyNot.toHtmlEscaped(), address.toHtmlEscaped(), QString("Open it in the browser"))
+                  : now.whyNot);
     place_->setText(file ? HeadOf(now, whyNoXml) : QString());
     place_->setToolTip(PlainTip(place_->text()));
 }

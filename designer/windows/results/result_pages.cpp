@@ -18,11 +18,6 @@
 namespace weft::designer {
 namespace {
 
-QString Tr(const char* text) {
-    return QCoreApplication::translate("weft::designer::ResultPages", text);
-}
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::ResultPages", text)
-
 template <ResultWindow kWindow>
 TextLook LookOf(const DesignerOptions& options) {
     return options.results[size_t(kWindow)];
@@ -38,37 +33,37 @@ struct PageRow {
     const char* whyNever = nullptr;    ///< its runs write no such file
 };
 constexpr PageRow kPages[] = {
-    {PageKind::Unresolved, T("Unresolved"), LookOf<ResultWindow::UnresolvedRules>, MapList::Unresolved},
-    {PageKind::Remarks, T("Remarks"), LookOf<ResultWindow::Remarks>, MapList::Remarks},
-    {PageKind::Audits, T("Audits"), LookOf<ResultWindow::AuditSettings>, MapList::Audits},
+    {PageKind::Unresolved, "Unresolved", LookOf<ResultWindow::UnresolvedRules>, MapList::Unresolved},
+    {PageKind::Remarks, "Remarks", LookOf<ResultWindow::Remarks>, MapList::Remarks},
+    {PageKind::Audits, "Audits", LookOf<ResultWindow::AuditSettings>, MapList::Audits},
     {.kind = PageKind::Trace,
-     .tab = T("Trace"),
+     .tab = "Trace",
      .look = LookOf<ResultWindow::Trace>,
      .file = ResultFile::Trace,
-     .whyMissing = T("No run has written a trace yet."),
-     .whyNever = T("The compiled map writes no trace. The map's settings switch it on for the next build.")},
+     .whyMissing = "No run has written a trace yet.",
+     .whyNever = "The compiled map writes no trace. The map's settings switch it on for the next build."},
     {.kind = PageKind::AuditLog,
-     .tab = T("Audit log"),
+     .tab = "Audit log",
      .look = LookOf<ResultWindow::AuditLog>,
      .file = ResultFile::AuditLog,
-     .whyMissing = T("No run has written an audit log yet."),
-     .whyNever = T("The compiled map writes no audit log. The map's settings switch it on for the next build.")},
+     .whyMissing = "No run has written an audit log yet.",
+     .whyNever = "The compiled map writes no audit log. The map's settings switch it on for the next build."},
     {.kind = PageKind::Build,
-     .tab = T("Build"),
+     .tab = "Build",
      .look = LookOf<ResultWindow::BuildErrors>,
      .file = ResultFile::BuildErrors,
-     .whyMissing = T("The last build has found nothing to mend.")},
-    {.kind = PageKind::Faults, .tab = T("Faults"), .look = LookOf<ResultWindow::BuildErrors>},
+     .whyMissing = "The last build has found nothing to mend."},
+    {.kind = PageKind::Faults, .tab = "Faults", .look = LookOf<ResultWindow::BuildErrors>},
     {.kind = PageKind::Profile,
-     .tab = T("Profile"),
+     .tab = "Profile",
      .look = LookOf<ResultWindow::Profile>,
      .file = ResultFile::Profile,
-     .whyMissing = T("No run has written a profile yet.")},
+     .whyMissing = "No run has written a profile yet."},
     {.kind = PageKind::XmlLog,
-     .tab = T("XML log"),
+     .tab = "XML log",
      .look = LookOf<ResultWindow::Trace>,
      .file = ResultFile::XmlLog,
-     .whyMissing = T("No run has written an XML log yet.")},
+     .whyMissing = "No run has written an XML log yet."},
 };
 
 const PageRow& RowOf(PageKind kind) {
@@ -87,8 +82,9 @@ Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
     const auto find = [&row, &doc, map](QString* path) {
         *path = PathOf(doc, map, *row.file);
         if (FileExists(path->toStdString())) return Done();
-        return Refused(QFileInfo::exists(CompiledMapOf(doc, map)) ? Tr(path->isEmpty() ? row.whyNever : row.whyMissing)
-                                                                  : Tr(T("This map is not built yet.")));
+        return Refused(QFileInfo::exists(CompiledMapOf(doc, map))
+                           ? QString(path->isEmpty() ? row.whyNever : row.whyMissing)
+                           : QString("This map is not built yet."));
     };
     Result file{.look = row.look, .find = find, .isText = row.kind != PageKind::XmlLog};
     if (row.kind != PageKind::Build) file.whyOld = [=, &doc](qint64 modified) { return WhyOld(doc, map, modified); };
@@ -118,7 +114,7 @@ QList<ResultPageKey> PagesOf(const CMapEditDoc& doc, MapNumber map) {
 QString TabOf(const ResultPageKey& key, const CMapEditDoc& doc, MapNumber map) {
     if (key.kind == PageKind::CardData) return key.card;
     const bool isOfAppliance = key.kind == PageKind::Profile && doc.Source().Runtime(map) != MapRuntime::Engine;
-    return isOfAppliance ? Tr(T("Appliance log")) : Tr(RowOf(key.kind).tab);
+    return isOfAppliance ? QString("Appliance log") : QString(RowOf(key.kind).tab);
 }
 
 QIcon IconOf(const ResultPageKey& key) {
@@ -146,6 +142,5 @@ QWidget* MakePage(const ResultPageKey& key, MapFocus& focus, CMapEditDoc& doc, M
     FollowLook(findings, row.look);
     return findings;
 }
-#undef T
 
 }  // namespace weft::designer

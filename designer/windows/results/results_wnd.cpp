@@ -44,7 +44,7 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
     tabs_->setObjectName("results");
     tabs_->setTabPosition(QTabWidget::South);
     tabs_->setDocumentMode(true);
-    auto* const afterRuns = new QCheckBox(tr("Show after each run"));
+    auto* const afterRuns = new QCheckBox("Show after each run");
     afterRuns->setObjectName("resultsAfterRuns");
     afterRuns->setChecked(WantsResults());
     connect(afterRuns, &QCheckBox::toggled, this,
@@ -89,7 +89,7 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
         if (tab < 0) return;
         tabs_->setCurrentIndex(tab);
         QMenu menu;
-        menu.addAction(tr("Open in own &window"), this, &ResultsWnd::TearOff)->setEnabled(CanTearOff());
+        menu.addAction(QString("Open in own &window"), this, &ResultsWnd::TearOff)->setEnabled(CanTearOff());
         menu.exec(tabs_->tabBar()->mapToGlobal(at));
     });
     // In an open window the person sees which rules are lost.
@@ -158,7 +158,7 @@ void ResultsWnd::Refresh() {
     if (!place_.source) return;
     CMapEditDoc& source = *place_.source;
     const MapNumber map = place_.Map();
-    setWindowTitle(tr("Results: %1 - %2").arg(source.Source().Name(map), source.Name()));
+    setWindowTitle(QString("Results: %1 - %2").arg(source.Source().Name(map), source.Name()));
     setWindowFilePath(source.Source().Path());
     const QList<ResultPageKey> pages = Pages();
     for (int at = int(made_.size()) - 1; at >= 0; --at)
@@ -221,7 +221,7 @@ void ResultsWnd::GoTo(const RunFault& fault) {
         if (auto* const data = qobject_cast<ResultPage*>(shown)) data->GoToLine(fault.line);
         return;
     }
-    Say(this, tr("This is no line of a file that the results show."), "information");
+    Say(this, QString("This is no line of a file that the results show."), "information");
 }
 
 void ResultsWnd::FocusPage() {
@@ -293,7 +293,7 @@ namespace {
 
 QString WhyNotShow(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    return place.source && !place.maps.isEmpty() ? QString() : Commands::tr("No map is selected.");
+    return place.source && !place.maps.isEmpty() ? QString() : QString("No map is selected.");
 }
 
 QList<ResultsWnd*> Windows(const QWidget* parent) {
@@ -338,13 +338,13 @@ void MoveToOwnWindow(MapFocus&, QWidget* parent) {
     } else if (auto* const window = qobject_cast<ResultsWnd*>(front); window && window->CanTearOff()) {
         window->TearOff();
     } else {
-        Say(parent, Commands::tr("Click on a page of results first."), "warning");
+        Say(parent, QString("Click on a page of results first."), "warning");
     }
 }
 
 constexpr Command kCommands[] = {
     {.name = "map.results",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Resul&ts"),
+     .text = "Resul&ts",
      .keys = "Ctrl+R",
      .whyNot = WhyNotShow,
      .run =
@@ -353,22 +353,18 @@ constexpr Command kCommands[] = {
              for (const MapNumber map : place.maps)
                  if (ResultsWnd* const window = Show(focus, parent, place.source, map)) window->FocusPage();
          }},
-    {.name = "map.cardData",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "D&ata of cards..."),
-     .keys = nullptr,
-     .whyNot = WhyNotShow,
-     .run = ShowCardData},
+    {.name = "map.cardData", .text = "D&ata of cards...", .keys = nullptr, .whyNot = WhyNotShow, .run = ShowCardData},
     {.name = "map.closeCardData",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Close data o&f cards"),
+     .text = "Close data o&f cards",
      .keys = nullptr,
      .whyNot = WhyNotShow,
      .run =
          [](MapFocus& focus, QWidget* parent) {
              if (CloseCardData(*parent, *focus.Place().source, focus.Place().maps) > 0) return;
-             Say(parent, Commands::tr("No data of its cards are open."), "information");
+             Say(parent, QString("No data of its cards are open."), "information");
          }},
     {.name = "map.resultsPage",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Results page in own &window, or back"),
+     .text = "Results page in own &window, or back",
      .keys = nullptr,
      .whyNot = WhyNotShow,
      .run = MoveToOwnWindow},

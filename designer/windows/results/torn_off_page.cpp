@@ -44,7 +44,7 @@ void TornOffPage::ShowTitle() {
         return setWindowTitle(
             QString("%1 - %2 - %3").arg(TabOf(key_, source, map), source.Source().Name(map), source.Name()));
     const auto number = source.Source().CardNames(map, *key_.side).indexOf(key_.card) + 1;
-    const QString card = key_.side == Side::Input ? tr("Input #%1 %2") : tr("Output #%1 %2");
+    const QString card = key_.side == Side::Input ? QString("Input #%1 %2") : QString("Output #%1 %2");
     QString path;
     const bool isFile = bool(FindCardData(source, map, *key_.side, key_.card, &path));
     setWindowTitle(card.arg(number).arg(key_.card) + (isFile ? "   -   " + path : QString()));

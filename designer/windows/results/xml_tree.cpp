@@ -52,11 +52,11 @@ bool XmlTree::ReadToken() {
     const QXmlStreamReader::TokenType token = reader_.readNext();
     // A long text comes in parts.
     if (token != QXmlStreamReader::Invalid && token != QXmlStreamReader::Characters) whole_ = read_;
-    if (read_ - whole_ > kReadAtOnce) return Fail(tr("What stands here is too long to be shown."));
+    if (read_ - whole_ > kReadAtOnce) return Fail("What stands here is too long to be shown.");
     switch (token) {
         case QXmlStreamReader::StartElement:
             open_ = &Add(reader_.qualifiedName().toString(), AttributesOf(reader_));
-            return ++depth_ <= kDeepest || Fail(tr("Elements lie too deep in each other."));
+            return ++depth_ <= kDeepest || Fail("Elements lie too deep in each other.");
         case QXmlStreamReader::EndElement:
             open_ = open_->parent;
             --depth_;
@@ -77,7 +77,7 @@ bool XmlTree::ReadToken() {
 }
 
 bool XmlTree::Fail(const QString& why) {
-    error_ = tr("Line %1: %2").arg(reader_.lineNumber()).arg(why);
+    error_ = QString("Line %1: %2").arg(reader_.lineNumber()).arg(why);
     open_ = root_.get();
     Add({}, error_);
     return false;
@@ -163,7 +163,7 @@ QVariant XmlTree::data(const QModelIndex& index, int role) const {
 
 QVariant XmlTree::headerData(int section, Qt::Orientation orientation, int role) const {
     if (role != Qt::DisplayRole || orientation != Qt::Horizontal) return {};
-    return section == Element ? tr("Element") : tr("Attributes and text");
+    return section == Element ? QString("Element") : QString("Attributes and text");
 }
 
 }  // namespace weft::designer

@@ -30,7 +30,7 @@ void GoToPartner(MapFocus&, QWidget* window) {
 QString WhyNoObject(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
     const bool isObject = place.source && place.side == Side::Output && !place.object.isEmpty();
-    return isObject ? QString() : Commands::tr("Select an object of an output card.");
+    return isObject ? QString() : QString("Select an object of an output card.");
 }
 void ShowProperties(MapFocus& focus, QWidget* window) {
     const MapPlace& place = focus.Place();
@@ -41,14 +41,12 @@ void ShowProperties(MapFocus& focus, QWidget* window) {
     ShowRuleProperties(place, text, window);
 }
 
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"rule.function", T("Insert &function..."), nullptr, nullptr, InsertFunction, true},
-    {"rule.symbol", T("Insert &symbol..."), nullptr, nullptr, InsertSymbol, true},
-    {"rule.bracket", T("Matching &bracket"), "Ctrl+]", nullptr, GoToPartner, true},
-    {"rule.properties", T("Rule &properties..."), "Ctrl+I", WhyNoObject, ShowProperties},
+    {"rule.function", "Insert &function...", nullptr, nullptr, InsertFunction, true},
+    {"rule.symbol", "Insert &symbol...", nullptr, nullptr, InsertSymbol, true},
+    {"rule.bracket", "Matching &bracket", "Ctrl+]", nullptr, GoToPartner, true},
+    {"rule.properties", "Rule &properties...", "Ctrl+I", WhyNoObject, ShowProperties},
 };
-#undef T
 
 }  // namespace
 

@@ -22,13 +22,11 @@ struct ListedAction {
     const char* text;
     bool isConfirmed;  ///< it changes the store
 };
-#define T(text) QT_TRANSLATE_NOOP("weft::designer::ManageCertDlg", text)
 constexpr ListedAction kActions[] = {
-    {CertificateAction::Add, T("Add"), true},       {CertificateAction::Create, T("Create"), false},
-    {CertificateAction::Delete, T("Delete"), true}, {CertificateAction::Update, T("Update"), true},
-    {CertificateAction::List, T("List"), false},    {CertificateAction::Show, T("Show the file"), false},
+    {CertificateAction::Add, "Add", true},       {CertificateAction::Create, "Create", false},
+    {CertificateAction::Delete, "Delete", true}, {CertificateAction::Update, "Update", true},
+    {CertificateAction::List, "List", false},    {CertificateAction::Show, "Show the file", false},
 };
-#undef T
 constexpr int kMostAlias = 50;
 constexpr QSize kFirstSize(680, 520);
 
@@ -36,30 +34,31 @@ constexpr QSize kFirstSize(680, 520);
 
 ManageCertDlg::ManageCertDlg(const QString& host, QWidget* parent)
     : QDialog(parent), host_(host), action_(new QComboBox), output_(new QPlainTextEdit), run_(new QPushButton) {
-    setWindowTitle(tr("Certificates"));
+    setWindowTitle("Certificates");
     auto* const form = new QFormLayout(this);
-    store_ = AddPath(*form, tr("&Trusted by Java"), StoreOfJava(), tr("All files (*)"), false);
+    store_ = AddPath(*form, QString("&Trusted by Java"), StoreOfJava(), QString("All files (*)"), false);
     store_->setObjectName("store");
     password_ = new QLineEdit;
     password_->setEchoMode(QLineEdit::Password);
-    password_->setPlaceholderText(tr("That of a new Java"));
-    form->addRow(tr("&Password"), password_);
-    file_ = AddPath(*form, tr("Certificate &file"), {}, tr("Certificates (*.pem *.cer *.crt);;All files (*)"), false);
+    password_->setPlaceholderText("That of a new Java");
+    form->addRow(QString("&Password"), password_);
+    file_ = AddPath(*form, QString("Certificate &file"), {}, QString("Certificates (*.pem *.cer *.crt);;All files (*)"),
+                    false);
     file_->setObjectName("certificate");
     alias_ = new QLineEdit;
     alias_->setObjectName("alias");
     alias_->setMaxLength(kMostAlias);
-    form->addRow(tr("&Alias"), alias_);
+    form->addRow(QString("&Alias"), alias_);
 
-    action_->setPlaceholderText(tr("Choose"));
-    for (const ListedAction& each : kActions) action_->addItem(tr(each.text));
+    action_->setPlaceholderText("Choose");
+    for (const ListedAction& each : kActions) action_->addItem(QString(each.text));
     action_->setCurrentIndex(-1);
-    run_->setText(tr("&Run"));
+    run_->setText("&Run");
     run_->setObjectName("run");
     auto* const line = new QHBoxLayout;
     line->addWidget(action_, 1);
     line->addWidget(run_);
-    auto* const title = new QLabel(tr("A&ction"));
+    auto* const title = new QLabel("A&ction");
     title->setBuddy(action_);
     form->addRow(title, line);
     output_->setObjectName("output");
@@ -79,9 +78,9 @@ ManageCertDlg::ManageCertDlg(const QString& host, QWidget* parent)
 
 void ManageCertDlg::ShowHint() {
     run_->setEnabled(action_->currentIndex() >= 0);
-    output_->setPlainText(
-        tr("Choose what to do.\n\nA certificate is added from its file, under an alias. With the alias it is updated, "
-           "deleted or listed alone. A new one gets a key store of its own, for the server that shows it."));
+    output_->setPlainText(QString(
+        "Choose what to do.\n\nA certificate is added from its file, under an alias. With the alias it is updated, "
+        "deleted or listed alone. A new one gets a key store of its own, for the server that shows it."));
 }
 
 /// Null: the person has thought better of it.
@@ -96,8 +95,8 @@ std::optional<CertificateTask> ManageCertDlg::Asked(CertificateTask task) {
         alias_->setText(task.alias);
         return task;
     }
-    const QString question = tr("%1 a certificate in %2?").arg(tr(chosen.text), task.store);
-    return chosen.isConfirmed && !Confirm(this, question, tr(chosen.text)) ? std::nullopt : std::optional(task);
+    const QString question = QString("%1 a certificate in %2?").arg(QString(chosen.text), task.store);
+    return chosen.isConfirmed && !Confirm(this, question, QString(chosen.text)) ? std::nullopt : std::optional(task);
 }
 
 void ManageCertDlg::RunChosen() {
@@ -108,14 +107,14 @@ void ManageCertDlg::RunChosen() {
                                .alias = alias_->text().trimmed(),
                                .made = {}};
     if (const QStringList missing = MissingFor(task); !missing.isEmpty() && task.action != CertificateAction::Create)
-        return output_->setPlainText(tr("Still missing:\n   - %1").arg(missing.join("\n   - ")));
+        return output_->setPlainText(QString("Still missing:\n   - %1").arg(missing.join("\n   - ")));
     const std::optional<CertificateTask> asked = Asked(task);
     if (!asked) return;
     const CertificateReport report = [&] {
-        LongWorkDialog work(this, tr("Certificates"));
+        LongWorkDialog work(this, QString("Certificates"));
         return Run(*asked, work);
     }();
-    const QString end = report.isDone ? tr("Done.") : tr("This was not done:");
+    const QString end = report.isDone ? QString("Done.") : QString("This was not done:");
     output_->setPlainText(report.text.isEmpty() ? end : end + "\n\n" + report.text);
 }
 

@@ -18,7 +18,7 @@ MapRecord StoredSettings(const MapPlace& place) {
 SettingsDialog* MakeDialog(const MapPlace& place, QWidget* parent) {
     const auto edited = std::make_shared<MapRecord>(StoredSettings(place));
     const auto title = [](const MapPlace& now) {
-        return Commands::tr("Settings of %1").arg(now.source->Source().Name(now.Map()));
+        return QString("Settings of %1").arg(now.source->Source().Name(now.Map()));
     };
     const SettingsTask task{.title = title(place),
                             .where = place.source->Name(),
@@ -44,11 +44,11 @@ SettingsDialog* MakeDialog(const MapPlace& place, QWidget* parent) {
 
 QString WhyNotOneMap(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    return place.source && place.Map() != MapNumber::None ? QString() : Commands::tr("Select one map.");
+    return place.source && place.Map() != MapNumber::None ? QString() : QString("Select one map.");
 }
 
 constexpr Command kCommands[] = {
-    {"map.settings", QT_TRANSLATE_NOOP("weft::designer::Commands", "&Settings..."), nullptr, WhyNotOneMap,
+    {"map.settings", "&Settings...", nullptr, WhyNotOneMap,
      [](MapFocus& focus, QWidget* parent) { ShowMapSettings(focus, focus.Place(), parent); }},
 };
 

@@ -38,27 +38,28 @@ QLineEdit* AddPath(QFormLayout& form, const QString& label, const QString& path,
 
 NewCertDlg::NewCertDlg(const CertificateTask& task, QWidget* parent)
     : QDialog(parent), task_(task), days_(new QSpinBox), below_(new HintLine) {
-    setWindowTitle(tr("New certificate"));
+    setWindowTitle("New certificate");
     auto* const form = new QFormLayout(this);
-    auto* const store = new QLabel(tr("It becomes one of those in %1.").arg(task.store));
+    auto* const store = new QLabel(QString("It becomes one of those in %1.").arg(task.store));
     store->setForegroundRole(QPalette::PlaceholderText);
     form->addRow(store);
-    file_ =
-        AddPath(*form, tr("Certificate &file"), task.file, tr("Certificates (*.pem *.cer *.crt);;All files (*)"), true);
-    alias_ = AddField(*form, tr("&Alias"), task.alias);
-    name_ = AddField(*form, tr("Common &name"), task.made.commonName);
-    organisation_ = AddField(*form, tr("&Organisation"), {});
-    unit_ = AddField(*form, tr("Organisational &unit"), {});
-    locality_ = AddField(*form, tr("&Locality"), {});
-    state_ = AddField(*form, tr("&State"), {});
-    country_ = AddField(*form, tr("&Country"), {});
-    keyStore_ = AddPath(*form, tr("&Key store file"), {}, tr("Key stores (*.p12 *.jks);;All files (*)"), true);
+    file_ = AddPath(*form, QString("Certificate &file"), task.file,
+                    QString("Certificates (*.pem *.cer *.crt);;All files (*)"), true);
+    alias_ = AddField(*form, QString("&Alias"), task.alias);
+    name_ = AddField(*form, QString("Common &name"), task.made.commonName);
+    organisation_ = AddField(*form, QString("&Organisation"), {});
+    unit_ = AddField(*form, QString("Organisational &unit"), {});
+    locality_ = AddField(*form, QString("&Locality"), {});
+    state_ = AddField(*form, QString("&State"), {});
+    country_ = AddField(*form, QString("&Country"), {});
+    keyStore_ =
+        AddPath(*form, QString("&Key store file"), {}, QString("Key stores (*.p12 *.jks);;All files (*)"), true);
     days_->setRange(1, kMostDays);
     days_->setValue(task.made.days);
-    form->addRow(tr("Valid for &days"), days_);
+    form->addRow(QString("Valid for &days"), days_);
     form->addRow(below_);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    QPushButton* const create = buttons->addButton(tr("Create"), QDialogButtonBox::AcceptRole);
+    QPushButton* const create = buttons->addButton(QString("Create"), QDialogButtonBox::AcceptRole);
     connect(buttons, &QDialogButtonBox::accepted, this, &NewCertDlg::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &NewCertDlg::reject);
     form->addRow(buttons);
@@ -88,9 +89,9 @@ void NewCertDlg::accept() {
     };
     // The certificate would take the key store's place.
     if (isSame(task.file, task.made.keyStore))
-        return below_->Tell(tr("Certificate and key store cannot be one file."), "error");
+        return below_->Tell(QString("Certificate and key store cannot be one file."), "error");
     if (const QStringList missing = MissingFor(task); !missing.isEmpty())
-        return below_->Tell(tr("Still missing: %1").arg(missing.join(", ")), "information");
+        return below_->Tell(QString("Still missing: %1").arg(missing.join(", ")), "information");
     QDialog::accept();
 }
 

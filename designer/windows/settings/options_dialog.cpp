@@ -29,7 +29,7 @@ OptionsDialog::OptionsDialog(QWidget* parent)
       pages_(new QListWidget),
       tree_(new SettingsTree),
       below_(new HintLine) {
-    setWindowTitle(tr("Options"));
+    setWindowTitle("Options");
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     auto* const middle = new QHBoxLayout;
@@ -45,14 +45,14 @@ OptionsDialog::OptionsDialog(QWidget* parent)
     pages_->setFixedWidth(std::max(kPageWidth, pages_->sizeHintForColumn(0) + 2 * pages_->frameWidth()));
 
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
-    QPushButton* const reset = buttons->addButton(tr("Reset colours"), QDialogButtonBox::ResetRole);
-    reset->setToolTip(tr("Each kind of word in a rule gets the colour of the theme again."));
+    QPushButton* const reset = buttons->addButton(QString("Reset colours"), QDialogButtonBox::ResetRole);
+    reset->setToolTip("Each kind of word in a rule gets the colour of the theme again.");
     connect(reset, &QPushButton::clicked, this, [this] {
         options_.tokenColours = DesignerOptions().tokenColours;
         tree_->Settings().Refresh();
     });
-    QPushButton* const certificates = buttons->addButton(tr("&Certificates..."), QDialogButtonBox::ResetRole);
-    certificates->setToolTip(tr("Those that Java trusts when it talks to the appliance."));
+    QPushButton* const certificates = buttons->addButton(QString("&Certificates..."), QDialogButtonBox::ResetRole);
+    certificates->setToolTip("Those that Java trusts when it talks to the appliance.");
     connect(certificates, &QPushButton::clicked, this, [this] {
         tree_->Commit();
         ManageCertDlg(options_.applianceHost, this).exec();

@@ -49,7 +49,8 @@ install(FILES docs/designer.png DESTINATION share/doc/weftmaker/docs)
 file(GLOB named RELATIVE ${CMAKE_SOURCE_DIR} tests/cases/functions_*.case tests/cases/format_json*.case
      tests/java/classes/shelf/*)
 foreach(file IN LISTS named ITEMS adapters/db/oracle/trigger_objects.sql formats/calls/exit_param.h
-        java/platformjni/settings.h platform/platform.h platform/property_ids.def tests/treesmith/everything.qts)
+        java/platformjni/settings.h platform/adapters.h platform/platform.h platform/property_ids.def
+        tests/treesmith/everything.qts)
     get_filename_component(folder ${file} DIRECTORY)
     install(FILES ${file} DESTINATION share/doc/weftmaker/${folder})
 endforeach()
@@ -80,6 +81,10 @@ set(CPACK_COMPONENTS_ALL system)
 if(Qt6_FOUND)
     weft_install_links(designer mapdesigner lumowindow)
     install(FILES designer/server/lumowindow.desktop DESTINATION share/applications COMPONENT designer)
+    # What programs include that show its dialogs.
+    install(FILES designer/shell/entry_points.h designer/shell/map_differences.h
+            DESTINATION include/weftmaker/designer/shell COMPONENT designer)
+    install(FILES formats/system_file.h DESTINATION include/weftmaker/formats COMPONENT designer)
     list(APPEND CPACK_COMPONENTS_ALL designer)
 endif()
 

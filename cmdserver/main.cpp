@@ -6,6 +6,7 @@
 #include "cmdserver/arguments.h"
 #include "cmdserver/status_line.h"
 #include "formats/run_codes.h"
+#include "host/files.h"
 #include "host/notices.h"
 #include "host/paths.h"
 #include "host/process.h"
@@ -54,7 +55,7 @@ class Server {
     explicit Server(const Arguments& arguments) : arguments_(arguments) {}
 
     int32_t Run() {
-        ReadSettings();
+        if (!ReadSettings()) return kMapBadCmdLine;
         ReadProfile();
         KeepFreedMemory();
         WatchInterrupts();
@@ -82,18 +83,27 @@ class Server {
   private:
     static Server& Self(void* user) { return *static_cast<Server*>(user); }
 
-    void ReadSettings() {
+    /// False when those that the command line names are not there.
+    bool ReadSettings() {
         const std::string home = HomeFolder();
         const std::string& given = arguments_.settingsFile;
-        const std::string path = given.empty() ? JoinPath(home, "vrx.ini") : AbsolutePath(given, ProgramFolder());
+        std::string path = given.empty() ? JoinPath(home, "vrx.ini") : AbsolutePath(given, CurrentFolder());
+        if (!given.empty() && !FileExists(path) && FileExists(JoinPath(ProgramFolder(), given)))
+            path = JoinPath(ProgramFolder(), given);
         if (!given.empty()) settingsPath_ = path;
         const std::optional<IniFile> found = IniFile::Load(path);
-        if (!found && !given.empty()) Notify("lumo", "The settings in " + path + " cannot be read.");
+        if (!found && !given.empty()) {
+            Notify("lumo", "The settings in " + path + " cannot be read.");
+            return false;
+        }
         const IniFile settings = found.value_or(IniFile());
         runs_ = RunsOf(settings);
-        const std::string names = settings.Get("Execution", "ResourceCfgFile", "");
+        // Whoever has both programs names the file once.
+        const std::string names =
+            settings.Get("Execution", "ResourceCfgFile", settings.Get("Launcher", "ResourceCfgFile", ""));
         if (InitPAPI(names.empty() ? nullptr : AbsolutePath(names, home).c_str()) != 0)
             Notify("lumo", "The resource names in " + names + " cannot be read.");
+        return true;
     }
 
     void ReadProfile() {

@@ -41,7 +41,7 @@ using enum AdapterAbility;
 constexpr uint32_t kForAll = Bits({SourceWarnings, TargetWarnings, Retry, StartsRuns});
 constexpr uint32_t kPlugin = Bits({TargetWarnings, Retry, UsesResourceManager});
 constexpr uint32_t kManagedPlugin = kPlugin | Bits({SourceWarnings, SharesSource, SharesTarget, SendsAtEnd});
-constexpr uint32_t kDatabase = kForAll | Bits({UsesResourceManager, AsksDatabases});
+constexpr uint32_t kDatabase = kForAll | Bits({UsesResourceManager, AsksDatabases, StartsUnnamed});
 constexpr Choices kAllOfSource{7, 7, 3}, kAllOfTarget{7, 15, 3};
 
 constexpr uint16_t kFirstPlugin = CARD_ADAPTER_FIRST_BY_NUMBER;
@@ -51,7 +51,7 @@ constexpr Adapter kAdapters[] = {
     {kAdapterFile, "FILE", "File", "fileadapter", {}, kAllOfSource, kAllOfTarget, kForAll, DataPlace::File, {}, "F"},
     {kAdapterDatabase, "DB", "Database", "dbadapter", {}, kAllOfSource, kAllOfTarget, kDatabase, DataPlace::Adapter,
      "DB", "D"},
-    {100, "HTTP", "HTTP", "httpadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings, SendsAtEnd, StartsRuns})},
+    {100, "HTTP", "HTTP", "httpadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings, SendsAtEnd, StartsRuns, StartsUnnamed})},
     {101, "FTP", "FTP", "ftpadapter", {}, {7, 3, 3}, {7, 5, 3}, kManagedPlugin},
     {102, "BATCH", "Batch File", "batchadapter", {}, {7, 1, 2}, {7, 5, 3}, kManagedPlugin | Bits({RunsPrograms}),
      DataPlace::Adapter, {}, {}, "%data%%file%"},

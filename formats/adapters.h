@@ -70,6 +70,7 @@ enum class AdapterAbility {
     TellsParts,     ///< its cards are told as the parts of a document: see formats/calls/data_handler.h
     SendsAtEnd,     ///< a target's data go out once, when its scope ends; others send each burst
     StartsRuns,     ///< the Launcher can wait for its sources
+    StartsUnnamed,  ///< what starts a run there has no name, so that no "*" can stand for it
     RunsPrograms,   ///< its commands may reach a shell
 };
 

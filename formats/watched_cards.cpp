@@ -127,6 +127,25 @@ bool Apply(const WatchedCard& card, CARDINFO& info) {
     return fits;
 }
 
+std::string FindOpenName(const WatchDefinition& watch) {
+    const auto tellsName = [](const WatchedCard& card) {
+        if (!card.triggers) return false;
+        if (IsFileAdapter(card.adapter)) return card.text.find_first_of("*?") != card.text.npos;
+        return !AdptTestCondition(card.adapter, AdapterAbility::StartsUnnamed);
+    };
+    if (std::ranges::any_of(watch.cards, tellsName)) return {};
+    const auto isOpen = [](std::string_view name) { return name.find('*') != name.npos; };
+    for (const WatchedCard& card : watch.cards) {
+        // In commands of programs, and in what databases are asked, it has a meaning of its own.
+        const bool isName = IsFileAdapter(card.adapter) || (AdptTestCondition(card.adapter, AdapterAbility::SharesTarget) &&
+                                                            !AdptTestCondition(card.adapter, AdapterAbility::RunsPrograms));
+        if (!card.isInput && isName && isOpen(card.text)) return card.text;
+        if (card.backupFlags & kBackupOn && isOpen(card.backup)) return card.backup;
+    }
+    const std::string_view audit = TextView(watch.options.szAuditDir);
+    return watch.options.bAuditOn && isOpen(audit) ? std::string(audit) : std::string();
+}
+
 std::string WhyWatchesClash(const WatchDefinition& a, const WatchDefinition& b) {
     if (a.pendingHigh == b.pendingHigh && a.pendingLow == b.pendingLow) return {};
     const auto pathOf = [](const WatchDefinition& watch, const WatchedCard& card) {

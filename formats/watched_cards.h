@@ -34,4 +34,8 @@ bool Apply(const WatchedCard& card, CARDINFO& info);
 /// there meanwhile. Empty when they can.
 std::string WhyWatchesClash(const WatchDefinition& a, const WatchDefinition& b);
 
+/// The first name with a "*" for which nothing stands, as no source that starts the watch has one: each run would write
+/// the same file, which is called "*.txt". Empty when there is none.
+std::string FindOpenName(const WatchDefinition& watch);
+
 }  // namespace weft

@@ -11,11 +11,11 @@
 #include <climits>
 #include <vector>
 
-#include "host/append_turn.h"
 #include "host/descriptor.h"
 #include "host/file_writers.h"
 #include "host/links.h"
 #include "host/process.h"
+#include "host/writers_turn.h"
 
 namespace weft {
 namespace {
@@ -155,7 +155,7 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable
     const std::string target = FollowLinks(ResolvePath(Exactly(path)), error);
     if (error) return error;
     if (!GetFileInfo(Exactly(target)) && !RenameFileIfNew(Exactly(addition), target)) return {};
-    AppendTurn turn(target);
+    WritersTurn turn(target);
     File to = turn.Open(error);
     if (error) return error;
     const AppendNote note(target);
@@ -178,7 +178,7 @@ std::error_code SettleAppending(const PathArg& path, uint64_t sizeBefore, const 
     if (!from) return from.Error();
     if (!GetFileInfo(Exactly(path))) return {};
     std::error_code error;
-    AppendTurn turn(FollowLinks(ResolvePath(Exactly(path)), error));
+    WritersTurn turn(FollowLinks(ResolvePath(Exactly(path)), error));
     File to = error ? File() : turn.Open(error);
     if (error) return error;
     const uint64_t count = CountAdded(to, sizeBefore, from);

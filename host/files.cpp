@@ -181,7 +181,8 @@ void BeginFlush(const File& file) {
 
 /// Gives a file another one's content, with room for all of it before the first byte is changed.
 std::error_code Overwrite(const std::string& target, File& source) {
-    File file(Exactly(target), FileMode::ReadWrite, FileLock::Exclusive);
+    constexpr std::chrono::seconds kPatience(60);  // with those who read it
+    File file = OpenAlone(Exactly(target), kPatience);
     if (!file) return file.Error();
     const uint64_t before = file.Size().value_or(0), size = source.Size().value_or(0);
     if (size > before) {
@@ -274,8 +275,7 @@ File::File(const PathArg& path, FileMode mode, FileLock lock)
         if (handle_ < 0) handle_ = Retry([&] { return open(end.c_str(), flags, kEveryone); });
         failure = handle_ < 0 ? errno : Check(handle_, mode);
         if (failure || lock == FileLock::None) break;
-        const int lockKind = lock == FileLock::Shared ? LOCK_SH : LOCK_EX;
-        if (flock(handle_, lockKind | LOCK_NB) != 0) failure = errno;
+        if (!Lock(lock)) failure = errno;
     } while (!failure && HasLeft(handle_, path_));
     struct stat status;
     if (!failure && mode == FileMode::Create && fstat(handle_, &status) == 0 && S_ISREG(status.st_mode) &&
@@ -287,10 +287,14 @@ File::File(const PathArg& path, FileMode mode, FileLock lock)
 }
 
 File::File(File&& other) noexcept
-    : handle_(std::exchange(other.handle_, -1)), path_(std::move(other.path_)), error_(other.error_) {}
+    : handle_(std::exchange(other.handle_, -1)),
+      isLocked_(std::exchange(other.isLocked_, false)),
+      path_(std::move(other.path_)),
+      error_(other.error_) {}
 
 File& File::operator=(File&& other) noexcept {
     std::swap(handle_, other.handle_);
+    std::swap(isLocked_, other.isLocked_);
     std::swap(path_, other.path_);
     std::swap(error_, other.error_);
     return *this;
@@ -346,6 +350,7 @@ File File::Adopt(int handle) {
 }
 
 int File::Detach() {
+    isLocked_ = false;
     return std::exchange(handle_, -1);
 }
 
@@ -406,8 +411,15 @@ bool File::Flush() {
     return Retry([&] { return fdatasync(handle_); }) == 0 || Fail(errno);
 }
 
+bool File::Lock(FileLock lock) {
+    isLocked_ = flock(handle_, (lock == FileLock::Shared ? LOCK_SH : LOCK_EX) | LOCK_NB) == 0;
+    return isLocked_ || Fail(errno);
+}
+
 bool File::Close() {
     if (!IsOpen()) return true;
+    // A program that is being started still has a copy of the open file, and with it the lock.
+    if (isLocked_) flock(handle_, LOCK_UN);
     // Never repeated: the number is free again even when close reports an interruption.
     return close(Detach()) == 0 || errno == EINTR || Fail(errno);
 }

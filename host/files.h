@@ -85,6 +85,8 @@ class File {
     bool Truncate(uint64_t size);
     /// Returns when the data is on the disk.
     bool Flush();
+    /// Without waiting; false when others are in the way. It ends with Close.
+    bool Lock(FileLock lock);
     /// False when the system reports that something written was lost.
     bool Close();
 
@@ -92,6 +94,7 @@ class File {
     bool Fail(int error);
 
     int handle_ = -1;
+    bool isLocked_ = false;
     std::string path_;
     std::error_code error_;
 };

@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "host/clock.h"
+#include "host/lock_holders.h"
 #include "host/process.h"
 #include "host/threads.h"
 
@@ -20,7 +21,7 @@ int OpenOnce(const std::string& path, File& file) {
     struct stat opened, named;
     if (fstat(file.Handle(), &opened) != 0) return errno;
     if (!S_ISREG(opened.st_mode)) return EACCES;
-    if (flock(file.Handle(), LOCK_SH | LOCK_NB) != 0) return errno;
+    if (!file.Lock(FileLock::Shared) && !IsLockedByReaders(path)) return EWOULDBLOCK;
     // One that was replaced before the lock was granted has left its name.
     if (lstat(path.c_str(), &named) != 0) return errno;
     return opened.st_dev == named.st_dev && opened.st_ino == named.st_ino ? 0 : EWOULDBLOCK;

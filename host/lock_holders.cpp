@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <sstream>
 
-#include "host/files.h"
+#include "host/folder_watch.h"
 
 namespace weft {
 namespace {
@@ -58,6 +58,17 @@ LockedBy WhoLocks(const std::string& path) {
             holder = std::max(holder, Classify("/proc/" + process, native, file));
     }
     return holder;
+}
+
+bool IsLockedByReaders(const std::string& path) {
+    const LockedBy holder = WhoLocks(path);
+    return holder == LockedBy::Readers || (holder == LockedBy::Departed && !IsBeingWritten(path).value_or(true));
+}
+
+File OpenPastReaders(const PathArg& path, FileMode mode, FileLock lock) {
+    File file(path, mode, lock);
+    const bool isPassedOver = file.Error() == std::errc::operation_would_block && IsLockedByReaders(file.Path());
+    return isPassedOver ? File(path, mode) : std::move(file);
 }
 
 }  // namespace weft

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string>
 
+#include "host/files.h"
+
 namespace weft {
 
 /// Of several the last one in this order.
@@ -20,5 +22,10 @@ inline bool IsLockedByStrangers(const std::string& path) {
     const LockedBy holder = WhoLocks(path);
     return holder == LockedBy::Readers || holder == LockedBy::Departed;
 }
+
+/// For files that all kinds of programs lock. Such a lock says nothing of what the file holds.
+bool IsLockedByReaders(const std::string& path);
+/// Passes over such a lock, and then has none itself.
+File OpenPastReaders(const PathArg& path, FileMode mode, FileLock lock);
 
 }  // namespace weft

@@ -59,6 +59,11 @@ void KeepFreedMemory() {
     mallopt(M_TRIM_THRESHOLD, kMostKept);
 }
 
+void ShareHeaps() {
+    constexpr int kHeaps = 2;
+    mallopt(M_ARENA_MAX, kHeaps);
+}
+
 std::string ComputerName() {
     std::array<char, HOST_NAME_MAX + 1> name = {};
     gethostname(name.data(), name.size() - 1);

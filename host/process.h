@@ -22,6 +22,8 @@ ProcessUsage OwnUsage();
 /// For programs that are soon over: memory comes in large steps and mostly stays until the end, as giving back what
 /// several threads had costs all of them time.
 void KeepFreedMemory();
+/// For programs that run for long with many threads: each heap keeps what its threads once had.
+void ShareHeaps();
 
 std::string ComputerName();
 /// Whoever runs this process; the number when there is no name.

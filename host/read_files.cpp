@@ -9,6 +9,7 @@
 #include "host/folder_watch.h"
 #include "host/process.h"
 #include "host/texts.h"
+#include "host/writers_turn.h"
 
 namespace weft {
 namespace {
@@ -48,6 +49,11 @@ std::error_code RemoveRead(const PathArg& path, const FileState& read, const std
     const std::optional<FileState> now = GetFileState(native);
     if (!now) return make_error_code(std::errc::no_such_file_or_directory);
     if (*now != read) return make_error_code(kHasChanged);
+    // Whoever adds to it has a lock, and would go on in a file without a name.
+    std::error_code isTaken;
+    uint64_t end = 0;
+    const File lock = OpenBetweenAppends(Exactly(native), std::chrono::milliseconds(0), end, isTaken);
+    if (isTaken == std::errc::operation_would_block) return make_error_code(kHasChanged);
     const LeftRead aside = Aside(native);
     if (const std::error_code error = RenameNativeIfNew(native, aside.path)) {
         // On a full disk, or with a name of full length, there is no room for another one.
@@ -58,7 +64,8 @@ std::error_code RemoveRead(const PathArg& path, const FileState& read, const std
         return RemoveFile(native);
     }
     std::error_code error;
-    if (GetFileState(aside.path) != read || IsBeingWritten(Exactly(aside.path)).value_or(false)) {
+    const bool isInWork = IsInWork(native) || IsBeingWritten(Exactly(aside.path)).value_or(false);
+    if (isInWork || GetFileState(aside.path) != read) {
         error = make_error_code(kHasChanged);
     } else {
         if (isLeaving) isLeaving();

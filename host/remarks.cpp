@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/clock.h"
+#include "host/notices.h"
+#include "host/threads.h"
+
 namespace weft {
 namespace {
 
@@ -21,6 +25,23 @@ void TellLoss(std::string_view what, std::string_view why) {
 }
 void TellRemark(std::string_view what, std::string_view why) {
     Tell(Remarks::Kind::Remark, what, why);
+}
+
+void TellParts(std::vector<SourcePart> parts) {
+    if (current) current->parts = std::move(parts);
+}
+
+bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn) {
+    constexpr std::chrono::milliseconds kStep(100);
+    const Remarks::Waits none, &waits = current ? current->waits : none;
+    const auto mayWait = [&] { return Pump() && (!waits.goOn || waits.goOn()) && (!goesOn || goesOn()); };
+    if (waits.begins) waits.begins(time, why);
+    for (const int64_t end = SteadyNanoseconds() + time.count() * kNanosecondsPerMillisecond;
+         SteadyNanoseconds() < end;) {
+        if (!mayWait()) return false;
+        Sleep(std::min(kStep, time));
+    }
+    return mayWait();
 }
 
 void Remarks::Add(Kind kind, std::string_view what, std::string_view why) {

@@ -13,7 +13,9 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -25,6 +27,18 @@ namespace weft {
 /// `what` names the thing and what became of it, `why` the reason, which may be empty. Never with a secret.
 void TellLoss(std::string_view what, std::string_view why = {});
 void TellRemark(std::string_view what, std::string_view why = {});
+
+/// Waits before the next attempt at what failed for a passing reason. False, and soon, when there is to be none: `goesOn`
+/// is asked as well as the program and whoever hears the remarks.
+bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn = {});
+
+/// A file of several that an adapter gives as one source.
+struct SourcePart {
+    std::string name;
+    uint64_t size = 0;
+};
+/// So that people learn in which of them something is wrong.
+void TellParts(std::vector<SourcePart> parts);
 
 /// Any thread may call.
 class Remarks {
@@ -46,6 +60,14 @@ class Remarks {
 
     /// How many there are, values and others.
     uint64_t Losses() const;
+    /// Who runs the map hears of waits, and may end them.
+    struct Waits {
+        std::function<void(std::chrono::milliseconds time, std::string_view why)> begins;
+        std::function<bool()> goOn;
+    };
+    Waits waits;
+    std::vector<SourcePart> parts;  ///< of the source that was fetched last
+
     /// For people: losses first, and only the first different ones of each kind; then how many more there are.
     std::vector<std::string> Lines() const;
 

@@ -204,7 +204,8 @@ bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {
 uint32_t Dispatcher::Work(std::shared_ptr<Job> first, uint32_t thread, bool takesMore) {
     for (std::unique_ptr<Job> job = std::make_unique<Job>(std::move(*first)); job;
          job = takesMore ? NextJob() : nullptr) {
-        job->run->Run();
+        while (std::unique_ptr<WaitingRun> again = job->run->Run())
+            job->run = std::make_unique<TriggeredRun>(services_, *job->watch, std::move(again), ++instances_);
         job->run.reset();
         RunEnded(*job->watch);
     }

@@ -15,6 +15,7 @@
 #include "host/settings.h"
 #include "host/texts.h"
 #include "host/threads.h"
+#include "java/calls/java_machine.h"
 #include "launcher/trace.h"
 #include "platform/platform.h"
 
@@ -37,7 +38,9 @@ Launcher::Launcher(const Settings& settings)
                   input.wildcard = std::string_view(event.lpWildcard, event.dwWildcardLength);
               dispatcher_.Arrived(watch, input);
           },
-          [this](const std::string& why) { Tell(LauncherEvent::MapWaitsInVain, "A map waits in vain. " + why); }),
+          [this](const std::string& why, bool isOver) {
+              Tell(LauncherEvent::MapWaitsInVain, (isOver ? "Over: a" : "A") + (" map waits in vain. " + why));
+          }),
       services_{settings, files_, entries_, statistics_, summary_, dispatcher_},
       dispatcher_(services_, watches_, triggers_,
                   [this](std::error_code error) {
@@ -86,7 +89,7 @@ Launcher::~Launcher() {
 void Launcher::OpenTrace() {
     const IniFile ini = IniFile::Load(settings_.file).value_or(IniFile());
     // Each start empties it, unless another Launcher writes to it.
-    taken_.emplace_back(settings_.traceFile, FileMode::Create, FileLock::Exclusive);
+    taken_.push_back(OpenPastReaders(settings_.traceFile, FileMode::Create, FileLock::Exclusive));
     const std::error_code error = taken_.back().Error();
     TraceLevels levels;
     for (size_t i = 0; i < levels.size(); ++i) levels[i] = ReadTraceLevels(ini, kTraceComponents[i]);
@@ -116,6 +119,8 @@ bool Launcher::Load() {
         }
     }
     qpiSetVRXINI(settings_.file.c_str());  // for every library of the process
+    // Options that Java refuses end the process: now, rather than while maps run.
+    if (settings_.hasJavaOptions) EnterJava();
     if (!settings_.networkName.empty()) SetVariable("_CLUSTER_NETWORK_NAME_", settings_.networkName);
     InitPAPI(settings_.resourceNames.c_str());
     if (settings_.cachedMaps) {

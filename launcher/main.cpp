@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "host/process.h"
 #include "host/product.h"
 #include "launcher/launcher.h"
 #include "launcher/settings.h"
@@ -23,5 +24,6 @@ int main(int count, char** arguments) {
         std::fprintf(stderr, "launcherapp: There is no option %s; --help lists them.\n", settings.unknown.c_str());
         return 1;
     }
+    ShareHeaps();
     return launcher::Launcher(settings).Run() ? 0 : 1;
 }

@@ -41,9 +41,11 @@ TriggeredRun::TriggeredRun(const RunServices& services, Watch& watch, std::uniqu
     const std::lock_guard guard(watch.lock);
     record_.numberInWatch = ++watch.runsBegun;
     adapterTrace_ = watch.adapterTrace;
+    hasInputs_ = waiting_->attempts != 0;
 }
 
 TriggeredRun::~TriggeredRun() {
+    if (!waiting_) return;  // the next attempt has them
     for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
         const WaitingInput& input = waiting_->inputs[i];
         services_.entries.RemovePending(input.entry);  // of a run that never began
@@ -51,11 +53,11 @@ TriggeredRun::~TriggeredRun() {
     }
 }
 
-void TriggeredRun::Run() {
+std::unique_ptr<WaitingRun> TriggeredRun::Run() {
     const WatchDefinition& definition = watch_.Definition();
     if (const int nice = NiceValue(definition.priority); nice != 0) SetNiceness(nice);
     const std::chrono::milliseconds delay(definition.startDelay);
-    if (delay.count() != 0 && !services_.control.Wait(*waiting_, delay)) return;
+    if (delay.count() != 0 && !services_.control.Wait(*waiting_, delay)) return nullptr;
     StartClock();
     TraceRun(record_.instance, LauncherEvent::RunBegins, definition.map);
     TraceRun(record_.instance, LauncherEvent::MapBegins, definition.map);
@@ -64,9 +66,31 @@ void TriggeredRun::Run() {
     faultReport_.reset();
     record_.elapsed = SteadyNanoseconds() - begin_;
     record_.endTick = Tick();
-    if (!isGivenUp_) Report(code);
+    const bool isTriedAgain = !isGivenUp_ && WaitForNextAttempt();
+    if (!isGivenUp_) Report(code, isTriedAgain);
     TraceRun(record_.instance, LauncherEvent::RunHasEnded, definition.map);
     TraceRun(record_.instance, LauncherEvent::MapHasEnded, definition.map);
+    return isTriedAgain ? std::move(waiting_) : nullptr;
+}
+
+void TriggeredRun::Waits(std::chrono::seconds time, const std::string& why) {
+    if (std::exchange(waitsFor_, why) != why) services_.summary.RunWaits(record_, time, why);
+}
+
+/// The files that arrived are still there, and the run has changed nothing. What others than files have told is gone.
+bool TriggeredRun::WaitForNextAttempt() {
+    if (waiting_->attempts >= record_.attempts) return false;
+    bool isLeft = std::ranges::none_of(watch_.Definition().cards, [](const WatchedCard& card) {
+        return card.triggers && !IsFileAdapter(card.adapter);
+    });
+    ForEachArrivedFile([&](size_t, const std::string& path) { isLeft &= FileExists(Exactly(path)); });
+    if (!isLeft) return false;
+    ++waiting_->attempts;
+    Waits(record_.pause, record_.trouble);
+    constexpr std::chrono::milliseconds kStep(100);
+    for (std::chrono::milliseconds left = record_.pause; left.count() > 0; left -= kStep)
+        if (!services_.control.GoesOn(*waiting_) || !services_.control.Wait(*waiting_, kStep)) return false;
+    return services_.control.GoesOn(*waiting_);
 }
 
 /// What arrives under their names from now on is for another run.
@@ -104,6 +128,9 @@ RunHost TriggeredRun::Host() {
     host.ends = [](void* user, const RunEnd* end) { Self(user).Ends(*end); };
     host.opens = [](void* user, uint16_t card, const FileState* file) { Self(user).Opens(card, *file); };
     host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn(*Self(user).waiting_)}; };
+    host.waits = [](void* user, int32_t seconds, const char* why) {
+        Self(user).Waits(std::chrono::seconds(seconds), why);
+    };
     // The journal is of the outermost map: cards of those that it runs have the same numbers.
     host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
         if (Self(user).entered_.size() == 1) Self(user).journal_.Place(card, state);
@@ -272,6 +299,9 @@ void TriggeredRun::Ends(const RunEnd& end) {
     record_.succeeded = end.bSucceeded != 0;
     record_.trouble = TextView(end.lpszTrouble);
     record_.ends.assign(end.lpCards, end.lpCards + end.nCards);
+    for (RunEndCard& card : record_.ends) record_.databases.emplace_back(std::exchange(card.lpszDatabase, nullptr));
+    record_.attempts = static_cast<uint32_t>(end.nAttempts);
+    record_.pause = std::chrono::seconds(end.nInterval);
 }
 
 void TriggeredRun::TraceAt(int32_t depth, LauncherEvent ofRun, LauncherEvent ofCalledMap) const {
@@ -287,7 +317,7 @@ void TriggeredRun::TraceOutcome(const OutcomeLines& lines, const std::string& ma
     TraceRun(record_.instance, succeeded ? lines.warning : lines.failure, text);
 }
 
-void TriggeredRun::Report(uint16_t code) {
+void TriggeredRun::Report(uint16_t code, bool isTriedAgain) {
     if (!hasEnded_) {
         record_.code = static_cast<int16_t>(code);
         record_.succeeded = code == kMapCompleted;
@@ -297,6 +327,11 @@ void TriggeredRun::Report(uint16_t code) {
     services_.statistics.RunEnds(record_);
     TraceOutcome({LauncherEvent::MapFails, LauncherEvent::MapHasWarning, LauncherEvent::MapIsDone},
                  watch_.Definition().map, record_.code, record_.succeeded, record_.trouble);
+    if (isTriedAgain) return;
+    if (!record_.succeeded)
+        ForEachArrivedFile([this](size_t, const std::string& path) {
+            if (FileExists(Exactly(path))) record_.left.push_back(path);
+        });
     services_.summary.RunEnds(record_);
 }
 

@@ -46,7 +46,8 @@ class TriggeredRun {
     ~TriggeredRun();
     TriggeredRun(const TriggeredRun&) = delete;
 
-    void Run();
+    /// What the next attempt takes, once it is time for that; null when there is to be none.
+    std::unique_ptr<WaitingRun> Run();
 
   private:
     int32_t Begins(const RunStart& start);
@@ -55,6 +56,8 @@ class TriggeredRun {
     void Ends(const RunEnd& end);
     uint16_t CallMap();
     void TakeInputs();
+    void Waits(std::chrono::seconds time, const std::string& why);
+    bool WaitForNextAttempt();
     bool IsTaken();
     void StartClock();
     RunHost Host();
@@ -70,7 +73,7 @@ class TriggeredRun {
     void TraceAt(int32_t depth, LauncherEvent ofRun, LauncherEvent ofCalledMap) const;
     void TraceOutcome(const OutcomeLines& lines, const std::string& map, int32_t code, bool succeeded,
                       const std::string& trouble) const;
-    void Report(uint16_t code);
+    void Report(uint16_t code, bool isTriedAgain);
 
     const RunServices& services_;
     Watch& watch_;
@@ -88,6 +91,7 @@ class TriggeredRun {
     };
     std::vector<Entered> entered_;  ///< this run and, below each other, the maps that rules run
     bool hasInputs_ = false, hasBegun_ = false, hasEnded_ = false;
+    std::string waitsFor_;    ///< why the attempt before failed, as it was told last
     bool isGivenUp_ = false;  ///< a stop came first; what has arrived stays for the next start
 };
 

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -28,6 +29,10 @@ struct RunRecord {
     std::string message;           ///< the text of the code
     std::string trouble;           ///< the first file that failed, and why
     std::vector<RunEndCard> ends;  ///< of `cards`; empty when they were not reached
+    std::vector<std::string> databases;  ///< as `ends`: what a card reads or writes there
+    std::vector<std::string> left;        ///< files for which it ran, and which are still there after a failure
+    uint32_t attempts = 0;               ///< that may follow this one
+    std::chrono::seconds pause{};        ///< before the next one
 
     /// From 1; 0 when no card failed.
     uint16_t FailedCard() const {

@@ -95,6 +95,7 @@ void Settings::ReadFile() {
     home = pathOf(kLauncher, "HomeDir");
     if (home.empty()) home = HomeFolder();
     resourceNames = pathOf(kLauncher, "ResourceCfgFile");
+    if (resourceNames.empty()) resourceNames = pathOf("Execution", "ResourceCfgFile");
 
     mostRuns = number(kLauncher, "MaxThreads", mostRuns);
     mostRunsOfWatch = number(kLauncher, "WatchMaxThreads", 0);
@@ -108,6 +109,9 @@ void Settings::ReadFile() {
     const int64_t cached = ini.GetNumber(kLauncher, "RunMapCacheMaxNum", 0);
     if (cached != -1 && !loadsMapEachTime)
         cachedMaps = static_cast<int32_t>(std::clamp(cached, int64_t{0}, int64_t{INT32_MAX}));
+    constexpr int kJavaOptions = 128;
+    for (int i = 1; i <= kJavaOptions; ++i)
+        hasJavaOptions |= !ini.Get("JVM Options", "option" + std::to_string(i), "").empty();
 
     traceFile = pathOf(kLauncher, "DebugLog");
     namesTraceFile = !traceFile.empty();

@@ -42,6 +42,7 @@ struct Settings {
     bool loadsMapEachTime = false;
     bool endsRetriesOnPause = false;
     std::optional<int32_t> cachedMaps;  ///< that RUN calls; null: none are kept, 0: as many as usual
+    bool hasJavaOptions = false;
 
     // What it tells.
     std::string traceFile;

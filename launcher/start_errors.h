@@ -24,6 +24,7 @@ struct StartError {
         InUse = 12,  ///< another Launcher has the system file or the journal folder: both would map the same files
         NoNames = 13,  ///< of paths and commands
         Clash = 14,    ///< two maps that cannot run beside each other
+        OpenName = 15,  ///< nothing stands for the "*" in it
     };
     Kind kind;
     std::string about;  ///< the file, folder or value

@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/immortal.h"
+#include "host/lock_holders.h"
 #include "host/notices.h"
 #include "host/process.h"
 #include "host/product.h"
@@ -270,7 +271,8 @@ std::string ErrorText(const StartError& error) {
                                      "LnchLogStartupMismatch",  "LnchLogStatupAdapInit", "LnchLogStartupInvMSL",
                                      "LnchLogStartupReadMSL",   "LnchLogStartupOpenMSL", "LnchLogStartupNoSystems",
                                      "LnchLogStartupCardCount", "LnchLogStartupNoINI",   "LnchLogStartupPortTaken",
-                                     "LnchLogStartupInUse",     "LnchLogStartupNoNames", "LnchLogStartupClash"};
+                                     "LnchLogStartupInUse",     "LnchLogStartupNoNames", "LnchLogStartupClash",
+                                     "LnchLogStartupOpenName"};
     const auto kind = static_cast<size_t>(error.kind);
     const std::string key = kKeys[kind < std::size(kKeys) ? kind : 0];
     if (error.kind >= StartError::Kind::NoSystems) return LastLine(key, InOneLine(error.about));
@@ -303,7 +305,8 @@ std::string DurationText(int64_t seconds) {
 SummaryLog::SummaryLog(const std::vector<std::string>& settings) {
     for (const std::string& setting : settings) Read(setting);
     if (!IsOn()) return;
-    begun_ = File(file_, FileMode::Create, FileLock::Exclusive);
+    KeepOld();
+    begun_ = OpenPastReaders(file_, FileMode::Create, FileLock::Exclusive);
     Header();
 }
 
@@ -322,6 +325,14 @@ void SummaryLog::Read(std::string_view setting) {
     if (path.starts_with('\'') && path.ends_with('\'') && path.size() > 1) path = path.substr(1, path.size() - 2);
     file_ = AbsolutePath(path.empty() ? kUsualName : path, HomeFolder());
     if (FolderExists(file_)) file_ = JoinPath(file_, kUsualName);
+}
+
+/// After a crash it tells why, and the next start may come by itself.
+void SummaryLog::KeepOld() const {
+    const std::optional<FileInfo> info = GetFileInfo(Exactly(file_));
+    if (!info || info->isDevice || info->size == 0) return;
+    const File own(file_, FileMode::ReadWrite, FileLock::Exclusive);  // else another Launcher writes to it
+    if (own) CopyFile(file_, file_ + ".bak");
 }
 
 void SummaryLog::Write(const std::string& text) {
@@ -384,6 +395,8 @@ std::string Sentence(const RunRecord& run) {
     const char* separator = ": ";
     for (std::string reason; std::getline(reasons >> std::ws, reason); separator = "; ")
         text.append(separator).append(InOneLine(reason));
+    for (const std::string& file : run.left)
+        text.append("; ").append(FormatTemplate(Text("LnchLogMapLeft").substr(1), InOneLine(file)));
     return text;
 }
 
@@ -409,13 +422,28 @@ void SummaryLog::RunEnds(const RunRecord& run) {
         const bool isInput = card.byFlag & CARD_INPUT;
         inputs += isInput;
         text += Line(isInput ? "LnchLogMapInput" : "LnchLogMapOutput", isInput ? i + 1 : i + 1 - inputs,
-                     CardType(card.wIOType), Resource(card.wIOType, TextView(card.szFileName)));
+                     CardType(card.wIOType),
+                     i < run.databases.size() && !run.databases[i].empty()
+                         ? InOneLine(GetAdptMaskedCmd(run.databases[i]))
+                         : Resource(card.wIOType, TextView(card.szFileName)));
     }
     std::istringstream reasons(run.trouble);
     for (std::string reason; std::getline(reasons, reason);)
         if (!reason.empty()) text += "\t" + InOneLine(reason) + std::string(kEnd);
+    for (const std::string& file : run.left) text += Line("LnchLogMapLeft", InOneLine(file));
     text += std::string(kEnd) + LastLine("LnchLogMapAudit", run.auditFile.empty() ? None() : InOneLine(run.auditFile));
     Write(text + Rule());
+}
+
+void SummaryLog::RunWaits(const RunRecord& run, std::chrono::seconds time, std::string_view why) {
+    if (IsOn() && !Has(kWarnings) && !Has(kErrors)) return;
+    std::string reason(why);
+    std::ranges::replace_if(reason, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
+    const std::string now = Time(SecondsSince1970());
+    const std::string text = FormatTemplate(Text("LnchLogMapWaits"), now, run.watch->Definition().map, time.count(),
+                                            InOneLine(reason));
+    if (IsOn()) return Write(text + std::string(kEnd));
+    Notify("launcherapp", text.substr(now.size() + 1));
 }
 
 void SummaryLog::Exits(const Figures& figures) {
@@ -429,7 +457,7 @@ void SummaryLog::Exits(const Figures& figures) {
 }
 
 void SummaryLog::Add(std::string_view text) {
-    if (IsOn()) Write(std::string(text) + std::string(kEnd));
+    if (IsOn()) Write(Time(SecondsSince1970()) + "\t" + std::string(text) + std::string(kEnd));
 }
 
 }  // namespace weft::launcher

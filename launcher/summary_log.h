@@ -29,6 +29,8 @@ class SummaryLog {
     void Started(const Watches& watches);
     void NotStarted(const StartErrors& errors);
     void RunEnds(const RunRecord& run);
+    /// Something does not answer, and is tried again after this time. Told once for the same reason.
+    void RunWaits(const RunRecord& run, std::chrono::seconds time, std::string_view why);
     void Exits(const Figures& figures);
     /// Lines that others found worth telling.
     void Add(std::string_view text);
@@ -37,6 +39,7 @@ class SummaryLog {
     enum Section : uint8_t { kErrors = 1, kWarnings = 2, kConfiguration = 4, kStart = 8, kExit = 16 };
 
     void Read(std::string_view setting);
+    void KeepOld() const;
     void Header();
     bool Has(Section section) const { return (sections_ & section) != 0; }
     void Write(const std::string& text);

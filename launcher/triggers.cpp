@@ -126,9 +126,24 @@ void Triggers::OnCount(int32_t kind, int32_t count) {
 
 void Triggers::OnRecord(const void* block, int32_t kind, int32_t length) {
     Triggers* self = theTriggers;
-    if (self && kind == RM_DETAILS_TRIGGER_FAILED) self->onFailure_(RMGetLastError());
+    constexpr int32_t kHead = 12, kWatchAndCard = 8;
+    const bool fails = kind == RM_DETAILS_TRIGGER_FAILED;
+    if (self && block && length >= kHead + kWatchAndCard && (fails || kind == RM_DETAILS_TRIGGER_WORKS))
+        self->TellFailure({static_cast<const char*>(block) + kHead, size_t{kWatchAndCard}}, fails);
     if (self && block && length > 0)
         self->statistics_.Forward({static_cast<const char*>(block), static_cast<size_t>(length)});
+}
+
+void Triggers::TellFailure(std::string_view card, bool fails) {
+    std::string why = fails ? RMGetLastError() : "";
+    {
+        const std::lock_guard guard(lock_);
+        if (fails) vain_.insert_or_assign(std::string(card), why);
+        const auto known = vain_.find(card);
+        if (known == vain_.end()) return;
+        if (!fails) why = vain_.extract(known).mapped();
+    }
+    onFailure_(why, !fails);
 }
 
 bool Triggers::Hold(HoldReason reason, bool holds) {

@@ -7,9 +7,11 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "launcher/start_errors.h"
@@ -26,8 +28,8 @@ class Triggers {
     /// `onArrival` is called by threads of the resource manager, for several watches at once.
     using OnArrival = std::function<void(Watch& watch, const TriggerEvent& event)>;
 
-    /// A watch waits in vain, as its adapter fails. Called once, however often it is tried again.
-    using OnFailure = std::function<void(const std::string& why)>;
+    /// A watch waits in vain, as its adapter fails. Called once, however often it is tried again, and once it works.
+    using OnFailure = std::function<void(const std::string& why, bool isOver)>;
 
     Triggers(Watches& watches, Statistics& statistics, OnArrival onArrival, OnFailure onFailure);
     ~Triggers();
@@ -49,6 +51,7 @@ class Triggers {
     static void OnEvents(EXITPARAM* batch);
     static void OnCount(int32_t kind, int32_t count);
     static void OnRecord(const void* block, int32_t kind, int32_t length);
+    void TellFailure(std::string_view card, bool fails);
     bool MakeMapObjects(const Settings& settings, StartErrors& errors);
 
     Watches& watches_;
@@ -62,6 +65,7 @@ class Triggers {
     std::mutex lock_;  ///< of what is held
     std::set<HoldReason> reasons_;
     std::set<uint32_t> heldWatches_;
+    std::map<std::string, std::string, std::less<>> vain_;  ///< why cards wait in vain, by their part of the record
 };
 
 }  // namespace weft::launcher

@@ -34,6 +34,7 @@ struct WaitingRun {
     std::optional<std::string> wildcard;  ///< what a "*" in the names of this run stands for
     int64_t created = 0;
     int64_t notBefore = 0;
+    uint32_t attempts = 0;  ///< that failed for a passing reason
 
     bool IsComplete() const;
     bool HasFetched() const;

@@ -6,6 +6,7 @@
 #include "formats/adapters.h"
 #include "formats/database_key.h"
 #include "formats/run_codes.h"
+#include "formats/watched_cards.h"
 #include "host/blocks.h"
 #include "host/clock.h"
 #include "host/files.h"
@@ -143,6 +144,9 @@ bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartE
         if (card.text.size() >= CARDINFO_FILE_NAME_SIZE) return fail(StartError::Kind::NoFolder, card.text);
         if (card.backup.size() >= CARDINFO_TEXT_SIZE) return fail(StartError::Kind::NoFolder, card.backup);
     }
+
+    if (const std::string name = FindOpenName(definition_); !name.empty())
+        return fail(StartError::Kind::OpenName, definition_.component + ", " + GetAdptMaskedCmd(name));
 
     EXEOPTS* ofMap = nullptr;
     CARDINFO* cards = nullptr;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/notices.h"
@@ -68,16 +69,20 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
         const uint64_t bytes = std::min<uint64_t>(card.reportedBytes, std::numeric_limits<uint32_t>::max());
         const auto time = static_cast<uint32_t>(card.time / kNanosecondsPerSecond);
         const int64_t modified = card.source ? card.source->modified : 0;
-        cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, modified});
+        cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, modified,
+                         card.database.c_str()});
     }
     const std::string reason = map.Reason(code);
+    const bool mayRetry = !succeeded && !map.hasStored && code != kMapUserAborted;
     const RunEnd run{call.host->nInstance,
                      call.depth,
                      code,
                      succeeded,
                      reason.c_str(),
                      cards.data(),
-                     static_cast<int32_t>(cards.size())};
+                     static_cast<int32_t>(cards.size()),
+                     mayRetry ? map.nextAttempt.attempts : 0,
+                     map.nextAttempt.interval};
     call.host->ends(call.host->user, &run);
 }
 
@@ -85,14 +90,12 @@ bool MayWait(const RunCall& call) {
     return call.host && call.host->goesOn ? call.host->goesOn(call.host->user) != 0 : Pump() != 0;
 }
 
-bool WaitSeconds(const RunCall* call, int32_t seconds) {
-    constexpr auto kStep = std::chrono::milliseconds(100);
-    const int64_t end = SteadyNanoseconds() + seconds * kNanosecondsPerSecond;
-    while (SteadyNanoseconds() < end) {
-        if (call ? !MayWait(*call) : !Pump()) return false;
-        Sleep(kStep);
-    }
-    return true;
+Remarks::Waits WaitsOf(const RunCall& call) {
+    const auto begins = [&call](std::chrono::milliseconds time, std::string_view why) {
+        const auto seconds = static_cast<int32_t>(std::chrono::ceil<std::chrono::seconds>(time).count());
+        if (call.host && call.host->waits) call.host->waits(call.host->user, seconds, std::string(why).c_str());
+    };
+    return {begins, [&call] { return MayWait(call); }};
 }
 
 void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone) {

@@ -122,6 +122,8 @@ typedef struct MapReport {
     const char* lpszReason;  /* which file or option, and why, also of trouble beside a success; may be empty */
     int64_t nElapsed;        /* in 1/10,000 s */
     int32_t bShowElapsed;    /* unless the option -R0 wants silence; -R0T wants this alone */
+    const char* lpszFaults;  /* what was wrong in the data, one a line, and how many more there are: for programs with a
+                              * window, which know up to 1,000; null when a map never began */
 } MapReport;
 
 /* What the command line wants of a program with a window. */

@@ -13,41 +13,52 @@ namespace {
 
 constexpr size_t kHandful = 5;
 
+/// What ends the lines: a line feed, or a carriage return where there is none, as in HL7; 0 in data without lines.
 /// Numbers of records of a host hold bytes like line ends, and zeros; so does UTF-16, with a zero in every letter.
-bool HasLines(OpenFile& card) {
+char FindLineEnd(OpenFile& card) {
     constexpr size_t kLongestLine = 10'000, kLettersToAZero = 5;
     std::string start(kLongestLine, '\0');
     start.resize(card.bytes->Read(0, start.data(), start.size()));
     const auto zeros = static_cast<size_t>(std::ranges::count(start, '\0'));
-    return start.find('\n') != start.npos && (zeros == 0 || zeros * kLettersToAZero > start.size());
+    if (zeros != 0 && zeros * kLettersToAZero <= start.size()) return 0;
+    if (start.find('\n') != start.npos) return '\n';
+    return start.find('\r') != start.npos ? '\r' : '\0';
 }
 
 /// Counts lines up to one place after the other, without beginning anew.
 class LineCount {
   public:
-    explicit LineCount(OpenFile& card) : card_(card), hasLines_(HasLines(card)) {}
-    /// " line 28", or " byte 4711" in data without lines.
-    std::string PlaceOf(uint64_t offset);
-    bool HasNone() const { return !hasLines_; }
+    explicit LineCount(OpenFile& card) : card_(card), lineEnd_(FindLineEnd(card)) {}
+    /// " line 28", or " byte 4711" in data without lines; of the file that begins there.
+    std::string PlaceOf(uint64_t offset, uint64_t start);
+    bool HasNone() const { return lineEnd_ == 0; }
 
   private:
+    uint64_t LineAt(uint64_t offset);
+
     OpenFile& card_;
-    const bool hasLines_;
+    const char lineEnd_;
     uint64_t at_ = 0, line_ = 1;
 };
 
-std::string LineCount::PlaceOf(uint64_t offset) {
+std::string LineCount::PlaceOf(uint64_t offset, uint64_t start) {
+    if (HasNone()) return " byte " + std::to_string(offset - start + 1);
+    const uint64_t first = start == 0 ? 1 : LineAt(start);
+    return " line " + std::to_string(LineAt(offset) - first + 1);
+}
+
+uint64_t LineCount::LineAt(uint64_t offset) {
     constexpr size_t kBlock = 64 * 1024;
-    if (!hasLines_) return " byte " + std::to_string(offset + 1);
     if (offset < at_) at_ = 0, line_ = 1;
     std::vector<char> block(std::min<uint64_t>(kBlock, offset - at_));
     while (at_ < offset) {
         const size_t got = card_.bytes->Read(at_, block.data(), std::min<uint64_t>(block.size(), offset - at_));
         if (got == 0) break;
-        line_ += static_cast<uint64_t>(std::count(block.begin(), block.begin() + static_cast<ptrdiff_t>(got), '\n'));
+        const auto end = block.begin() + static_cast<ptrdiff_t>(got);
+        line_ += static_cast<uint64_t>(std::count(block.begin(), end, lineEnd_));
         at_ += got;
     }
-    return " line " + std::to_string(line_);
+    return line_;
 }
 
 /// The address in an adapter's command, without what a server is asked there; empty without one.
@@ -65,17 +76,28 @@ std::string ShortName(const OpenFile& file) {
     const std::string source = file.Name();
     if (!file.card || file.card->IsFile()) return std::string(SplitPath(std::string_view(source)).Name());
     const std::string card = CardName(file.card->input, file.card->number);
-    if (source == card) return source;
+    const std::string_view adapter = GetAdptString(file.card->adapter, AdapterText::ShortName);
+    if (source == card || adapter.empty()) return card;
     const std::string address = AddressIn(source);
-    return address.empty() ? FormatTemplate("%s (%s)", card, GetAdptString(file.card->adapter, AdapterText::ShortName))
-                           : address;
+    return address.empty() ? FormatTemplate("%s (%s)", card, adapter) : address;
 }
 
 std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines) {
     std::string text = object.lpszText;
     // Without lines, the byte says the same as a column.
     if (lines.HasNone() && text.ends_with(')')) text.erase(std::min(text.rfind(" (column "), text.size()));
-    return ShortName(card) + lines.PlaceOf(card.burstStart + object.dwOffset) + ": " + text;
+    std::string name = ShortName(card);
+    const uint64_t place = card.burstStart + object.dwOffset;
+    uint64_t start = 0;
+    const std::vector<SourcePart> none, &parts = card.card ? card.card->parts : none;
+    for (const SourcePart& part : parts) {
+        if (place < start + part.size || &part == &parts.back()) {
+            name = name.substr(0, name.rfind('/') + 1) + part.name;
+            break;
+        }
+        start += part.size;
+    }
+    return name + lines.PlaceOf(place, start) + ": " + text;
 }
 
 }  // namespace

@@ -7,13 +7,15 @@
 
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
-#include "host/append_turn.h"
 #include "host/clock.h"
 #include "host/foreign_file.h"
+#include "host/links.h"
+#include "host/lock_holders.h"
 #include "host/own_files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
 #include "host/texts.h"
+#include "host/writers_turn.h"
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/adapters/application_card.h"
 #include "maprun/audit_log.h"
@@ -69,14 +71,14 @@ OpenFile* RunFiles::Find(int32_t handle) const {
 // ------------------------------------------------------------------------------------------------------------ opening
 
 template <class TryOpen>
-bool RunFiles::OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen) {
+bool RunFiles::OpenPatiently(const std::string& name, const CardOption::Retry& retry, TryOpen&& tryOpen) {
     for (int32_t attempt = 0;; ++attempt) {
         const std::error_code error = tryOpen();
         if (!error) return true;
         const bool isFinal = error == std::errc::no_such_file_or_directory || error == std::errc::is_a_directory ||
                              error == std::errc::permission_denied || error == std::errc::file_exists;
         if (isFinal || attempt >= retry.attempts) return false;
-        if (!WaitSeconds(call_, retry.interval)) return false;
+        if (!WaitToRetry(std::chrono::seconds(retry.interval), name + ": " + error.message())) return false;
     }
 }
 
@@ -98,16 +100,17 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
     const auto tryOpen = [&] {
         if (!create && option != ENV_OPEN_SHARED && !FileExists(name))
             return make_error_code(std::errc::no_such_file_or_directory);
-        if (!create && option == ENV_OPEN_SHARED) return Use(File(name, FileMode::Read, FileLock::Shared), file.bytes);
+        if (!create && option == ENV_OPEN_SHARED)
+            return Use(OpenPastReaders(name, FileMode::Read, FileLock::Shared), file.bytes);
         if (!create) return Use(File(name, FileMode::ReadWrite, FileLock::Exclusive), file.bytes);
         if (kind == ENV_KIND_TRACE && IsSource(name)) return make_error_code(std::errc::file_exists);
         if (kind == ENV_KIND_WORK_FILE) return Use(CreateOwnFile(name, FileLock::Exclusive), file.bytes);
-        return Use(File(name, FileMode::Create, FileLock::Exclusive), file.bytes);
+        return Use(OpenPastReaders(name, FileMode::Create, FileLock::Exclusive), file.bytes);
     };
     if (kind == ENV_KIND_WORK_FILE && !create && !IsWorkFileCurrent(name)) return ENV_NO_HANDLE;
     const bool isOwnWork = kind == ENV_KIND_WORK_FILE && create && map_ && map_->HasOwnWorkFiles();
     std::error_code error;
-    if (OpenPatiently(map_ ? map_->retry : CardOption::Retry(), [&] { return error = tryOpen(); })) {
+    if (OpenPatiently(name, map_ ? map_->retry : CardOption::Retry(), [&] { return error = tryOpen(); })) {
         // Nobody will look for it again: so a run that is killed leaves nothing.
         if (isOwnWork) RemoveFile(name);
         return Add(std::move(file));
@@ -158,7 +161,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
         case DataPlace::File:
-            if (!OpenPatiently(card.retry, [&] {
+            if (!OpenPatiently(card.text, card.retry, [&] {
                     return error = card.input ? OpenSource(card, option, file.bytes) : OpenTarget(card, file.bytes);
                 }))
                 TellUnopened(card.text, error, true);
@@ -233,8 +236,11 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
     if (!info) return make_error_code(std::errc::no_such_file_or_directory);
     if (info->isFolder) return make_error_code(std::errc::is_a_directory);
     TakeFoundName(card, path);
+    uint64_t end = UINT64_MAX;
     const auto note = [&](const File& file) {
         card.source = file.State();
+        // What came to lie behind what is read is a change.
+        if (card.source) card.source->size = std::min(card.source->size, end);
         TellOpened(*call_, *map_, card);
     };
     if (option == ENV_OPEN_SHARED) {
@@ -242,7 +248,6 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
         const std::chrono::seconds patience = card.retry.attempts == 0 ? kPatienceWithWriters : std::chrono::seconds(0);
         File file;
         std::error_code error;
-        std::optional<FileState> state;
         if (card.hasArrived) {
             file = OpenForeignFile(card.text, patience, error);
         } else if (info->isDevice) {
@@ -250,13 +255,11 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
             if (!passed) return passed.Error();
             return Use(File(path, FileMode::Read), bytes, std::move(passed));
         } else {
-            file = OpenBetweenAppends(path, patience, state, error);
+            file = OpenBetweenAppends(path, patience, end, error);
         }
         if (error) return error;
         note(file);
-        // Those who add to a file do not wait for readers who may not write it.
-        const bool mayGrow = info->isReadOnly && state && state->size != 0;
-        bytes = std::make_unique<DiskFile>(std::move(file), File(), mayGrow ? state->size : UINT64_MAX);
+        bytes = std::make_unique<DiskFile>(std::move(file), File(), end);
         return {};
     }
     if (card.hasArrived && IsLink(path)) return make_error_code(std::errc::permission_denied);
@@ -264,8 +267,11 @@ std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_
     // Nothing can take the place of a device.
     if (info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
     constexpr std::chrono::seconds kPatience(10);
-    card.held = OpenAlone(path, kPatience);
-    if (!card.held) return card.held.Error();
+    std::error_code error;
+    const auto turn = std::make_shared<WritersTurn>(FollowLinks(ResolvePath(path), error), kPatience);
+    if (!error) card.held = turn->Open(error);
+    if (error) return error;
+    card.turn = turn;
     note(card.held);
     // Rules change a copy.
     File copy = CreateBeside(card);
@@ -406,7 +412,7 @@ void RunFiles::BeginRun() {
     nextCard_ = 0;
     if (!map_) return;
     constexpr uint32_t kAllThatPeopleMend = 100'000;
-    slots_.mostInvalidObjects = map_->audit ? kAllThatPeopleMend : 0;
+    slots_.mostInvalidObjects = map_->audit ? kAllThatPeopleMend : map_->mostFaults;
     map_->burstCount = map_->restarts = map_->failedBurst = 0;
     map_->invalid = {};
     map_->remarks.Clear(Remarks::Kind::Value);
@@ -431,18 +437,27 @@ void RunFiles::NoteLosses(int32_t card, std::span<const NotedObject> first, uint
     map_->remarks.AddUnnamed(Remarks::Kind::Value, count - static_cast<uint32_t>(first.size()));
 }
 
-/// Whether the engine leaves data of a source that goes with the run. Blanks, line ends, zeros and the closing Ctrl-Z
-/// of old systems are none.
-bool RunFiles::IsLeftUnread(OpenFile& file, bool isLeft) {
+/// Whether there are data behind those that the engine has read. Blanks, line ends, zeros and the closing Ctrl-Z of old
+/// systems are none.
+static bool HasRest(OpenFile& file) {
     constexpr std::string_view kNoData(" \t\r\n\0\x1A", 6);
-    const RunCard& card = *file.card;
-    if (!isLeft || !card.input || card.success != OnSuccess::Delete) return false;
     std::string rest(kGathered, '\0');
-    for (uint64_t at = file.burstStart + card.burstBytes; !rest.empty(); at += rest.size()) {
+    for (uint64_t at = file.burstStart + file.card->burstBytes; !rest.empty(); at += rest.size()) {
         rest.resize(file.bytes->Read(at, rest.data(), rest.size()));
         if (rest.find_first_not_of(kNoData) != rest.npos) return true;
     }
     return false;
+}
+
+/// What the engine leaves of a source that goes with the run, or of the data that a rule gave to this map, is lost.
+void RunFiles::NoteUnread(OpenFile& file) {
+    RunCard& card = *file.card;
+    const DataPlace place = PlaceOfData(card.adapter);
+    const bool isGiven = call_->depth != 0 && (place == DataPlace::Memory || place == DataPlace::PartOfFile);
+    const bool isOnlyCopy = card.success == OnSuccess::Delete;
+    if (!card.input || !(isGiven || isOnlyCopy) || !HasRest(file)) return;
+    card.isUnread |= isOnlyCopy && !isGiven;
+    map_->hasLostSentData |= isGiven;
 }
 
 int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code) {
@@ -467,7 +482,7 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     const bool isComplete = file->bytes->Complete(bytes, code);
     // A file of which a burst takes nothing gives nothing to the next one either.
     const bool isStuck = card.IsFile() && moreFollows && bytes == 0;
-    card.isUnread |= IsLeftUnread(*file, code == kMapInputNoConsumed || !isComplete || isStuck);
+    if (code == kMapInputNoConsumed || !isComplete || isStuck) NoteUnread(*file);
     if (!isComplete) return -1;
     return card.input && file->bytes->IsAtEnd(file->atEnd);
 }
@@ -584,9 +599,17 @@ bool RunFiles::OpenAudit() {
     const auto tryOpen = [&] {
         if (IsSource(name)) return error = make_error_code(std::errc::file_exists);
         const FileMode mode = appends ? FileMode::ReadWrite : FileMode::Create;
-        return error = Use(File(Exactly(name), mode, FileLock::Exclusive), file.bytes);
+        // Runs that add to one log take turns.
+        constexpr std::chrono::milliseconds kStep(10), kPatience(60'000);
+        File log = OpenPastReaders(Exactly(name), mode, FileLock::Exclusive);
+        for (auto waited = kStep; appends && waited <= kPatience && MayWait(*call_); waited += kStep) {
+            if (log.Error() != std::errc::resource_unavailable_try_again) break;
+            Sleep(kStep);
+            log = OpenPastReaders(Exactly(name), mode, FileLock::Exclusive);
+        }
+        return error = Use(std::move(log), file.bytes);
     };
-    if (!OpenPatiently(map_->retry, tryOpen)) {
+    if (!OpenPatiently(name, map_->retry, tryOpen)) {
         map_->NoteTrouble(name, error.message());
         return false;
     }

@@ -78,11 +78,11 @@ class RunFiles {
     bool OpenPlayback(RunCard& card, std::unique_ptr<CardFile>& bytes);
     /// Opens it, again and again where the settings ask for that while the file is in use.
     template <class TryOpen>
-    bool OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen);
+    bool OpenPatiently(const std::string& name, const CardOption::Retry& retry, TryOpen&& tryOpen);
     int32_t Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason);
     void NoteTrouble(const OpenFile& file);
     int32_t CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code);
-    static bool IsLeftUnread(OpenFile& file, bool isLeft);
+    void NoteUnread(OpenFile& file);
     void NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count);
     void NoteLosses(int32_t card, std::span<const NotedObject> first, uint32_t count);
     uint16_t BurstDone(uint16_t code);

@@ -41,6 +41,7 @@ typedef struct RunEndCard {
     uint32_t dwTime;  /* of the data, seconds since 1970 */
     int32_t nStatus;  /* what the card's adapter returned; below 0 a failure */
     int64_t nModified; /* when a source had been written that the run opened, nanoseconds since 1970; else 0 */
+    const char* lpszDatabase; /* what a card of a database reads or writes there; for others empty */
 } RunEndCard;
 
 typedef struct RunEnd {
@@ -52,6 +53,8 @@ typedef struct RunEnd {
     const char* lpszTrouble;
     const RunEndCard* lpCards;
     int32_t nCards; /* 0 when the run ended before its cards were known */
+    /* A connection broke before anything was stored: so often the run may be tried again, after so many seconds. */
+    int32_t nAttempts, nInterval;
 } RunEnd;
 
 /* Kinds of exitFailed. */
@@ -84,7 +87,8 @@ typedef struct RunHost {
     int32_t (*begins)(void* user, const RunStart* run);
     void (*ends)(void* user, const RunEnd* run); /* everything is settled */
     void (*opens)(void* user, uint16_t card, const FileState* file); /* a source that is a plain file; at depth 0 */
-    int32_t (*goesOn)(void* user);               /* 0 ends waiting for files that are in use */
+    int32_t (*goesOn)(void* user);               /* 0 ends waiting for what is in use or does not answer */
+    void (*waits)(void* user, int32_t seconds, const char* why); /* before another attempt; maybe on another thread */
     /* A new file is about to take its place, or has it. Not told when it could not, nor of maps that rules run. */
     void (*placing)(void* user, int32_t instance, uint16_t card, int32_t state); /* 5 before, 6 after */
     /* Some new files are not wanted, as the run or a card failed. Told before the next one is placed, maybe twice. */

@@ -125,12 +125,20 @@ std::span<const char* const> ArgumentsOf(const MapServer& server) {
 
 int32_t Serve(const MapServer& server) {
     constexpr int64_t kUnit = kNanosecondsPerSecond / 10'000;
+    constexpr uint32_t kFaultsOfWindow = 1000;
     RunCall call;
     const auto report = [&](const MapRun* map, int32_t code, const std::string& reason, int64_t elapsed) {
         const std::string message = ReturnText(code, map ? "" : reason);
-        const MapReport report{
-            map ? map->path.c_str() : nullptr, code, message.c_str(), map ? reason.c_str() : "", elapsed / kUnit,
-            call.switches.showsElapsed};
+        std::string faults;
+        if (map && map->mostFaults != 0)
+            for (const std::string& fault : map->invalid.Lines()) faults += fault + '\n';
+        const MapReport report{map ? map->path.c_str() : nullptr,
+                               code,
+                               message.c_str(),
+                               map ? reason.c_str() : "",
+                               elapsed / kUnit,
+                               call.switches.showsElapsed,
+                               map ? faults.c_str() : nullptr};
         if (server.onReport) server.onReport(server.user, &report);
     };
     call.caller = Caller::CommandServer;
@@ -150,6 +158,7 @@ int32_t Serve(const MapServer& server) {
     if (server.onSwitches) server.onSwitches(server.user, &call.switches.window);
     for (MapRun& map : call.maps) {
         if (server.onMap) server.onMap(server.user, map.path.c_str(), call.switches.refreshPeriod);
+        map.mostFaults = server.onSwitches ? kFaultsOfWindow : 0;
         code = RunOneMap(call, map);
         call.echo.clear();
         if (call.switches.writesResult) {

@@ -7,6 +7,7 @@
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/process.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 
 namespace weft::maprun {
@@ -27,6 +28,7 @@ bool WantsShortNames() {
 
 std::string Absolute(const RunCall& call, const std::string& setting, const MapRun& map) {
     const std::string path = ResolveNames(call, setting);
+    TellNamesIn(path);
     if (path.empty()) return map.folder;
     return IsAbsolutePath(path) ? path : JoinPath(map.folder, path);
 }
@@ -54,6 +56,24 @@ bool IsUniqueLogOf(std::string_view name, const MapRun& map) {
 
 std::string ResolveNames(const RunCall& call, const std::string& text, std::string_view others) {
     return call.names ? call.names->Resolve(text, others).value_or(text) : text;
+}
+
+void TellNamesIn(std::string_view text, std::string_view others) {
+    // As people write them. "%C3%A4" is a letter of a URL, "%Y%m%d" a date.
+    const auto isName = [](std::string_view name) {
+        constexpr std::string_view kHex = "0123456789ABCDEF", kLetters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ_";
+        const bool isByte = name.size() == 2 && name.find_first_not_of(kHex) == name.npos;
+        return name.size() > 1 && !isByte && kLetters.find(name[0]) != kLetters.npos &&
+               name.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789") == name.npos;
+    };
+    for (size_t open = text.find('%'); open != text.npos;) {
+        const size_t close = text.find('%', open + 1);
+        if (close == text.npos) return;
+        const std::string_view name = text.substr(open, close + 1 - open);
+        if (isName(name.substr(1, name.size() - 2)) && FindFolded(others, name) == others.npos)
+            TellRemark(name, "no value is known for it, so it was used as it stands");
+        open = close;
+    }
 }
 
 void SetRunFolder(MapRun& map) {

@@ -10,6 +10,8 @@ namespace weft::maprun {
 
 /// The text with values in place of resource names.
 std::string ResolveNames(const RunCall& call, const std::string& text, std::string_view others = {});
+/// Names that are left in it have no value, and stand for themselves: people should know.
+void TellNamesIn(std::string_view text, std::string_view others = {});
 
 /// Folder and name of the map.
 void SetRunFolder(MapRun& map);

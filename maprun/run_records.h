@@ -90,6 +90,7 @@ struct CardCourse {
     bool isBackedUp = false;         ///< at least the data of one burst
     std::string losses;              ///< a line for each of the first values that are not whole
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
+    std::vector<SourcePart> parts;    ///< of a source that an adapter has put together; empty for one piece
     std::optional<FileState> source;  ///< the plain file that was opened for an input
     std::optional<FileState> dataOfRules;  ///< what a rule, or a map that it ran, wrote where an output's data go
     bool isUnread = false;            ///< data of a source that was to go were left
@@ -121,6 +122,7 @@ struct RunCard : CardCourse {
     std::string shadow;  ///< written or changed in place of the file, and put there in the end
     File held;           ///< a source that rules change is nobody else's until it is in place again; new data of a
                          ///< target have no name before they are whole
+    std::shared_ptr<void> turn;  ///< as long as the source is held
     bool backupFailed = false;
 
     bool IsFile() const { return PlaceOfData(adapter) == DataPlace::File; }
@@ -174,11 +176,15 @@ struct MapRun {
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
     NotedObjects invalid;
+    uint32_t mostFaults = 0;  ///< wrong objects that are told one by one; 0: a handful
     Remarks remarks;              ///< whatever has no code of its own
     uint64_t lossesOfBursts = 0;  ///< of those, in bursts that are done
     FailedCall failedCall;        ///< the latest; empty when it only found nothing
     /// What a rule sent has not arrived, and nobody asked whether it did: sources may have the only copy.
     bool hasLostSentData = false;
+    /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.
+    bool hasStored = false;
+    CardOption::Retry nextAttempt;  ///< of the whole run, once the connection of cards that wait for it broke
 
     /// Of all parts of the audit log.
     uint32_t HighestAuditKind() const {
@@ -202,6 +208,12 @@ struct MapRun {
     std::string Reason(int32_t code) const;
     /// The code to go on with: a loss in this burst fails it where the map wants that of outputs with errors.
     uint16_t CodeWithLosses(uint16_t code) const;
+    /// Databases are only waited for until they let somebody in: what was done there is gone, for all cards.
+    void NoteLostConnection(uint16_t lost) {
+        if (!AdptTestCondition(lost, AdapterAbility::AsksDatabases)) return;
+        for (const RunCard& card : cards)
+            if (card.adapter == lost && card.retry.attempts > nextAttempt.attempts) nextAttempt = card.retry;
+    }
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);
     }
@@ -223,6 +235,7 @@ struct RunChain {
         int32_t depth;  ///< of that run
     };
     std::vector<Transaction> transactions;
+    uint64_t runs = 0;                 ///< that rules have begun
     bool tookSources = false;          ///< data of one of the maps are no longer where they were
     std::vector<ReadSource> sources;   ///< of called maps, to be removed once the outermost one has succeeded
     std::set<std::string> folders;     ///< in which called maps put data of which there is no other copy
@@ -249,6 +262,7 @@ struct RunCall {
     const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
     int32_t mapInstance = 0;        ///< the caller's number for its runs; 0: each gets one
     int32_t depth = 0;              ///< of RUN calls that led here
+    std::string branch;             ///< as QPI_MAP_BRANCH has it
     std::shared_ptr<RunChain> chain;
     size_t firstTransaction = 0;  ///< among those of the chain: those before it are the callers'
 

@@ -35,6 +35,7 @@ class Runner {
 
     int32_t Run() {
         const RemarksOfThread listening(map_.remarks);
+        map_.remarks.waits = WaitsOf(call_);
         const PumpOfThread goingOn([this] { return !map_.object.IsAborted(); });
         map_.started = SteadyNanoseconds();
         map_.sequence = ++runsOfProcess;

@@ -111,12 +111,15 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
         if (!error) {
             TellPlacing(call, map, &card, true);
             card.shadow.clear();
+            map.hasStored |= card.appends;  // all others are replaced
             if (card.input) card.source = GetFileState(card.text);
             TellOfData(call.parent, card.text, &map, card.number);
             return true;
         }
-        if (attempt >= card.retry.attempts || !MayWait(call) || !WaitSeconds(&call, card.retry.interval)) {
-            const char* const holder = IsLockedByStrangers(card.text) ? ": somebody who may only read it locks it" : "";
+        const std::string why = card.text + ": " + error.message();
+        if (attempt >= card.retry.attempts || !WaitToRetry(std::chrono::seconds(card.retry.interval), why)) {
+            const bool isLocked = error == std::errc::operation_would_block && IsLockedByStrangers(card.text);
+            const char* const holder = isLocked ? ": somebody who may only read it locks it" : "";
             map.NoteTrouble(card.text, error.message() + holder + "; the new data are in " + card.shadow);
             return false;
         }
@@ -319,6 +322,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
             card.shadow.clear();
         }
         card.held.Close();
+        card.turn.reset();
     };
     const auto settleAll = [&](bool input) {
         const auto isNew = [&](const RunCard& card) {

@@ -84,7 +84,8 @@ enum {
 /* Bits of its answer. */
 enum {
     RM_TRANSACTION_OPEN = 1, /* the caller settles later: END, or END_BURST and at last END */
-    RM_NO_MORE_DATA = 2
+    RM_NO_MORE_DATA = 2,
+    RM_CONNECTION_LOST = 4 /* it broke while it was in use: what was not settled is gone */
 };
 
 /* Results above 0. */

@@ -102,7 +102,7 @@ CallResult Get(EXITPARAM& call) {
         if (mayRetry)
             trace.Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", attempt,
                         run->facts.retryInterval);
-        if (!mayRetry || !WaitForRetry(*run)) {
+        if (!mayRetry || !WaitForRetry(*run, NothingRead().text)) {
             trace.Write(TraceLevel::Normal, "No data received.");
             trace.Write(TraceLevel::Error, "Error Reading Input Data");
             return End(*run, isWhole ? NothingRead() : NotKept(false));

@@ -78,7 +78,7 @@ class Execution {
             const Attempt attempt = Try();
             if (attempt.status == 0) return Succeed(attempt);
             if (attempt.isRunning) return LeaveRunning(attempt);
-            if (!CanRetry()) return Fail(attempt);
+            if (!CanRetry(attempt)) return Fail(attempt);
         }
     }
 
@@ -147,7 +147,7 @@ class Execution {
         run_.errors.append(piece.substr(0, kMost - std::min(kMost, run_.errors.size())));
     }
 
-    bool CanRetry() {
+    bool CanRetry(const Attempt& attempt) {
         const uint32_t before = failures_++;
         if (before >= run_.facts.retryCount) {
             if (before > 0) trace_.Print(TraceLevel::Normal, "Attempt #%d failed, no more retries allowed.", failures_);
@@ -155,7 +155,7 @@ class Execution {
         }
         trace_.Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", failures_,
                      run_.facts.retryInterval);
-        return WaitForRetry(run_);
+        return WaitForRetry(run_, ErrorText(attempt));
     }
 
     CallResult Succeed(const Attempt& attempt) {

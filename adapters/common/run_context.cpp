@@ -1,15 +1,13 @@
 #include "adapters/common/run_context.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 #include "adapters/common/run_start.h"
 #include "formats/calls/map_environment.h"
 #include "host/bytes.h"
-#include "host/notices.h"
 #include "host/process.h"
-#include "host/threads.h"
+#include "host/remarks.h"
 #include "platform/object_values.h"
 
 namespace weft::adapters {
@@ -261,11 +259,8 @@ void KeepOrDeleteFile(TraceLog& trace, bool keep, const std::string& path) {
     trace.Print(TraceLevel::Normal, text, path);
 }
 
-bool WaitForRetry(const RunContext& run) {
-    constexpr std::chrono::milliseconds kStep(100);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(run.facts.retryInterval);
-    while (Pump() && std::chrono::steady_clock::now() < end) Sleep(kStep);
-    return Pump();
+bool WaitForRetry(const RunContext& run, std::string_view why) {
+    return WaitToRetry(std::chrono::seconds(run.facts.retryInterval), why);
 }
 
 void ReportAdapterStatus(const RunContext& run, const std::string& text) {

@@ -110,8 +110,8 @@ void CloseAdapterLog(RunContext& run, CloseMode mode);
 
 void KeepOrDeleteFile(TraceLog& trace, bool keep, const std::string& path);
 
-/// The pause between two attempts. False when the run is to end in it.
-bool WaitForRetry(const RunContext& run);
+/// The pause between two attempts; `why` the last one failed. False when the run is to end in it.
+bool WaitForRetry(const RunContext& run, std::string_view why);
 
 /// Tells whoever watches the map. Nothing for an empty text.
 void ReportAdapterStatus(const RunContext& run, const std::string& text);

@@ -148,6 +148,12 @@ typedef struct DBCOLUMN {
     struct DBCOLUMN* lpNext;
 } DBCOLUMN;
 
+enum DatabaseSavepoint {
+    DB_SAVEPOINT_SET,
+    DB_SAVEPOINT_ROLL_BACK, /* to it; it stays */
+    DB_SAVEPOINT_FORGET,    /* what was done since belongs to the work before it */
+};
+
 enum DatabaseListOption {
     DB_LIST_VIEWS = 0x20000,
     DB_LIST_SYNONYMS = 0x40000,
@@ -181,8 +187,8 @@ WEFT_EXPORT int32_t DBS_FreeConnection(DBCONN* connection);
 WEFT_EXPORT int32_t DBS_TestConnection(DBCONN* connection);
 /* `adapter`: whose trace tells it; may be null. `disconnects`: the session ends, too. */
 WEFT_EXPORT int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBack, int32_t disconnects);
-/* Marks a point in the transaction by a number from 1, or rolls back to it. 0 only asks whether the database can. */
-WEFT_EXPORT int32_t DBS_Savepoint(DBCONN* connection, int32_t number, int32_t rollBack);
+/* Does something with a point in the transaction that has a number from 1. 0 only asks whether the database can. */
+WEFT_EXPORT int32_t DBS_Savepoint(DBCONN* connection, int32_t number, int32_t action);
 /* These two do nothing. */
 WEFT_EXPORT void Query(void);
 WEFT_EXPORT int32_t SetDBTraceLevel(int32_t level);

@@ -38,6 +38,10 @@ Result Refusal(const FtpRun& run, std::string_view otherwise) {
     return {refusal.code ? -refusal.code : -1, std::string(text)};
 }
 
+std::string FailureOf(const FtpRun& run) {
+    return run.Complete(SplitFtpUrl(run.settings.url)).host + ": " + Refusal(run, "no answer").text;
+}
+
 /// What the call says anew each time.
 static void TakeCall(FtpRun& run, EXITPARAM& call) {
     run.facts.call = &call;

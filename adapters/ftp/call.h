@@ -48,6 +48,9 @@ Result Refusal(const FtpRun& run, std::string_view otherwise);
 adapters::CloseMode ModeOfSuccess(const FtpRun& run);
 Result End(FtpRun& run, adapters::CloseMode mode, Result result);
 
+/// What the server, or the way to it, is to blame for; with its name.
+std::string FailureOf(const FtpRun& run);
+
 /// Calls `attempt` until it succeeds or the card allows no more.
 template <class Attempt, class IsFinal = bool (*)()>
 bool TryOften(
@@ -64,7 +67,7 @@ bool TryOften(
         }
         run.trace->Print(adapters::TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", number,
                          run.facts.retryInterval);
-        if (!WaitForRetry(run)) return false;
+        if (!WaitForRetry(run, FailureOf(run))) return false;
     }
 }
 

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "adapters/links/dialogue.h"
+#include "adapters/links/url_parts.h"
 #include "formats/masked_url.h"
 #include "host/process.h"
 
@@ -102,6 +103,10 @@ bool FtpRun::ReadCommand() {
     s.failureCodes = links::CodeList(given.failure);
     if (s.url.empty()) {
         TraceErrorAndRecord(*trace, -101, "No_URL_was_specified");
+        return false;
+    }
+    if (const links::SchemeSplit split = links::SplitScheme(s.url); split.scheme && EqualFolded(*split.scheme, "sftp")) {
+        TraceErrorAndRecord(*trace, -110, "The_FTP_adapter_speaks_ftp_and_ftps,_but_not_sftp.");
         return false;
     }
     ApplyCard();

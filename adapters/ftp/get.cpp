@@ -7,6 +7,7 @@
 #include "adapters/ftp/transfers.h"
 #include "host/blocks.h"
 #include "host/files.h"
+#include "host/remarks.h"
 
 namespace weft::ftp {
 
@@ -39,6 +40,11 @@ Result Give(EXITPARAM& call, FtpRun& run) {
     if (!output.IsWhole()) return {-1, "I/O error writing tempfile."};
     call.dwRecords = static_cast<uint32_t>(run.nextFile - run.unitStart);
     const bool isMail = run.settings.isMail && call.dwRecords > 0;
+    if (!isMail) {
+        std::vector<SourcePart> parts;
+        for (size_t i = run.unitStart; i < run.nextFile; ++i) parts.push_back({run.files[i].name, run.files[i].size});
+        TellParts(std::move(parts));
+    }
     if (run.isPrepared && !isMail && !output.FilePath().empty()) {
         CopyText(call.szFile, sizeof call.szFile, output.FilePath());
         return {};

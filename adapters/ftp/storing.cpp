@@ -1,4 +1,5 @@
-#include <algorithm>
+#include <atomic>
+#include <random>
 
 #include "adapters/ftp/audit.h"
 #include "adapters/ftp/data_connection.h"
@@ -10,13 +11,8 @@ namespace {
 using adapters::TraceLevel;
 using Clock = std::chrono::steady_clock;
 
-/// Under which name the data go up, before the file gets its own.
-struct Stage {
-    enum { None, Named, ChosenByServer } kind = None;
-    std::string name;
-};
-
-Stage StageOf(const FtpRun& run, bool appends) {
+/// The name under which the data go up, before the file gets its own; empty when they have that from the start.
+std::string StageOf(const FtpRun& run, bool appends) {
     const FtpSettings& settings = run.settings;
     if (!settings.stages) return {};
     if (appends) {
@@ -24,22 +20,10 @@ Stage StageOf(const FtpRun& run, bool appends) {
         return {};
     }
     if (!settings.stageName.empty())
-        return {Stage::Named, settings.isInternational ? ToUtf8(ToUtf16(settings.stageName)) : settings.stageName};
-    if (run.session->system != SystemKind::WindowsNt) return {Stage::ChosenByServer};
-    run.trace->Write(TraceLevel::Normal,
-                     "Microsoft FTP Server detected.  Using '-stage UPLOAD.TMP'.  Specify -sys WIN32 to override.");
-    return {Stage::Named, "UPLOAD.TMP"};
-}
-
-/// The name in "FILE: a.tmp", as the server chose it; empty when it tells none.
-std::string ChosenName(std::string_view text, char separator) {
-    constexpr std::string_view kMark = "FILE: ";
-    if (FindFolded(text, kMark) != 0) return {};
-    text.remove_prefix(kMark.size());
-    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-    text = text.substr(0, text.find(' '));
-    text.remove_prefix(std::max(text.rfind(separator) + 1, text.rfind('/') + 1));
-    return std::string(text);
+        return settings.isInternational ? ToUtf8(ToUtf16(settings.stageName)) : settings.stageName;
+    // Servers that are asked for a name of their own give the same one to all who ask at once.
+    static std::atomic<uint32_t> count = 0;
+    return FormatTemplate("weft-%08x-%d.tmp", std::random_device()(), ++count);
 }
 
 /// Where the rest of a broken file begins; 0: at the start, with all data.
@@ -82,29 +66,13 @@ bool SendFrom(const FtpRun& run, uint64_t place, links::Link& link, const links:
     return links::SendData(link, run.data.substr(place), form, *run.trace);
 }
 
-/// Sends the data over an open connection.
-bool Send(FtpRun& run, DataConnection& data, const TransferType& type, bool appends, Stage& stage) {
+/// Sends the data over an open connection. `name`: what they are called on their way.
+bool Send(FtpRun& run, DataConnection& data, const TransferType& type, bool appends, const std::string& name) {
     const uint64_t place = Resume(run, type.form);
-    bool isTaken = false, isNameless = false;
-    if (appends) {
-        isTaken = data.Begin("APPE %s", run.fileName);
-    } else if (stage.kind == Stage::ChosenByServer && !run.brokenPut) {
-        isTaken = data.Begin("STOU");
-        stage.name = data.HasBegun() ? ChosenName(run.session->server->Last().Text(), run.session->Separator()) : "";
-        isNameless = data.HasBegun() && stage.name.empty();
-        if (isNameless) {
-            adapters::TraceErrorAndRecord(*run.trace, 2,
-                                          "Could_not_interpret_STOU_response!__Target_file_will_not_be_renamed.");
-            stage.kind = Stage::None;
-        }
-    } else {
-        if (run.brokenPut) stage.name = run.brokenPut->name;
-        isTaken = data.Begin("STOR %s", stage.kind == Stage::None ? run.fileName : stage.name);
-    }
+    const bool isTaken = data.Begin(appends ? "APPE %s" : "STOR %s", name);
     const bool isSent = isTaken && SendFrom(run, place, data.link, type.form);
     // Before the server has taken the command, the file may still hold what others wrote.
-    if (data.HasBegun() && !isNameless)
-        run.brokenPut = {stage.kind == Stage::None ? run.fileName : stage.name, place + data.link.Offered()};
+    if (data.HasBegun()) run.brokenPut = {name, place + data.link.Offered()};
     return isSent && data.End();
 }
 
@@ -121,13 +89,14 @@ bool StoreData(FtpRun& run) {
     DataConnection data(*run.session, run.settings);
     if (!data.Open()) return false;
     ReportAdapterStatus(run, "Storing file");
-    Stage stage = StageOf(run, target.appends);
+    std::string stage = StageOf(run, target.appends);
+    if (run.brokenPut && !target.appends && !stage.empty()) stage = run.brokenPut->name;
     const Clock::time_point begin = Clock::now();
-    if (!Send(run, data, type, target.appends, stage)) {
+    if (!Send(run, data, type, target.appends, stage.empty() ? run.fileName : stage)) {
         data.Abort();
         return false;
     }
-    if (stage.kind != Stage::None && !Rename(run, stage.name)) return false;
+    if (!stage.empty() && !Rename(run, stage)) return false;
     WriteAuditRow(run, run.fileName, run.data.size(),
                   std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - begin));
     ReportAdapterStatus(run, "Store completed");

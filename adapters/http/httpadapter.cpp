@@ -25,7 +25,7 @@ using adapters::TraceLevel;
 
 /// Up to the number of attempts that the card allows.
 template <class Attempt>
-bool TryRepeatedly(HttpRun& run, Attempt&& attempt) {
+bool TryRepeatedly(HttpRun& run, HttpLink& link, Attempt&& attempt) {
     const adapters::CallFacts& facts = run.facts;
     for (uint32_t number = 1;; ++number) {
         const bool isDone = attempt();
@@ -34,7 +34,8 @@ bool TryRepeatedly(HttpRun& run, Attempt&& attempt) {
         if (number >= facts.retryCount) break;
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", number,
                          facts.retryInterval);
-        if (!WaitForRetry(run)) return false;
+        const std::string why = link.Failure().text.empty() ? "no answer" : link.Failure().text;
+        if (!WaitForRetry(run, run.settings.target.host + ": " + why)) return false;
     }
     if (facts.retryCount > 0)
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, no more retries allowed.", facts.retryCount);
@@ -226,7 +227,7 @@ int32_t HttpAdapter::Exchange(HttpConnection& connection, const char* usualMetho
     HttpExchange exchange{
         *run_, link, text ? *text : GetInputStream(), output, IntegerOf(this, QPI_ADAPT_LISTEN_TIME), &isStopped_};
     const uint32_t start = output.GetSize();
-    const bool isDone = TryRepeatedly(*run_, [&] {
+    const bool isDone = TryRepeatedly(*run_, link, [&] {
         output.SetSize(start);  // the attempt before may have left a refused answer
         return doHTTP(exchange);
     });
@@ -344,7 +345,7 @@ void HttpConnection::Connect(const CQpiAdapter& adapter) {
     constexpr const char* kName = "ConnectHttp";
     const std::shared_ptr<HttpRun>& its = static_cast<const HttpAdapter&>(adapter).Run();
     if (!its) throw CQpiException(QPI_ILLEGAL_CALL, kName);
-    if (!its->wantsHelp && !TryRepeatedly(*its, [&] { return link.Open(its->settings.target, *its); })) {
+    if (!its->wantsHelp && !TryRepeatedly(*its, link, [&] { return link.Open(its->settings.target, *its); })) {
         const int32_t code = Report(this, -1, MessageOf(link.Failure(), "HTTP connect failed."));
         adapters::CloseAdapterLog(*its, CloseMode::Terminated);
         throw CQpiException(code, kName);

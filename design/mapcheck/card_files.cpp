@@ -100,10 +100,13 @@ std::vector<FileOfRule> FilesOfRule(const RuleText& rule) {
         RuleReader arguments = in;
         const std::optional<RuleRecord> first = arguments.Next(), second = arguments.Peek();
         if (!first || !first->Is(Opcode::StringLiteral) || !second || !second->Is(Opcode::StringLiteral)) continue;
-        const std::u16string text = WideRuleText(second->data);
+        const std::u16string callee = WideRuleText(first->data), text = WideRuleText(second->data);
         if (record->Is(Opcode::RunOp)) {
-            for (std::u16string& target : TargetsIn(text)) add(u"RUN", std::move(target));
-        } else if (GetAdptFromString(ToUtf8(WideRuleText(first->data))) == kAdapterFile) {
+            // Files lie beside the map that names them.
+            const std::u16string_view folder = SplitPath(std::u16string_view(callee)).folder;
+            for (const std::u16string& target : TargetsIn(text))
+                add(u"RUN", IsAbsolutePath(target) ? target : std::u16string(folder) + target);
+        } else if (GetAdptFromString(ToUtf8(callee)) == kAdapterFile) {
             add(u"PUT", text);
         }
     }

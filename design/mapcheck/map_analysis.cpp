@@ -655,6 +655,11 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
     for (const CardId number : record.Outputs()) {
         const compiler::CompiledCard& card = c_.cards[number];
         if (card.record.type == kNoType) continue;
+        const auto mayBeMissing = [&](const ObjectNode& node) {
+            if (!node.parent || node.component == 0) return false;
+            const GroupFields& group = c_.types[node.parent->type].record.group;
+            return c_.components[group.firstComponent + node.component - 1u].minimum == 0;
+        };
         const auto report = [&](const ObjectNode& node) {
             std::u16string object;
             for (const ObjectNode* at = &node; at->parent; at = at->parent) {
@@ -673,7 +678,7 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
             Report(map, {.message = Message::RuleRequired,
                          .text = FormatTemplate(Text(Message::RuleRequired), NameOf(map), object),
                          .object = object,
-                         .reason = FormatTemplate(Text("NoRule"), name),
+                         .reason = FormatTemplate(Text(mayBeMissing(node) ? "NoRule" : "NoRuleOfNeeded"), name),
                          .follows = isLost});
         };
         const TypeRecord& type = c_.types[card.record.type].record;

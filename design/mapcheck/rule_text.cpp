@@ -164,6 +164,11 @@ std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, const OpenCa
     if (call.name.empty() || fault == rule.size()) return {};
     if (rule[fault] == ')' && (call.arguments == 0 || error.starts_with(u"','")))
         return FormatTemplate(Text("FewArguments"), call.name);
+    // Of DBLOOKUP and DBQUERY, which have two forms.
+    FunctionSignature function;
+    const bool takesMore = GetFTypeNA(NameType(call.name.c_str()), &function) && call.arguments < function.parameterCount;
+    if ((takesMore && error.starts_with(u"')'") && rule[fault] == ',') || error.starts_with(u"parameters "))
+        return FormatTemplate(Text("NeedsQuotes"), call.name);
     if (error.starts_with(u"')'") && (rule[fault] == ',' || call.arguments == 0))
         return FormatTemplate(Text("ManyArguments"), call.name, call.arguments);
     const std::u16string_view kind = error.substr(0, error.find(u' '));

@@ -261,6 +261,7 @@ void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReade
     const auto isFirstOneOf = [&first](const auto& codes) {
         return std::ranges::any_of(codes, [&first](Opcode code) { return first.Is(code); });
     };
+    if (function.Is(Opcode::Not) && first.Is(Opcode::ContainsErrors)) return CheckPieces(arguments.front());
     if (isOneOf(kOfObjects) && !isFirstOneOf(kGiveObjects))
         return Warn(Message::GivesNothing, function, FormatTemplate(Text("NeedsObjects"), name), name);
     if (function.Is(Opcode::Index) && !first.Is(Opcode::Type))
@@ -322,6 +323,17 @@ bool RuleTypes::AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) c
     if (a.type == kNoType || b.type == kNoType || a.type == b.type) return true;
     const TypeId parent = c_.types[a.type].record.parent;
     return parent == c_.types[b.type].record.parent && c_.types[parent].Is(TypeClass::Partitioned);
+}
+
+void RuleTypes::CheckPieces(RuleReader call) {
+    const RuleRecord function = call.Next().value_or(RuleRecord());
+    const TypeId type = Infer(call).type;
+    const bool isSteppedOver = std::ranges::any_of(c_.components, [type](const ComponentRecord& component) {
+        return component.type == type && component.flags.Has(ComponentFlag::Restart);
+    });
+    if (!isSteppedOver || type == kNoType || rule_.rule.find(u"ISERROR") != rule_.rule.npos) return;
+    const std::u16string text = OperandText(call.Next().value_or(RuleRecord()));
+    Warn(Message::TakesPieces, function, FormatTemplate(Text("TakesPieces"), text), text);
 }
 
 RuleTypes::Operands RuleTypes::CheckOperator(RuleReader& in, uint16_t code) {

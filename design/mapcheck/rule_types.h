@@ -64,6 +64,8 @@ class RuleTypes {
     /// What a function does with its arguments, though their kinds fit.
     /// Groups are sorted by their texts, which is another order where a date or a number decides.
     void CheckOrder(const RuleRecord& function, const ObjectDescriptor& sorted);
+    /// "Contains no errors" also holds for pieces of data that are no object at all.
+    void CheckPieces(RuleReader call);
     void CheckUse(const RuleRecord& function, const std::vector<RuleReader>& arguments);
     bool AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) const;
     /// The operands of an operator have to go together, and with it.

@@ -159,6 +159,8 @@ WEFT_EXPORT int32_t IsReserved(int32_t token);
 
 /// These return 1, or 0 for a token or a library function without a signature.
 WEFT_EXPORT int32_t GetFTypeNA(int32_t token, FunctionSignature* signature);
+/// What the function does, in one sentence; null for a token that is no function.
+WEFT_EXPORT const char16_t* GetFunctionHelp(int32_t token);
 WEFT_EXPORT int32_t GetFType(int32_t token, FunctionSignature** signature);
 /// The call is "library->function"; the token is not used.
 WEFT_EXPORT int32_t GetExtFType(int32_t token, FunctionSignature** signature, const char16_t* call);

@@ -1,5 +1,6 @@
 #include "designer/kit/find_dialog.h"
 
+#include <QAbstractItemView>
 #include <QCheckBox>
 #include <QDialog>
 #include <QFormLayout>
@@ -8,6 +9,8 @@
 #include <QLineEdit>
 #include <QPointer>
 #include <QPushButton>
+#include <QScreen>
+#include <algorithm>
 
 #include "designer/kit/theme.h"
 #include "designer/kit/window_place.h"
@@ -80,6 +83,7 @@ class FindDialog : public QDialog {
                    .backwards = backwards_->isChecked()};
     }
     bool IsReady() {
+        if (view_ && !find_->text().isEmpty() && !searchable_->TakesPatterns()) return true;
         if (view_ && TextPattern(find_->text(), {}).IsValid()) return true;
         below_->setText(view_ ? tr("One * may stand at the beginning or the end.") : tr("The window is closed."));
         return false;
@@ -87,6 +91,17 @@ class FindDialog : public QDialog {
     void FindNext() {
         if (!IsReady()) return;
         below_->setText(searchable_->FindNext(Asked()) ? QString() : tr("Nothing found."));
+        StepAside();
+        activateWindow();  // a long search shows a window of its own, which gives the keys to another one
+    }
+    /// What was found shall not lie behind this window.
+    void StepAside() {
+        const QRect hit = view_ ? searchable_->Hit() : QRect(), here = frameGeometry();
+        if (!here.intersects(hit)) return;
+        const QRect available = screen()->availableGeometry();
+        const int below = hit.bottom() + measure::kGap, above = hit.top() - measure::kGap - here.height();
+        const bool fitsBelow = below + here.height() <= available.bottom();
+        move(here.left(), fitsBelow ? below : std::max(available.top(), above));
     }
     void Replace(Searchable::Hits hits) {
         if (!IsReady()) return;
@@ -112,6 +127,11 @@ void ShowFind(QWidget* view, Searchable& searchable) {
         dialog = new FindDialog(view->window());
     }
     dialog->ShowFor(view, searchable);
+}
+
+QRect CurrentRowOnScreen(const QAbstractItemView& view) {
+    const QRect row = view.visualRect(view.currentIndex());
+    return {view.viewport()->mapToGlobal(row.topLeft()), row.size()};
 }
 
 const FindRequest& LastFind() {

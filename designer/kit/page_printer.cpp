@@ -294,7 +294,9 @@ bool PrintPages(QWidget* parent, const QString& name, const std::function<bool(P
             Say(parent, Tr(T("There is nothing to print.")), "warning");
             break;
         case End::Printed:
-            Say(parent, Tr(T("%1 pages are printed.")).arg(count), "ok");
+            Say(parent,
+                QCoreApplication::translate("weft::designer::PagePrinter", "%n pages are printed.", nullptr, count),
+                "ok");
             break;
     }
     return end == End::Printed;

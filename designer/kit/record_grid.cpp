@@ -44,6 +44,11 @@ class RecordCells : public RuleCells {
         const bool isClosed = CellOf(index) == Cell::Choice && !index.flags().testFlag(Qt::ItemIsEditable);
         if (isClosed) painter->fillRect(option.rect, option.palette.window());
         QStyledItemDelegate::paint(painter, option, index);
+        if (index.row() == grid_->Table().Count() && index.column() == 0) {
+            painter->setPen(option.palette.color(QPalette::PlaceholderText));
+            const QRect place = option.rect.adjusted(measure::kGap / 2, 0, 0, 0);
+            painter->drawText(place, Qt::AlignVCenter, RecordGrid::tr("Type an object, or drag one here"));
+        }
         if (!index.data(RecordTable::IsFaultyRole).toBool()) return;
         // Behind the name, which is to be read all the same.
         const int name = option.fontMetrics.horizontalAdvance(index.data().toString()) + measure::kEdge;

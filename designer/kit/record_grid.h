@@ -23,6 +23,7 @@ class RecordGrid : public QTableView, public EditTarget, public Searchable {
     bool Offers(EditCommand) const override;
     void Do(EditCommand) override;
     bool FindNext(const FindRequest&) override;
+    QRect Hit() const override { return CurrentRowOnScreen(*this); }
     bool CanReplace() const override { return table_->IsOpenToEdits(); }
     int Replace(const FindRequest&, Hits) override;
 

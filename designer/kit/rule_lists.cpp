@@ -77,15 +77,17 @@ class PieceList : public QDialog {
     }
 
   private:
-    /// Only the lines with these letters.
+    /// Only the lines with these letters. The first name that begins with them is most likely meant.
     void Leave(const QString& letters) {
-        QListWidgetItem* first = nullptr;
+        QListWidgetItem *first = nullptr, *begun = nullptr;
         for (int row = 0; row < lines_.count(); ++row) {
             QListWidgetItem* const line = lines_.item(row);
             line->setHidden(!line->text().contains(letters, Qt::CaseInsensitive));
-            if (!line->isHidden() && !first) first = line;
+            if (line->isHidden()) continue;
+            if (!first) first = line;
+            if (!begun && line->text().startsWith(letters, Qt::CaseInsensitive)) begun = line;
         }
-        lines_.setCurrentItem(first);
+        lines_.setCurrentItem(begun ? begun : first);
     }
     void Choose(const QListWidgetItem* line) {
         if (!line || !editor_) return;
@@ -113,9 +115,9 @@ void ShowList(QPointer<PieceList>& list, RuleEdit* editor, const QString& title,
     list->activateWindow();
 }
 
-/// "ABS(number): the number without its sign"
+/// "ABS(number)" and, below it, "The number without its sign."
 QString MeaningOf(const RuleFunction& function) {
-    return QString("%1(%2): %3").arg(function.name, function.parameters.join(", "), function.result);
+    return QString("%1(%2)\n%3").arg(function.name, function.parameters.join(", "), function.help);
 }
 
 }  // namespace

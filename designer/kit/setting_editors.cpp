@@ -95,7 +95,7 @@ QWidget* SettingEditors::MakeList(QWidget* parent, const SettingRow& row) const 
 
 QWidget* SettingEditors::MakeField(QWidget* parent, const SettingRow& row, const QModelIndex& index) const {
     auto* const field = new QLineEdit(parent);
-    field->setFrame(false);
+    field->setTextMargins(-measure::kGap / 2, 0, 0, 0);  // its text stands where that of the cell did
     if (row.editor == SettingEditor::Number) {
         field->setValidator(new NumberValidator(row, field));
         return field;

@@ -28,7 +28,8 @@ bool StaysClosed(const SettingRow& row) {
 /// Where a dialog begins: stored paths are seen from the file that the window is about.
 QString PathOf(const QWidget& widget, const QString& stored) {
     const QString file = widget.window()->windowFilePath();
-    return file.isEmpty() ? stored : FullPath(file, stored);
+    const bool isNowhere = file.isEmpty() || (stored.isEmpty() && !QFileInfo::exists(file));  // not saved yet
+    return isNowhere ? stored : FullPath(file, stored);
 }
 
 std::optional<QString> Kept(const SettingRow& row, const std::optional<QString>& file) {
@@ -113,9 +114,10 @@ void SettingsTree::Pick(const QModelIndex& index) {
 std::optional<QString> SettingsTree::Picked(const SettingRow& row) {
     const QString value = row.value.toString();
     switch (row.editor) {
-        case SettingEditor::File:
-            return Kept(row,
-                        AskFile(this, {FileQuestion::Want::Open, row.label, PathOf(*this, value), row.picker, {}}));
+        case SettingEditor::File: {
+            const auto want = row.mayBeNew ? FileQuestion::Want::Name : FileQuestion::Want::Open;
+            return Kept(row, AskFile(this, {want, row.label, PathOf(*this, value), row.picker, {}}));
+        }
         case SettingEditor::Folder:
             return AskFile(this, {FileQuestion::Want::Folder, row.label, PathOf(*this, value), {}, {}});
         case SettingEditor::Colour: {

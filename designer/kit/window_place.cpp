@@ -1,10 +1,10 @@
 #include "designer/kit/window_place.h"
 
 #include <QEvent>
+#include <QMargins>
 #include <QRect>
 #include <QRegularExpression>
 #include <QScreen>
-#include <QStyle>
 #include <QWidget>
 #include <map>
 
@@ -14,19 +14,24 @@ namespace weft::designer {
 namespace {
 
 constexpr int kStep = 20, kSteps = 10;
+constexpr char kMaximised[] = " maximised";
+/// What desktops draw around a window is known only once it is there.
+constexpr QMargins kFrame(0, 40, 0, 0);
 
 /// "120,80 560x520"
 QString TextOf(const QRect& place) {
     return QString("%1,%2 %3x%4").arg(place.x()).arg(place.y()).arg(place.width()).arg(place.height());
 }
 QRect PlaceOf(const QString& text) {
-    static const QRegularExpression form("^(-?\\d+),(-?\\d+) (\\d+)x(\\d+)$");
+    static const QRegularExpression form("^(-?\\d+),(-?\\d+) (\\d+)x(\\d+)");
     const QRegularExpressionMatch match = form.match(text);
     const auto number = [&](int part) { return match.captured(part).toInt(); };
     return match.hasMatch() ? QRect(number(1), number(2), number(3), number(4)) : QRect();
 }
 
-QRect InSight(QRect place, const QRect& screen) {
+/// With its frame: without the title bar nobody can move it.
+QRect InSight(QRect place, const QRect& available) {
+    const QRect screen = available.marginsRemoved(kFrame);
     place.setSize(place.size().boundedTo(screen.size()));
     place.moveLeft(std::clamp(place.left(), screen.left(), screen.right() - place.width() + 1));
     place.moveTop(std::clamp(place.top(), screen.top(), screen.bottom() - place.height() + 1));
@@ -43,18 +48,22 @@ class Keeper : public QObject {
         return open;
     }
     bool eventFilter(QObject*, QEvent* event) override {
-        if (event->type() == QEvent::Show && given_.isNull()) given_ = window_->geometry();
-        if (event->type() == QEvent::Hide && !given_.isNull() && window_->geometry() != given_) {
-            given_ = window_->geometry();
-            CMapEditWorkSpace::Remember("place of " + name_, TextOf(given_));
+        if (event->type() == QEvent::Show && given_.isEmpty()) given_ = Place();
+        if (event->type() == QEvent::Hide && !given_.isEmpty() && Place() != given_) {
+            given_ = Place();
+            CMapEditWorkSpace::Remember("place of " + name_, given_);
         }
         return false;
     }
 
   private:
+    QString Place() const {
+        const bool isMaximised = window_->isMaximized();
+        return TextOf(isMaximised ? window_->normalGeometry() : window_->geometry()) + (isMaximised ? kMaximised : "");
+    }
+
     QWidget* window_;
-    QString name_;
-    QRect given_;
+    QString name_, given_;
 };
 
 }  // namespace
@@ -62,12 +71,11 @@ class Keeper : public QObject {
 void KeepPlace(QWidget* window, const char* name) {
     const int others = Keeper::Open()[name];
     window->installEventFilter(new Keeper(window, name));
-    QRect place = PlaceOf(CMapEditWorkSpace::Remembered(QString("place of ") + name));
+    const QString remembered = CMapEditWorkSpace::Remembered(QString("place of ") + name);
+    QRect place = PlaceOf(remembered);
     const QScreen* const screen = window->screen();
-    if (place.isNull() && others == 0) {
-        const QSize title(0, window->style()->pixelMetric(QStyle::PM_TitleBarHeight));
-        return window->resize(window->size().boundedTo(screen->availableSize() - title));
-    }
+    if (place.isNull() && others == 0)
+        return window->resize(window->size().boundedTo(screen->availableSize().shrunkBy(kFrame)));
     if (place.isNull()) {
         place.setSize(window->size());
         place.moveCenter(window->parentWidget() ? window->parentWidget()->window()->geometry().center()
@@ -75,6 +83,7 @@ void KeepPlace(QWidget* window, const char* name) {
     }
     place.translate(kStep * (others % kSteps), kStep * (others % kSteps));
     window->setGeometry(InSight(place, screen->availableGeometry()));
+    if (remembered.endsWith(kMaximised)) window->setWindowState(Qt::WindowMaximized);
 }
 
 }  // namespace weft::designer

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "cmdserver/arguments.h"
+#include "designer/kit/ask.h"
 #include "designer/kit/looks.h"
 #include "designer/server/server_window.h"
 #include "designer/server/watch_window.h"
@@ -49,10 +50,20 @@ RunPlan UsualPlan(const cmdserver::Arguments& arguments) {
     return plan;
 }
 
+/// Also where there is no display.
+bool AnswersAtOnce(const std::vector<std::string>& texts) {
+    const cmdserver::Arguments arguments(texts);
+    if (arguments.wantsHelp) std::fputs(qPrintable(ServerWindow::Help()), stdout);
+    if (!arguments.wantsHelp && arguments.wantsVersion) std::printf("%s %s\n", kProductName, kProductVersion);
+    return arguments.wantsHelp || arguments.wantsVersion;
+}
+
 }  // namespace
 
 int main(int count, char** given) {
+    if (AnswersAtOnce({given + 1, given + count})) return 0;
     QApplication program(count, given);
+    program.setProperty(kTitleOfQuestions, ServerWindow::tr("Command Server"));
     FollowTheme();
     std::vector<std::string> texts;
     for (const QString& argument : program.arguments().mid(1)) texts.push_back(argument.toStdString());
@@ -63,11 +74,6 @@ int main(int count, char** given) {
         return QApplication::exec();
     }
     const cmdserver::Arguments arguments(texts);
-    if (arguments.wantsHelp || arguments.wantsVersion) {
-        if (arguments.wantsHelp) std::fputs(qPrintable(ServerWindow::Help()), stdout);
-        if (!arguments.wantsHelp) std::printf("%s %s\n", kProductName, kProductVersion);
-        return 0;
-    }
     QApplication::setQuitOnLastWindowClosed(false);  // a run without a window may ask questions
     ServerWindow window(UsualPlan(arguments));
     QStringList maps;

@@ -20,7 +20,7 @@ RunView::RunView()
     auto* const parts = new QGridLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     parts->setHorizontalSpacing(2 * measure::kGap);
-    constexpr int kColumns = 4, kCounts = 1, kEnd = 4;
+    constexpr int kColumns = 4, kCounts = 1, kRest = 4, kEnd = 5;
     sentence_->setWordWrap(true);
     sentence_->setTextInteractionFlags(Qt::TextSelectableByMouse);
     parts->addWidget(sentence_, 0, 0, 1, kColumns);
@@ -36,6 +36,7 @@ RunView::RunView()
     parts->addWidget(time_, kCounts + 2, 1);
     parts->addWidget(cancel_, kEnd, kColumns - 1, Qt::AlignRight);
     parts->setColumnStretch(kColumns - 1, 1);
+    parts->setRowStretch(kRest, 1);
     cancel_->setEnabled(false);
     connect(cancel_, &QPushButton::clicked, this, &RunView::Cancelled);
     connect(&tick_, &QTimer::timeout, this, &RunView::ShowTime);
@@ -68,6 +69,12 @@ void RunView::End(const QString& sentence) {
     sentence_->setText(sentence);
     tick_.stop();
     cancel_->setEnabled(false);
+}
+
+void RunView::OfferClose() {
+    cancel_->setText(tr("Close"));
+    cancel_->setEnabled(true);
+    cancel_->setFocus();
 }
 
 void RunView::ShowTime() {

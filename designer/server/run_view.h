@@ -21,6 +21,8 @@ class RunView : public QWidget {
     void Show(const MAPSTATUS&);
     /// The time stands still, and there is nothing more to stop.
     void End(const QString& sentence);
+    /// In place of what stops the run; it tells Cancelled, too.
+    void OfferClose();
   signals:
     void Cancelled();
 

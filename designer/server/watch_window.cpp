@@ -22,7 +22,12 @@ WatchWindow::WatchWindow() : view_(new RunView) {
     setWindowTitle(tr("Command Server"));
     setCentralWidget(view_);
     view_->Begin(tr("Running Map"));
-    connect(view_, &RunView::Cancelled, this, TellCancel);
+    connect(view_, &RunView::Cancelled, this, [this] {
+        if (isRunning_)
+            TellCancel();
+        else
+            close();
+    });
     // Reading waits for the other program, and may wait for ever.
     std::thread([to = QPointer<WatchWindow>(this)] {
         const auto tell = [&to](auto what) {
@@ -42,14 +47,19 @@ WatchWindow::WatchWindow() : view_(new RunView) {
 
 /// Without a last line the other program has ended in the midst of its run.
 void WatchWindow::EndWithoutWord() {
-    if (std::exchange(isRunning_, false)) view_->End(tr("The program that ran the map has ended."));
+    if (isRunning_) End(tr("The program that ran the map has ended."));
+}
+
+void WatchWindow::End(const QString& sentence) {
+    isRunning_ = false;
+    view_->End(sentence);
+    view_->OfferClose();
 }
 
 void WatchWindow::Take(const QByteArray& line) {
     const QByteArrayList fields = line.split('\t');
     if (fields.front() == "end") {
-        isRunning_ = false;
-        view_->End(QString::fromUtf8(fields.value(1)));
+        End(QString::fromUtf8(fields.value(1)));
         if (fields.value(2) == "close") close();
         return;
     }

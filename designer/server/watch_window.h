@@ -18,6 +18,7 @@ class WatchWindow : public QMainWindow {
 
   private:
     void EndWithoutWord();
+    void End(const QString& sentence);
     void Take(const QByteArray& line);
 
     RunView* view_;

@@ -67,18 +67,18 @@ void PlaceDocks(QMainWindow& window, const QString& places) {
             window.tabifyDockWidget(companion, dock);
         else if (!isInPlace)
             window.addDockWidget(area->first, dock);
-        const QSize size = SizeOf(words[1]);
+        const QRect screen = window.screen()->availableGeometry();
+        const QSize size = SizeOf(words[1]).boundedTo(screen.size());
         if (words.contains("at")) {
-            const QRect screen = window.screen()->availableGeometry();
             const QPoint wanted(behind("at").section(':', 0, 0).toInt(), behind("at").section(':', 1).toInt());
             dock->setFloating(true);
             dock->setGeometry(QRect(screen.contains(wanted) ? wanted : screen.topLeft(), size));
-        } else {
+        } else if (!isHidden && !size.isEmpty()) {
             sized.append(dock);
             widths.append(size.width());
             heights.append(size.height());
         }
-        dock->resize(size);
+        if (!size.isEmpty()) dock->resize(size);
         dock->setVisible(!isHidden);
     }
     window.resizeDocks(sized, widths, Qt::Horizontal);

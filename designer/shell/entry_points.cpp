@@ -43,6 +43,39 @@ QDialog* ShowKept(QWidget* parent, Side side, const char16_t* source, const char
     return dialog;
 }
 
+/// `store`: what belongs to the caller beside the definition, which changes here.
+QDialog* ShowLauncherSettings(QWidget* parent, WatchDefinition& watch,
+                              const std::function<QList<SettingRow>(CEventTrigger&, const CompiledCards&)>& rows,
+                              const std::function<void()>& store) {
+    const auto ofMap = std::make_shared<const CompiledCards>(CompiledCards::Of(QString::fromStdString(watch.map)));
+    const auto edited = std::make_shared<CEventTrigger>(CEventTrigger::From(watch, *ofMap));
+    auto* const dialog = new SettingsDialog(
+        {.title = SettingsDialog::tr("Launcher settings of %1").arg(QString::fromStdString(watch.component)),
+         .where = QString::fromStdString(watch.map),
+         .whereTip = {},
+         .rows = [=] { return rows(*edited, *ofMap); },
+         .stored = {},
+         .store =
+             [=, &watch](const MapPlace&) {
+                 const std::optional<WatchDefinition> all = edited->Pack();
+                 if (!all) return Refused(SettingsDialog::tr("A text of the map settings is too long."));
+                 watch = *all;
+                 store();
+                 return Done();
+             },
+         .name = "launcher settings"},
+        {}, parent);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    SettingsTree& tree = dialog->Tree();
+    QObject::connect(&tree, &SettingsTree::CommandChosen, dialog,
+                     [=, &tree](const QString& command, const QStringList& keys) {
+                         DoWithCards(*edited, *ofMap, command, keys);
+                         tree.Settings().Refresh();
+                     });
+    dialog->show();
+    return dialog;
+}
+
 }  // namespace
 }  // namespace weft::designer
 
@@ -62,32 +95,23 @@ QDialog* DisplaySystemOutputCardDlg(QWidget* parent, const char16_t* source, con
 }
 
 QDialog* ConfigureQMCEx(QWidget* parent, WatchDefinition* watch) {
-    const auto ofMap = std::make_shared<const CompiledCards>(CompiledCards::Of(QString::fromStdString(watch->map)));
-    const auto edited = std::make_shared<CEventTrigger>(CEventTrigger::From(*watch, *ofMap));
-    auto* const dialog = new SettingsDialog(
-        {.title = SettingsDialog::tr("Launcher settings of %1").arg(QString::fromStdString(watch->component)),
-         .where = QString::fromStdString(watch->map),
-         .whereTip = {},
-         .rows = [=] { return LauncherRows(*edited, *ofMap); },
-         .stored = {},
-         .store =
-             [=](const MapPlace&) {
-                 const std::optional<WatchDefinition> all = edited->Pack();
-                 if (!all) return Refused(SettingsDialog::tr("A text of the map settings is too long."));
-                 *watch = *all;
-                 return Done();
-             },
-         .name = "launcher settings"},
-        {}, parent);
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
-    SettingsTree& tree = dialog->Tree();
-    QObject::connect(&tree, &SettingsTree::CommandChosen, dialog,
-                     [=, &tree](const QString& command, const QStringList& keys) {
-                         DoWithCards(*edited, *ofMap, command, keys);
-                         tree.Settings().Refresh();
-                     });
-    dialog->show();
-    return dialog;
+    return ShowLauncherSettings(
+        parent, *watch, [](CEventTrigger& trigger, const CompiledCards& ofMap) { return LauncherRows(trigger, ofMap); },
+        [] {});
+}
+
+QDialog* ConfigureSystemEx(QWidget* parent, SystemMember* member) {
+    const auto place = std::make_shared<SystemPlace>();
+    for (const std::string& name : member->servers) place->servers.append(QString::fromStdString(name));
+    place->server = member->server;
+    place->isEventDriven = member->isEventDriven != 0;
+    return ShowLauncherSettings(
+        parent, member->watch,
+        [place](CEventTrigger& trigger, const CompiledCards& ofMap) { return MemberRows(*place, trigger, ofMap); },
+        [place, member] {
+            member->server = place->server;
+            member->isEventDriven = place->isEventDriven;
+        });
 }
 
 void CopyCardTo(const SourceCardEx* from, SourceCardEx* to) {

@@ -27,8 +27,17 @@ WEFT_EXPORT QDialog* DisplaySystemOutputCardDlg(QWidget* parent, const char16_t*
                                                 SourceCardEx* card, int isReadOnly, const char16_t* title,
                                                 const char16_t* where);
 
-/// How the Launcher runs a compiled map; with OK the definition changes, which outlives the window.
+/// How the Launcher runs a compiled map; with OK the record changes, which outlives the window.
 WEFT_EXPORT QDialog* ConfigureQMCEx(QWidget* parent, weft::WatchDefinition* watch);
+
+/// The same for a map that a system runs as one of its members.
+struct SystemMember {
+    weft::WatchDefinition watch;
+    std::vector<std::string> servers;  ///< that the system has
+    int32_t server;                    ///< which of them runs the map, from 0
+    int32_t isEventDriven;
+};
+WEFT_EXPORT QDialog* ConfigureSystemEx(QWidget* parent, SystemMember* member);
 
 /// Both records have texts of their own then. What `to` had is freed.
 WEFT_EXPORT void CopyCardTo(const SourceCardEx* from, SourceCardEx* to);

@@ -7,6 +7,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <algorithm>
+#include <tuple>
 
 namespace weft::designer {
 namespace {
@@ -18,9 +19,15 @@ QList<QWidget*> PartsOf(const QMainWindow& window) {
         if (dock->isVisible() && !dock->visibleRegion().isEmpty()) parts.append(dock);
     for (QMdiSubWindow* const sub : window.findChildren<QMdiSubWindow*>())
         if (sub->isVisible()) parts.append(sub);
-    std::ranges::stable_sort(parts, {}, [&](const QWidget* part) {
+    // As one reads: what stands on the left, the windows of the middle, what stands below them.
+    const auto rank = [&](QWidget* part) {
+        auto* const dock = qobject_cast<QDockWidget*>(part);
+        const Qt::DockWidgetArea area = dock ? window.dockWidgetArea(dock) : Qt::NoDockWidgetArea;
+        return !dock ? 1 : area == Qt::LeftDockWidgetArea || area == Qt::TopDockWidgetArea ? 0 : 2;
+    };
+    std::ranges::stable_sort(parts, {}, [&](QWidget* part) {
         const QPoint at = part->mapTo(&window, QPoint());
-        return std::pair(at.x(), at.y());
+        return std::tuple(rank(part), at.y(), at.x());
     });
     return parts;
 }

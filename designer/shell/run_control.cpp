@@ -15,6 +15,7 @@
 #include "designer/model/base/long_work.h"
 #include "designer/model/debug/breakpoints.h"
 #include "designer/model/debug/result_files.h"
+#include "designer/model/debug/run_faults.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/source/unsaved_copies.h"
@@ -70,7 +71,7 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
         if (!source_) return;
         if (rule.here == MapNumber::None)
             return Say(window_, tr("%1 is called in another map source only.").arg(rule.map), "information");
-        focus_.Ask(PlaceOf(rule));
+        if (focus_.Ask(PlaceOf(rule))) broughtTo_ = rule.here;
     });
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* source) {
         if (source == source_) Close();
@@ -158,6 +159,8 @@ void RunControl::Run(CMapEditDoc& source, const QList<MapNumber>& maps) {
     CloseCardData(*window_, source, here);
     for (const MapNumber map : here) NoteRun(source, map);
     Begin(source, plan, NamesOf(source, here));
+    // The person may be in a map that these call.
+    if (!place_.maps.contains(here.front())) place_ = {.source = &source, .maps = here};
 }
 
 void RunControl::DebugRemotely(CMapEditDoc& source) {
@@ -190,6 +193,7 @@ void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& 
     what_ = what;
     failures_.clear();
     areOnlyWarnings_ = true;
+    broughtTo_ = MapNumber::None;
     breakpoints_->ForgetMisfits();
     stop_->setVisible(plan.kind != RunKind::Debug);  // the debugger has one of its own
     Say(window_, tr("%1 is running.").arg(what), "run");
@@ -257,6 +261,7 @@ void RunControl::Release(DebugStep step) {
     if (!run_ || holding != this) return;
     SetHeld(false);
     debugger_->ShowRunning(tr("Executing Map"));
+    Say(window_, tr("%1 is running.").arg(what_), "run");
     run_->Release(step);
 }
 
@@ -308,10 +313,14 @@ void RunControl::Note(const RunEndReport& end) {
     const QString how = tr("%1: %2 (%3 s)").arg(map, sentence).arg(double(end.milliseconds) / kSecond);
     const bool hasResults = !isStopped && !plan_.remote && (!isFailure || hasOutputs);
     Say(window_, hasResults ? how + WhereResultsAre(*window_) : how, isFailure ? icon : isStopped ? "stop" : "ok");
+    const MapNumber number = source_ ? source_->Source().Find(map) : MapNumber::None;
+    if (number != MapNumber::None && !plan_.remote) KeepFaults(*source_, number, end.faults);
     if (!isFailure) return;
     areOnlyWarnings_ &= hasOutputs;
     failures_.append(map + ": " + end.sentence);
     for (const QString& line : end.reason.split('\n', Qt::SkipEmptyParts)) failures_.back() += '\n' + line.trimmed();
+    if (!end.faults.isEmpty() && !plan_.remote)
+        failures_.back() += '\n' + tr("Map, Results, Faults has them with their lines.");
 }
 
 void RunControl::End() {
@@ -321,6 +330,10 @@ void RunControl::End() {
     debugger_->ShowEnded();
     ShowDebugger(false);
     if (!source_) return;
+    // Who only followed the run into a called map goes on with the one that was run.
+    const bool isStillThere = focus_.Place().source == source_ && focus_.Place().Map() == broughtTo_;
+    if (isStillThere && place_.source && !place_.maps.contains(broughtTo_) && !focus_.Typed().IsAny())
+        focus_.Ask(place_);
     source_ = nullptr;
     const AutoClose close = CMapEditWorkSpace::GetItsInstance().Options().autoClose;
     if (close == AutoClose::Always || (close == AutoClose::AfterSuccess && failures_.isEmpty())) {

@@ -72,6 +72,7 @@ class RunControl : public QObject {
     QString what_;
     QStringList failures_;
     bool areOnlyWarnings_ = true;  ///< then all outputs are written
+    MapNumber broughtTo_ = MapNumber::None;  ///< by the debugger
     int heightBefore_ = 0;         ///< of the docks below
 };
 

@@ -12,6 +12,7 @@
 #include "engine/rules/rules.h"
 #include "engine/rules/value_forms.h"
 #include "engine/types/input_plan.h"
+#include "formats/patterns.h"
 #include "host/texts.h"
 
 namespace weft::engine {
@@ -193,13 +194,11 @@ bool IsDamaged(Run& run, Card& card, const InputType& type, const Object& object
     return !IsUtf8(CutText(card.data.Peek(object.start, std::min(object.length, kFarthest + 4), run.arena), kFarthest));
 }
 
-std::string Reason(const InputType& type, ObjectFault fault) {
+std::string Reason(ObjectFault fault) {
     switch (fault) {
         case ObjectFault::Restricted:
             return "is not among the values that are allowed";
         case ObjectFault::WrongPresentation:
-            if (type.item && type.item->kind == InputItem::Kind::Number) return "is no number of its form";
-            if (type.item && type.item->kind == InputItem::Kind::Date) return "is no date of its form";
             return "has characters that its form does not have";
         case ObjectFault::WrongSize:
             return "has the wrong size";
@@ -220,6 +219,35 @@ std::string Reason(const InputType& type, ObjectFault fault) {
         default:
             return "is wrong";
     }
+}
+
+/// A number as the form has it: with decimals when it has any, and as short as it has to be.
+std::string ExampleOf(const NumberFormat& format) {
+    constexpr std::pair<uint64_t, int> kExamples[] = {{12345, 1}, {125, 1}, {15, 1}, {1234, 0}, {12, 0}, {1, 0}};
+    const bool hasDecimals = format.style.decimal.given || format.style.impliedPlaces != 0;
+    for (const auto& [digits, scale] : kExamples) {
+        if (scale != 0 && !hasDecimals) continue;
+        std::string text;
+        const Decimal value = Decimal::FromUnsigned(digits, scale);
+        if (AppendNumber(format.style, format.digits, value, text) == NumberFit::Fits) return text;
+    }
+    return {};
+}
+
+/// "is no date CCYY-MM-DD", "is no number like 1234.5"; nothing when that is not what is wrong.
+std::string NotOfItsForm(Run& run, const Object& object) {
+    if (object.Fault() != ObjectFault::WrongPresentation) return {};
+    if (const DateItem* date = DateItemOf(run, object.type)) {
+        std::string form = DatePatternText(
+            run.map.file.Entry(Pool::Presentations, run.map.file.Types()[object.type].item.presentation));
+        std::erase_if(form, [](char c) { return c == '{' || c == '}'; });
+        return (date->format.hasDate ? "is no date " : "is no time ") + (form.empty() ? "of its form" : form);
+    }
+    const NumberFormat* number = NumberFormatOf(run, object.type);
+    if (!number) return {};
+    const bool isText = number->form == NumberFormat::Form::Text;
+    const std::string example = isText ? ExampleOf(*number) : std::string();
+    return example.empty() ? "is no number of its form" : "is no number like " + example;
 }
 
 /// "has more than 8 digits", or nothing when that is not what is wrong with a number.
@@ -300,6 +328,19 @@ std::string StrayQuote(Run& run, Card& card, const Object& item, const Object& r
            " follows";
 }
 
+std::string BeforeWhat(Run& run, Card& card, uint32_t at) {
+    constexpr uint32_t kEnough = 20;
+    const uint32_t size = card.data.Size();
+    return at >= size ? "where the data end"
+                      : "before " + Quoted(run, card, at, std::min(size - at, kEnough), card.record.type);
+}
+
+std::string TooMuch(Run& run, Card& card) {
+    const Misfit& misfit = card.misfit;
+    return std::string(run.map.file.TypeName(misfit.type)) + " tells " + std::to_string(misfit.length) +
+           " bytes, but " + std::to_string(std::min(card.data.Size(), misfit.limit) - misfit.start) + " follow";
+}
+
 /// `reason`: what the writer of the form has to say; null without.
 std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* reason) {
     const Object& object = invalid.object;
@@ -308,7 +349,11 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
     const std::string name(run.map.file.TypeName(object.type));
     if (object.Fault() == ObjectFault::SkippedData && object.length == 0) {
         const bool isAtEnd = WasRead(card) && object.start >= card.data.Size();
-        return text + name + " is missing" + (isAtEnd ? ": the data end there" : "");
+        const Misfit& misfit = card.misfit;
+        if (misfit.kind == Misfit::Kind::TooMuch && misfit.type == object.type && misfit.start >= object.start)
+            return text + TooMuch(run, card);
+        if (isAtEnd) return text + name + " is missing: the data end there";
+        return text + name + " is missing" + (WasRead(card) ? ' ' + BeforeWhat(run, card, object.start) : "");
     }
     if (object.Fault() == ObjectFault::SkippedData)
         return text + Quoted(run, card, object) + " is no " + name +
@@ -323,8 +368,9 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
         if (!WasRead(card) && type.item && type.item->kind == InputItem::Kind::Number)
             return text + "lacks a part of its value: its form has no room for a minus or for more digits";
     }
-    const std::string tooLong = TooManyDigits(run, card, object);
-    text += tooLong.empty() ? Reason(type, object.Fault()) : tooLong;
+    std::string why = TooManyDigits(run, card, object);
+    if (why.empty()) why = NotOfItsForm(run, object);
+    text += why.empty() ? Reason(object.Fault()) : why;
     if (const std::string_view error = ErrorTextOf(run, card, invalid.ref); !error.empty())
         return text + ": " + ReadableText(error);
     return object.Fault() == ObjectFault::TerminatorMissing ? text + InPlaceOfTerminator(run, card, object) : text;
@@ -337,13 +383,6 @@ uint32_t BeginOfRest(Run& run, Card& card) {
     const Arena::Scope scope(run.arena);
     const size_t blanks = card.data.Peek(card.consumed, kFarthest, run.arena).find_first_not_of(" \t\r\n");
     return card.consumed + (blanks == std::string_view::npos ? 0 : static_cast<uint32_t>(blanks));
-}
-
-std::string BeforeWhat(Run& run, Card& card, uint32_t at) {
-    constexpr uint32_t kEnough = 20;
-    const uint32_t size = card.data.Size();
-    return at >= size ? "where the data end"
-                      : "before " + Quoted(run, card, at, std::min(size - at, kEnough), card.record.type);
 }
 
 /// Nothing behind the card's own object is read.
@@ -365,6 +404,8 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
     const bool isInLine = misfit.start >= line.start && misfit.start <= line.End();
     if (isBecauseOf(Misfit::Kind::Missing) && misfit.start > at) {
         reason = ", as " + name + " is missing " + BeforeWhat(run, card, misfit.start);
+    } else if (isBecauseOf(Misfit::Kind::TooMuch)) {
+        reason = ", as " + TooMuch(run, card);
     } else if (isBecauseOf(Misfit::Kind::RuledOut) && misfit.start == at) {
         reason = ", as its rule says that there is no " + name;
     } else if (isBecauseOf(Misfit::Kind::WrongSize) && isInLine) {

@@ -492,6 +492,8 @@ class GroupReader {
         }
         if (!r_.Reaches(found.end, size)) {
             r_.Trace(TraceEvent::SizeTooLarge, *component.type, found.start);
+            if (found.end > r_.card.misfit.start)
+                r_.card.misfit = {found.end, size, component.type->number, Misfit::Kind::TooMuch, r_.limit};
             return false;
         }
         cursor_.SetSize(size);

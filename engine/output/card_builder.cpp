@@ -17,7 +17,7 @@ CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, Recording rec
       text_(card, state.literals),
       fields_(run, state.literals),
       objects_(run, card, state.literals, state.losses, text_, fields_, recording),
-      values_(run, objects_, text_),
+      values_(run, objects_, text_, card.source.adapter == CARD_ADAPTER_DATABASE),
       rows_(run, text_, fields_, state.losses) {}
 
 bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {

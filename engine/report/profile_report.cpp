@@ -6,12 +6,12 @@
 #include "engine/report/profiler.h"
 #include "formats/opcodes.h"
 #include "host/clock.h"
+#include "host/product.h"
 
 namespace weft::engine {
 namespace {
 
 constexpr size_t kEntriesAtOnce = 10'000;
-constexpr const char* kVersion = "1.0";
 
 std::string FunctionName(uint16_t code) {
     if (code == kProfileBuilding) return "BUILD_CARD";
@@ -156,7 +156,7 @@ void Profiler::WriteReport(Environment environment, const std::string& mapName, 
     const CalendarTime now = LocalNow();
     const std::string title = report.Label("MapProfilerResults");
     report.Print("%s\r\n", title.c_str());
-    report.Print("Skyloom Weftmaker %s %s\r\n", kVersion, title.c_str());
+    report.Print("%s %s %s\r\n", kProductName, kProductVersion, title.c_str());
     report.Print("%04d-%02d-%02d %02d:%02d:%02d\r\n", now.year, now.month, now.day, now.hour, now.minute, now.second);
     report.Print("%s %s\r\n", report.Label("ProfilingFor").c_str(), mapName.c_str());
     report.Print("%s: %u\r\n", report.Label("TotalEntries").c_str(),

@@ -142,6 +142,23 @@ Value ReadPlace(Run& run, const Place& place) {
 
 // ---------------------------------------------------------------------------------------------------------- objects
 
+namespace {
+
+/// Those of the group and of groups in it, as far as nothing else stands between them.
+void PassDelimiters(const InputType& type, std::string_view& data, int levels) {
+    if (!type.group || levels == 0) return;
+    const std::optional<InputSyntax>& syntax = type.group->delimiter;
+    const std::string_view delimiter = syntax ? syntax->literal.ExactText() : std::string_view();
+    for (size_t before = 0; !data.empty() && data.size() != before;) {
+        before = data.size();
+        while (!delimiter.empty() && data.starts_with(delimiter)) data.remove_prefix(delimiter.size());
+        for (const InputComponent& part : type.group->components)
+            if (part.type) PassDelimiters(*part.type, data, levels - 1);
+    }
+}
+
+}  // namespace
+
 bool HoldsNothing(Run& run, const Place& place) {
     constexpr uint32_t kMostSyntax = 4096;  // whatever is longer has data
     const Object object = place.card->objects.Get(place.object);
@@ -154,9 +171,8 @@ bool HoldsNothing(Run& run, const Place& place) {
         const size_t tagEnd = data.find_first_of("=>");
         return tagEnd != data.npos && data[tagEnd] == '>' && data.find_first_not_of(" \t\r\n", tagEnd + 1) == data.npos;
     }
-    const std::string_view delimiter =
-        type.group->delimiter ? type.group->delimiter->literal.ExactText() : std::string_view();
-    while (!delimiter.empty() && data.starts_with(delimiter)) data.remove_prefix(delimiter.size());
+    constexpr int kMostGroups = 3;  // in one another
+    PassDelimiters(type, data, kMostGroups);
     return data.empty();
 }
 

@@ -46,10 +46,12 @@ struct Misfit {
         WrongSize,  ///< of a part of a record of fixed format
         Missing,
         RuledOut,  ///< the rule of the part says that it is not there
+        TooMuch,   ///< the part tells a size, `length`, of what begins at `start`, and less than that is there
     };
     uint32_t start = 0, length = 0;
     TypeId type{};
     Kind kind = Kind::WrongSize;
+    uint32_t limit = 0;  ///< of TooMuch: where the object around it ends, if its size was told, too
 };
 
 /// What an outside parser has found wrong with the data, in plain words. In an output card: what is wrong with the

@@ -35,13 +35,13 @@ Page* PagePool::MakePage() {
     constexpr size_t kLargestSlab = size_t{4} << 20;
     if (unusedPages_ == 0) {
         slabPages_ = slabPages_ == 0 ? 2 : std::max<size_t>(std::min(2 * slabPages_, kLargestSlab / layout_.size), 1);
-        slabs_.push_back(std::make_unique_for_overwrite<char[]>(slabPages_ * layout_.size));
+        slabs_.push_back(spare_->Take(slabPages_ * layout_.size));
         unusedPages_ = slabPages_;
     }
     if (pages_.size() == pages_.capacity()) pages_.reserve(2 * pages_.size() + 1);
     free_.reserve(pages_.capacity());  // to release a page takes no memory
     pages_.push_back(std::make_unique<Page>());
-    pages_.back()->bytes = slabs_.back().get() + (slabPages_ - unusedPages_) * layout_.size;
+    pages_.back()->bytes = slabs_.back().bytes.get() + (slabPages_ - unusedPages_) * layout_.size;
     --unusedPages_;
     return pages_.back().get();
 }

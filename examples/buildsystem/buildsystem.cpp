@@ -115,11 +115,15 @@ class Reader {
     std::string TakeWarning() { return std::exchange(warning_, {}); }
 
     const std::vector<WatchedSystem>& Systems() const { return systems_; }
-    /// Why the Launcher would refuse two of the maps; empty when it takes them all.
+    /// Why the Launcher would refuse the maps; empty when it takes them all.
     std::string FindClash() const {
         std::vector<const WatchDefinition*> watches;
         for (const WatchedSystem& system : systems_)
             for (const WatchDefinition& watch : system.watches) watches.push_back(&watch);
+        for (const WatchDefinition* watch : watches)
+            if (const std::string name = FindOpenName(*watch); !name.empty())
+                return watch->component + ": nothing stands for the \"*\" in " + name +
+                       ", as no file with a \"*\" starts the map";
         for (size_t i = 0; i < watches.size(); ++i)
             for (size_t earlier = 0; earlier < i; ++earlier)
                 if (std::string why = WhyWatchesClash(*watches[earlier], *watches[i]); !why.empty()) return why;
@@ -187,8 +191,14 @@ class Reader {
     void Append(Words&) { Card().appends = true; }
     void Rollback(Words&) { Card().rollback = true; }
     void Backup(Words& words) {
+        Card().backupFlags = kBackupOn | kBackupOwnFolder;
+        if (!words.Take("on")) {
+            Card().backupFlags |= kBackupAlways;
+        } else if (!words.Take("errors")) {
+            throw Mistake("only \"backup on errors\" is known");
+        }
         Card().backup = words.Rest();
-        Card().backupFlags = kBackupOn | kBackupAlways | kBackupOwnFolder;
+        if (Card().backup.ends_with('/')) Card().backupFlags |= kBackupUnique;
     }
     void Retry(Words& words) {
         Card().retryCount = words.TakeNumber("how often");

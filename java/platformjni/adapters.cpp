@@ -167,7 +167,8 @@ int Destroy(const char* what, QPIOBJ* object, int kind) {
     Trace().Printf("Destroying %s instance...", what);
     return Answer([&] {
         if (const int code = QpiCheckObjectValid(object, kind)) Fail(code, "Destroy");
-        const std::unique_ptr<QPIOBJ> ended(object);
+        std::unique_ptr<QPIOBJ>(object).reset();
+        Trace().Printf("%s instance destroyed successfully.", what);
     });
 }
 
@@ -260,7 +261,7 @@ int platformjniGetConfig(const char* alias, QPI_ADAPTER_CONFIG** config) {
         try {
             *config = static_cast<QPI_ADAPTER_CONFIG*>(ReadConfig(QjpiThreadJniEnv(), alias).Release());
         } catch (const JavaError& error) {
-            configError = error.what();
+            configError = error.Words();
             throw;
         }
     });
@@ -278,6 +279,7 @@ int qjpiInitializeLibrary(void) {
 }
 
 int qjpiDestroyLibrary(void) {
+    Trace().Printf("Destroying library...");
     Trace().Printf("Library destroyed successfully.");
     return QPI_SUCCESS;
 }
@@ -316,7 +318,7 @@ int qjpiCombinedListen(QPIOBJ* adapters, QPIOBJ* connection) {
                                          "(" VRXPI "MAdapterCollection;" VRXPI "MConnection;)I", PeerOf(*adapters),
                                          PeerOf(*connection));
         } catch (const JavaError& error) {
-            for (all.GotoFirst(); !all.IsEnd();) qpiObjectSetError(all.GetNext(), error.Code(), error.what());
+            for (all.GotoFirst(); !all.IsEnd();) qpiObjectSetError(all.GetNext(), error.Code(), error.Words());
             throw;
         }
     });

@@ -57,7 +57,7 @@ inline constexpr RecordField kExecOptions[] = {
     SYSTEM_TEXT(EXEOPTS, szAdptTraceFile),
     NUMBER(EXEOPTS, wAdptTraceSwitch),
     NUMBER(EXEOPTS, wAdptTraceAction),
-    NUMBER(EXEOPTS, byCPSubstitute),
+    BYTE(EXEOPTS, byCPSubstitute),
 };
 
 }  // namespace weft::studio

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
@@ -90,7 +91,10 @@ bool AdapterCard::Transfer() {
         parameters.wCardNum = static_cast<uint16_t>(card_.number - 1);
         use_->TellEngine(parameters);
     }
+    files_.Map()->remarks.parts.clear();
     const int32_t result = use_->Transfer(card_.inBursts && !sendsAtEnd_);
+    card_.parts = std::exchange(files_.Map()->remarks.parts, {});
+    if (use_->HasLostConnection()) files_.Map()->NoteLostConnection(card_.adapter);
     TellTrace(call, kTraceAdapterEnds, FormatTemplate("%s: adpt=%d crd=%d rc=%d", what, card_.adapter, number, result));
     // Only the outermost map knows what becomes of a transaction that lasts as long as the maps around this one.
     if (use_->IsOpen() && card_.scope == CardScope::Map && call.depth != 0 && !isHandedOver_) {
@@ -151,6 +155,8 @@ uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     // Nothing was sent yet: what is not to be is simply dropped.
     if (isUnsent_ && code != 0 && card_.rollback) isUnsent_ = false;
     const bool done = Send() && SettleNow(code, isOver);
+    // A database that fails to commit may have done it.
+    files_.Map()->hasStored |= isGone_ || (!done && code == 0 && !card_.input);
     if (isOver && code != 0 && isGone_)
         TellRemark(CardName(false, card_.number) + " was sent although the map failed", GetAdptMaskedCmd(card_.text));
     return done ? 0 : card_.input ? kMapInputAdptFail : kMapOutputAdptFail;
@@ -197,6 +203,7 @@ uint16_t SettleTransactions(RunFiles& files, uint16_t code, bool isOver, bool fe
         TellTrace(call, kTraceAdapterBegins, cleanUp + "(rule)");
         const int32_t result = open.work->Finish(outcome);
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
+        map.hasStored |= !isFetched && outcome == 0;
         if (result < 0 && failure == 0) {
             failure = open.work->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
             map.NoteTrouble("rule", open.work->Message());

@@ -61,6 +61,7 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
                                         static_cast<uint16_t>(run.cardInfo.size()), TellOutsideStatus, &status_));
         isOwn_ = true;
         api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, run.instance);
+        api.qpiPropertySetText(map, QPI_MAP_BRANCH, 0, call.branch.c_str(), 0);
         if (const MapObject client = files.Outermost().Map()->object)
             TakeClientSettings(api, map, static_cast<QPIOBJ*>(client.Handle()));
     }
@@ -212,6 +213,7 @@ int32_t AdapterUse::Transfer(bool inBursts) {
     uint8_t flags = inBursts ? RM_CALL_BURST : RM_CALL_DATA;
     const int32_t result = Call(flags);
     isOpen_ = flags & RM_TRANSACTION_OPEN;
+    hasLostConnection_ = result < 0 && flags & RM_CONNECTION_LOST;
     hasMore_ = inBursts && result >= 0 && !(flags & RM_NO_MORE_DATA);
     return result == RM_ALL_DATA && !hasWarned_ ? 0 : result;
 }

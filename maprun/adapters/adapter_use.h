@@ -83,6 +83,8 @@ class AdapterUse : public OpenWork {
     int32_t Transfer(bool inBursts);
     /// The transfer has left something open, which Settle completes.
     bool IsOpen() const { return isOpen_; }
+    /// The connection broke while the data moved.
+    bool HasLostConnection() const { return hasLostConnection_; }
     /// Another burst may follow.
     bool HasMore() const { return hasMore_; }
 
@@ -108,7 +110,7 @@ class AdapterUse : public OpenWork {
     Block database_;           ///< what the compiled map knows of the card's database
     std::string options_;      ///< beside it
     QPIOBJ *card_ = nullptr, *adapter_ = nullptr, *data_ = nullptr;
-    bool isOpen_ = false, hasMore_ = false;
+    bool isOpen_ = false, hasMore_ = false, hasLostConnection_ = false;
 };
 
 }  // namespace weft::maprun

@@ -1,16 +1,17 @@
 // GET and PUT of rules, for whole files and data of adapters, and their questions to databases.
 
+#include <algorithm>
 #include <limits>
 
 #include "formats/adapters.h"
 #include "formats/program_results.h"
 #include "formats/run_codes.h"
-#include "host/append_turn.h"
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
 #include "host/texts.h"
+#include "host/writers_turn.h"
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/host_calls.h"
@@ -32,11 +33,12 @@ bool GetFile(OutsideCall& call) {
     if (path.empty()) return NotFound(call);
     const auto fail = [&](const std::error_code& error) { return NotFound(call, call.name + ": " + error.message()); };
     std::error_code error;
-    std::optional<FileState> state;
-    File file = OpenBetweenAppends(path, kPatienceWithWriters, state, error);
+    uint64_t end = 0;
+    File file = OpenBetweenAppends(path, kPatienceWithWriters, end, error);
     if (error) return fail(error);
-    const std::optional<uint64_t> size = state ? state->size : file.Size();
+    std::optional<uint64_t> size = file.Size();
     if (!size) return fail(file.Error());
+    size = std::min(*size, end);
     if (*size > std::numeric_limits<uint32_t>::max()) return fail(make_error_code(std::errc::file_too_large));
     if (*size == 0) return true;
     Block content(*size);
@@ -65,6 +67,7 @@ bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call);
     const std::error_code error = WriteForRule(call.files, path, call.Data());
+    call.map.hasStored = true;
     return !error || NotFound(call, call.name + ": " + error.message());
 }
 
@@ -84,6 +87,8 @@ bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
     if (use->HasWarned()) TellLoss(request.name, use->Message());
     // A source keeps what the rule did not get, even when the map succeeds without it.
     if (request.isSource && result >= 0 && !TakeData(call, *use)) use->Settle(kMapInputAdptFail, AdapterUse::End::Card);
+    if (use->HasLostConnection()) call.map.NoteLostConnection(request.adapter);
+    call.map.hasStored |= !request.isSource && !use->IsOpen();
     if (!use->IsOpen()) return true;
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
     call.run.chain->transactions.push_back({use, call.run.depth});

@@ -146,6 +146,7 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     const bool usesAdapter = type == EXIT_CALL_GET || type == EXIT_CALL_PUT;
     const uint16_t adapter = usesAdapter ? GetAdptFromString(call.command) : kAdapterUnknown;
     call.name = ResolveNames(call.run, std::string(TextView(name)), GetAdptString(adapter, AdapterText::OwnPlaces));
+    if (usesAdapter) TellNamesIn(call.name, GetAdptString(adapter, AdapterText::OwnPlaces));
     const std::string_view callee = call.command;
     const bool isClass = type == EXIT_CALL_JAVA;  // "shop.Prices"
     const std::string shown(kind->callee == Callee::Unnamed

@@ -108,12 +108,15 @@ bool RunMapOfRule(OutsideCall& call) {
     child.host = call.run.host;
     child.depth = call.run.depth + 1;
     child.chain = call.run.chain;
+    child.branch = call.run.branch + std::to_string(++child.chain->runs) + '/';
     child.firstTransaction = child.chain->transactions.size();
     int32_t code = ReadMaps(ArgumentsOf(call), child, path);
     ShowStatus(call.files, Text("MappingRunFunction").c_str(), call.map.status);
     if (code == kMapCompleted) call.sendsData = false;
     for (MapRun& map : child.maps) {
         code = RunOneMap(child, map);
+        call.map.hasStored |= map.hasStored || HasTargets(map);
+        if (map.nextAttempt.attempts != 0) call.map.nextAttempt = map.nextAttempt;
         // A failure is for the caller's rule to deal with.
         if (Classify(static_cast<uint16_t>(code), 0).succeeded) {
             call.map.hasLostSentData |= map.hasLostSentData;

@@ -321,6 +321,7 @@ int32_t Transport(Hub& hub, AdapterRecord& record, Direction direction, uint8_t&
     const bool hasMovedBefore = transfer.HasMoved();
     if (result >= 0) result = transfer.Move(isBurst);
     if (transfer.IsAtEnd()) flags |= RM_NO_MORE_DATA;
+    if (transfer.HasLostConnection()) flags |= RM_CONNECTION_LOST;
     if (transfer.IsPartOfOthers()) {
         transfer.Release();  // a map may ask millions of them, and one that fails undoes nothing of what others did
     } else if (result < 0 && !hasMovedBefore) {

@@ -44,6 +44,7 @@ class Transfer {
     void Abandon();
 
     bool IsOpen() const { return hasTransaction_; }
+    bool HasLostConnection() const { return isDead_ && connection_; }
     /// A rule's call to a database in which others of the run have work open: their end is the end of this, too.
     bool IsPartOfOthers() const;
     bool IsAtEnd() const { return isAtEnd_; }

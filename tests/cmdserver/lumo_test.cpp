@@ -66,40 +66,40 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-IF1", "bad.txt"},
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
-         "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+         "  bad.txt line 1: Order, Count 'x' is no number like 1234\n"},
         {{"Main", "-IE1", "data", "-OE1", "-IF1", "bad.txt", "-OF1", "."},  // the last option for a card counts
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
-         "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+         "  bad.txt line 1: Order, Count 'x' is no number like 1234\n"},
         {{"Main", "-IF1", "open.txt"},
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
          "  open.txt line 1: Order, Count '123456' has more than 5 digits\n"
-         "  open.txt line 1: Order, Amount 'ü' is no number of its form\n"
+         "  open.txt line 1: Order, Amount 'ü' is no number like 1234.50\n"
          "  open.txt line 2: Order is not followed by its terminator: the data end there\n"
          "  Target.txt line 1: Invoice lacks Amount\n"},
         {{"Main", "-IF1", "many bad.txt"},  // the outputs' nine lines that lack the same do not count again
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
-         "  many bad.txt line 1: Order, Amount 'ü' is no number of its form\n"
-         "  many bad.txt line 2: Order, Amount 'ü' is no number of its form\n"
-         "  many bad.txt line 3: Order, Amount 'ü' is no number of its form\n"
-         "  many bad.txt line 4: Order, Amount 'ü' is no number of its form\n"
-         "  many bad.txt line 5: Order, Amount 'ü' is no number of its form\n"
+         "  many bad.txt line 1: Order, Amount 'ü' is no number like 1234.50\n"
+         "  many bad.txt line 2: Order, Amount 'ü' is no number like 1234.50\n"
+         "  many bad.txt line 3: Order, Amount 'ü' is no number like 1234.50\n"
+         "  many bad.txt line 4: Order, Amount 'ü' is no number like 1234.50\n"
+         "  many bad.txt line 5: Order, Amount 'ü' is no number like 1234.50\n"
          "  and 4 more\n"},
         {{"Main", "-R0", "-F28", "-IF1", "bad.txt"},
          228,
          "lumo: HERE/Main.qmc: An input card contains errors (-28):\n"
-         "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+         "  bad.txt line 1: Order, Count 'x' is no number like 1234\n"},
         {{"Main", "-R0", "-F28", "-U", "-IF1UF1", "bad.txt", "-OF1B"},  // which burst, and what was wrong in it
          14,
          "lumo: HERE/Main.qmc: One or more output cards are not valid (14): burst 1: An input card contains errors.\n"
-         "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+         "  bad.txt line 1: Order, Count 'x' is no number like 1234\n"},
         {{"Main", "-R0", "-F28", "-U2", "-IF1UF1", "two bad.txt", "-OF1B", "given up.txt"},
          228,
          "lumo: HERE/Main.qmc: An input card contains errors (-28): burst 1: An input card contains errors.\n"
-         "  two bad.txt line 1: Order, Count 'x' is no number of its form\n"
-         "  two bad.txt line 3: Order, Count 'y' is no number of its form\n"},
+         "  two bad.txt line 1: Order, Count 'x' is no number like 1234\n"
+         "  two bad.txt line 3: Order, Count 'y' is no number like 1234\n"},
         {{"Main", "-R0", "-IF1"}, 0, "lumo: HERE/Main.qmc: done, but input card 1: The option names no file\n"},
         {{"Main", "-IF1", "none.txt"},
          12,
@@ -121,6 +121,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          53,
          "lumo: HERE/Main.qmc: The audit log could not be opened (53): HERE/Source.txt: File exists\n"},
         {{"Main", "-R0", "-OF2", "x"}, 0, "lumo: HERE/Main.qmc: done, but output card 2: The map has no such card\n"},
+        {{"Main", "-R0", "-OF1", "a%20%C3%A4%TARGET%.txt"},
+         0,
+         "lumo: HERE/Main.qmc: done, but %TARGET%: no value is known for it, so it was used as it stands\n"},
+        {{"-N=none.ini", "Main"}, 56, "lumo: The settings in HERE/none.ini cannot be read.\n"},
         {{"--version"}, 0, "Skyloom Weftmaker 8.2\n"},
         {{"Main", "-R0", "-IE1S9", "--version"},  // data
          28,
@@ -268,6 +272,7 @@ TEST_F(Lumo, RemovesASourceOnlyWhenAllOfItIsSafe) {
     make("Copy", "=Line:Source");
     make("Call", "=RUN(\"Copy\", \"-IF1X Source.txt -OE1\")");
     make("Fail", "=RUN(\"Copy\", \"-IF1X Source.txt -OE1\") + FAIL(\"no\")");
+    make("Give", "=RUN(\"Copy\", ECHOIN(1, Line:Source) + \" -OE1\")");  // a line without its end
     Write("one.txt", "1\n");
     const struct {
         std::vector<std::string> arguments;
@@ -284,6 +289,7 @@ TEST_F(Lumo, RemovesASourceOnlyWhenAllOfItIsSafe) {
         {{"Copy", "-IF1X", "-OE1"}, "a\n", 0, true, "old\n"},
         {{"Call", "-IF1", "one.txt"}, "a\n", 0, false, "a\n\n"},
         {{"Fail", "-IF1", "one.txt"}, "a\n", kMapFailFunction, true, "old\n"},
+        {{"Give", "-IF1X"}, "a\n", 0, true, ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.arguments[0] + " " + c.arguments[1] + " " + c.source);
@@ -361,6 +367,8 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
                   "The input is valid, but unknown data follow it (21):\n  Source.txt byte 13: "
                   "'LIN+2'FTX+new'QTY+7'' fits nowhere, as QTY is missing before 'FTX+new'QTY+7''; it is not read, "
                   "nor what follows\n");
+    Write("Source.txt", "LIN+1'QTY+5'\rLIN+2'\r");
+    EXPECT_NE(Lumos({"Quotes", "-R0"}).output.find("Source.txt line 1: '"), std::string::npos);
 }
 
 TEST_F(Lumo, SaysWhatTheTypeTreeSaysOfABrokenRule) {

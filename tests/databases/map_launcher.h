@@ -20,7 +20,8 @@ class MapLauncher {
   public:
     explicit MapLauncher(std::string folder) : folder_(std::move(folder)) {}
 
-    void Start(const std::string& file) {
+    /// Without changes to wait for, the map runs once.
+    void Start(const std::string& file, bool waitsForChanges = true) {
         const CompiledMap map(ReadBinaryFile(file).value());
         const auto source = [&](size_t card) { return std::string(map.Text(Pool::Texts, map.Cards()[card].resource)); };
         WatchDefinition watch;
@@ -31,8 +32,9 @@ class MapLauncher {
         watch.options.bDeleteWorkFiles = watch.options.bUseQMCforWork = 1;
         watch.options.wPageSizeInK = 64;
         watch.options.wPageCount = 8;
-        watch.cards = {{.isInput = true, .adapter = CARD_ADAPTER_DATABASE, .text = source(0), .triggers = true},
-                       {.adapter = CARD_ADAPTER_DATABASE, .text = source(1)}};
+        watch.cards = {{.isInput = true, .adapter = CARD_ADAPTER_DATABASE, .text = source(0), .triggers = waitsForChanges},
+                       {.adapter = CARD_ADAPTER_DATABASE, .text = source(1), .retryCount = 5}};
+        if (!waitsForChanges) watch.schedule = {.isOn = true, .options = WatchSchedule::kOnlyOnce};
         const WatchedSystem system{"Orders", {watch}};
         ASSERT_FALSE(WriteFileSafely(folder_ + "orders.qsl", WriteSystemFile({&system, 1})));
         const std::string settings = "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + folder_ +

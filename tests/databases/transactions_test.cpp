@@ -223,6 +223,23 @@ TEST_F(Transactions, MapsThatRulesRunArePartOfTheirs) {
     EXPECT_EQ(code_, 0) << output;
     EXPECT_EQ(Sql("select (select count(*) from orders), (select count(*) from small), n from total"), "6|6|6\n")
         << output;
+
+    // A map that fails also undoes what the maps did that it ran before; those of others stay.
+    Sql("truncate orders, small; alter table small drop constraint small_id_check; create table even (id integer check "
+        "(id % 2 = 0), name text)");
+    CardOf even = Table("even");
+    even.name = "Even";
+    shop_.Map("Twice", {File("Piece")}, {even}, {{"Row:Even", "=Both(Row:Piece)"}});
+    shop_.Map("Both", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", "=Id:One"},
+               {"Name:Answer", R"~(=RUN("Part.qmc", "-IE1 '" + Id:One + "|x<LF>'") + )~"
+                               R"~(RUN("Part.qmc", "-IE1 '" + Id:One + "|y<LF>'"))~"}});
+    ASSERT_FALSE(WriteFileSafely(Path("Twice.qmc"), ByteView(shop_.TryCompile("Twice").file)));
+    shop_.Map("AskAll", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", R"~(=RUN("Twice.qmc", "-IE1 '" + Id:One + "|x<LF>'"))~"}});
+    const std::string nested = Start({WEFT_LUMO, Make(File("Given"), File("Got"), "=AskAll(Row:Given)")});
+    EXPECT_EQ(code_, 0) << nested;
+    EXPECT_EQ(Sql("select count(*), sum(id % 2) from orders"), "8|0\n") << nested;
 }
 
 /// A question a row, more than the server has places for sessions.

@@ -30,6 +30,19 @@ class Watched : public OracleShop {
     MapLauncher launcher_{Path("")};
 };
 
+TEST_F(Watched, RunsWhoseSessionBreaksAreTriedAgain) {
+    Sql("create sequence attempts; create function leave() returns trigger language plpgsql as 'begin "
+        "if nextval(''attempts'') < 4 then perform pg_terminate_backend(pg_backend_pid()); end if; return new; end';"
+        "create trigger soon before insert on done for each row execute function leave()");
+    Sql("insert into orders values (1, 'first')");
+    Queries({{"new", "select * from orders"}}, "");
+    launcher_.Start(Make(Query("new"), Table("done")), false);
+    EXPECT_TRUE(Comes("select * from done", "1|first\n")) << Logs();
+    launcher_.Stop();
+    EXPECT_NE(Logs().find("MAP WAITS"), std::string::npos) << Logs();
+    EXPECT_EQ(Logs().find("MAP ERROR"), std::string::npos) << Logs();
+}
+
 TEST_F(Watched, NewRowsStartTheMap) {
     Start("IR public.orders");
     ASSERT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << Logs();

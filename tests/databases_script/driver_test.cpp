@@ -78,6 +78,17 @@ TEST_F(Driver, ALostSessionCannotCommit) {
     EXPECT_EQ(script.Count("SQLTransact commit"), 0u);
 }
 
+/// Clients roll back everything when they fail themselves, and begin anew without a word.
+TEST_F(Driver, WithoutItsSavepointATransactionIsAnotherOne) {
+    script.product = "PostgreSQL";
+    OdbcConnection connection;
+    ASSERT_EQ(connection.Connect(&source_.adapter), 0);
+    EXPECT_EQ(connection.Savepoint(1, DB_SAVEPOINT_SET), 0);
+    script.failures["SQLExecute"] = {{{"3B001", "savepoint does not exist"}}};
+    EXPECT_EQ(connection.Savepoint(1, DB_SAVEPOINT_ROLL_BACK), DB_EXECUTE_FAILED);
+    EXPECT_EQ(connection.End(false), DB_COMMIT_FAILED);
+}
+
 TEST_F(Driver, TakesPartInGlobalTransactions) {
     using Kind = GlobalTransactions;
     const struct {

@@ -103,8 +103,9 @@ SQLRETURN SQLSetEnvAttr(SQLHENV, SQLINTEGER, SQLPOINTER, SQLINTEGER) {
 SQLRETURN SQLTransact(SQLHENV, SQLHDBC, SQLUSMALLINT kind) {
     return Answer(kind == SQL_COMMIT ? "SQLTransact commit" : "SQLTransact roll back");
 }
-SQLRETURN SQLGetInfo(SQLHDBC, SQLUSMALLINT, SQLPOINTER value, SQLSMALLINT room, SQLSMALLINT*) {
+SQLRETURN SQLGetInfo(SQLHDBC, SQLUSMALLINT what, SQLPOINTER value, SQLSMALLINT room, SQLSMALLINT*) {
     std::memset(value, 0, static_cast<size_t>(room));
+    if (what == SQL_DBMS_NAME) Give(script.product, static_cast<SQLCHAR*>(value), static_cast<size_t>(room));
     return SQL_SUCCESS;
 }
 SQLRETURN SQLGetFunctions(SQLHDBC, SQLUSMALLINT, SQLUSMALLINT* has) {

@@ -20,6 +20,7 @@ struct Script {
     /// Rows of the statement that contains the text.
     std::map<std::string, std::vector<std::vector<std::string>>> rows;
     bool isLost = false;
+    std::string product;  ///< what the database calls itself
 
     size_t Count(const std::string& call) const;
 };

@@ -199,6 +199,20 @@ TEST(CardSettings, OfAnOutputThatUpdatesAnInputAreThoseOfTheInput) {
     EXPECT_TRUE(row("schema/tree").isReadOnly && row("schema/type").isReadOnly);
 }
 
+TEST(CardSettings, OfATypeOfASchemaNameItAsTheCardDoes) {
+    const QTemporaryDir folder;
+    ASSERT_TRUE(QFile::copy(ORDERS "/../formats/invoices.xsd", folder.filePath("my invoices.xsd")));
+    CCard card{.name = "C"};
+    const auto set = [&](const char* key, const char* value) {
+        const CardSurroundings around{.file = folder.filePath("own.qms"), .allowsUnfinished = true};
+        FindRow(CardRows(card, Side::Output, around), {"schema", key})->set(value);
+    };
+    set("tree", "my invoices.xsd");
+    set("type", "Document_invoices XSD");
+    EXPECT_EQ(card.metaData, "my invoices.xsd");
+    EXPECT_NE(card.nameSpaces, "");
+}
+
 TEST(CardSettings, OfNameSpacesFollowTheSchema) {
     const QTemporaryDir folder;
     const auto write = [&](const char* name, const char* prefix) {

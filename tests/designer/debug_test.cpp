@@ -184,6 +184,12 @@ TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
 
     Build();
     EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
+
+    // What maps are made of lies in other files, too.
+    QTest::qSleep(10);  // files that were written within one tick of the clock are of one age
+    const std::string tree = folder_.filePath("trade.qtt").toStdString();
+    ASSERT_FALSE(WriteFileSafely(tree, *ReadBinaryFile(tree)));
+    EXPECT_TRUE(WhyBuildIsOld(*source_, Map("MakeInvoices")).contains("trade.qtt is newer"));
 }
 
 /// Its numbers lead to other rules by now, and some of these look the same.

@@ -35,5 +35,19 @@ TEST_F(EntryPoints, ShowCardsThatTheCallerKeeps) {
     FreeTexts(card);
 }
 
+TEST_F(EntryPoints, ShowAMemberOfASystem) {
+    SystemMember member{.watch = {.map = "MakeInvoices.qmc", .component = "MakeInvoices"}, .servers = {"one", "two"}};
+    auto* const dialog = static_cast<SettingsDialog*>(ConfigureSystemEx(nullptr, &member));
+    SettingsModel& rows = dialog->Tree().Settings();
+    EXPECT_TRUE(rows.setData(rows.Find({"server"}).siblingAtColumn(1), 1, Qt::EditRole));
+    EXPECT_TRUE(rows.setData(rows.Find({"events"}).siblingAtColumn(1), 1, Qt::EditRole));
+    EXPECT_EQ(rows.Find({"server"}).siblingAtColumn(1).data(), "two");
+    EXPECT_EQ(member.server, 0);
+    EXPECT_TRUE(dialog->Store());
+    EXPECT_EQ(member.server, 1);
+    EXPECT_EQ(member.isEventDriven, 1);
+    delete dialog;
+}
+
 }  // namespace
 }  // namespace weft::designer

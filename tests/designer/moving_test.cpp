@@ -384,9 +384,9 @@ TEST_F(Navigating, NamesAreFoundAndReplacedAlsoOnClosedLines) {
         found.append(at());
     }
     EXPECT_EQ(found.join(' ').toStdString(), "MakeInvoice OrderIn InvoiceOut MakeInvoices OrdersIn InvoicesOut");
-    Agree();  // to begin at the top again
     EXPECT_TRUE(names.FindNext(in));
     EXPECT_EQ(at(), "MakeInvoice");
+    EXPECT_EQ(Said(), "Nothing more below. This is the first one from the top.");
     in.options.isWholeWord = true;
     EXPECT_FALSE(names.FindNext(in)) << "a part of a name, or the number before a card";
 

@@ -27,8 +27,6 @@ constexpr int kPatience = 60'000;
 
 class RunsElsewhere : public OrdersTest {
   protected:
-    static void SetUpTestSuite() { qputenv("CLASSPATH", JAVA_PEERS); }
-
     /// What it says at the end.
     std::string Debug(const char* host, QList<DebugStep> steps, QStringList* values = nullptr) {
         RunPlan plan{.kind = RunKind::Debug, .rules = {*ReadDebuggedRules(*source_, Map("MakeInvoices"))}};

@@ -157,7 +157,7 @@ TEST_F(Rows, DropsBecomeRules) {
     } kCases[] = {
         {"=OLD", {Kind::Object, "Id:In"}, "=Id:In"}, {"", {Kind::Value, "a\"b"}, "=\"a\"\"b\""},
         {"", {Kind::Value, "a\nb"}, nullptr},        {"=Id:In + 1", {Kind::Function, "ABS"}, "=ABS(Id:In + 1)"},
-        {"", {Kind::Function, "ABS"}, "=ABS()"},
+        {"", {Kind::Function, "ABS"}, "=ABS()"},     {"=Id:In // note", {Kind::Function, "ABS"}, "=ABS(Id:In) // note"},
     };
     for (const auto& [old, piece, rule] : kCases)
         EXPECT_EQ(RuleWith(old, piece), rule ? std::optional<QString>(rule) : std::nullopt) << old;

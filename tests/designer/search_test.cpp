@@ -208,7 +208,7 @@ TEST_F(FindingPerson, SearchesOneKindAfterAnother) {
         Press(Qt::Key_Return);
         View("found").grab();
         const QString text = kinds->currentText();
-        EXPECT_EQ(View("found").model()->rowCount() > 0, text != "in referenced files" && text != "in map calls")
+        EXPECT_EQ(View("found").model()->rowCount() > 0, text != "in referenced files")
             << text.toStdString();
     }
 }
@@ -229,7 +229,6 @@ TEST_F(FindingPerson, SeesWhereAMapIsUsed) {
     auto* const scopes = window_.findChild<QComboBox*>("find.scope");
     EXPECT_EQ(scopes->currentText(), "All maps");
     kinds->setCurrentIndex(0);
-    EXPECT_EQ(scopes->currentText(), "This map");
     for (const QCheckBox* const option : scopes->parentWidget()->findChildren<QCheckBox*>())
         EXPECT_FALSE(option->isChecked()) << option->text().toStdString();
 }

@@ -167,7 +167,9 @@ TEST(Examples, MessagesNameTheirMarksAndGoToXmlAndBack) {
     const size_t begin = message.find("UNH"), end = message.find("UNZ"), line = message.find("LIN");
     replaceSample("invoices.edi", message.substr(0, line) + "FTX+new'" + message.substr(line, end - line) +
                                       message.substr(begin));
-    EXPECT_EQ(example.Run({WEFT_LUMO, "InvoicesToXml", "-R0"}).status, 28);
+    const Outcome refused = example.Run({WEFT_LUMO, "InvoicesToXml", "-R0"});
+    EXPECT_EQ(refused.status, 28);
+    EXPECT_NE(refused.output.find("Line is missing before 'FTX+new'"), refused.output.npos) << refused.output;
     EXPECT_EQ(example.Read("invoices.xml"), document);
 }
 
@@ -315,7 +317,8 @@ TEST(Examples, SayWhatIsMissing) {
     EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
               "warning: trade.xml, line 9: <Filepath> means nothing here.\n"
               "warning: trade.xml, line 8: MakeInvoices, OrdersIn\n"
-              "    The card OrdersIn has no file: the run must be told one.\nmade MakeInvoices.qmc\n");
+              "    The card OrdersIn has no file: the run must be told one. Any name here, which that one replaces, ends this "
+              "warning.\nmade MakeInvoices.qmc\n");
 
     const Example example("orders");
     example.Replace("trade.qts", "<PI>UTF-8,ANALYZE\n", "");

@@ -80,6 +80,12 @@ TEST_F(Files, ARefusedLockIsAFailedOpenThatHarmsNothing) {
         EXPECT_EQ(ReadTextFile(path), "kept");
     }
     EXPECT_TRUE(File(path, FileMode::Create, FileLock::Exclusive));
+    // A program that is being started has a copy of all open files for a moment.
+    File first(path, FileMode::Create, FileLock::Exclusive);
+    const int copy = dup(first.Handle());
+    first.Close();
+    EXPECT_TRUE(File(path, FileMode::Create, FileLock::Exclusive));
+    close(copy);
 }
 
 TEST_F(Files, AFullDiskIsReported) {

@@ -27,6 +27,7 @@ TEST(ReadFiles, OnlyWhatWasReadIsRemoved) {
     EXPECT_EQ(remove([&] { File(path, FileMode::Append).Write("more"); }), kHasChanged);
     File writer;
     EXPECT_EQ(remove([&] { writer = File(path, FileMode::Append); }), kHasChanged) << "somebody may be about to write";
+    EXPECT_EQ(remove([&] { writer = File(path, FileMode::Read, FileLock::Exclusive); }), kHasChanged) << "by its lock";
     EXPECT_EQ(ReadTextFile(path), "one");
 }
 

@@ -79,6 +79,10 @@ TEST_F(BuildSystem, MistakesAreToldWithTheirLine) {
         {"system S\nmap Main.qmc\non Source in/*\nmap Main.qmc\non Source in/a*\npause at 7 2\n",
          " Main (HERE/in/*) has no \"pause at\", Main (HERE/in/a*) has \"pause at 7 2\": "
          "maps that may take the same file need the same"},
+        {"system S\nmap Main.qmc\nevery 1 day\noutput Target out/*.txt\n",
+         " Main: nothing stands for the \"*\" in out/*.txt, as no file with a \"*\" starts the map"},
+        {"system S\nmap Main.qmc\non Source in.txt\nbackup on errors old/*\n",
+         " Main: nothing stands for the \"*\" in old/*, as no file with a \"*\" starts the map"},
         {"system S\nmap Main.qmc\nruns 4 5\n", "3: too much behind \"runs\": 5"},
     };
     for (const auto& row : kCases) {

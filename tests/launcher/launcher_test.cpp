@@ -484,6 +484,7 @@ TEST_F(Launched, OtherUsersDoNotCommandIt) {
 TEST_F(Launched, AMapThatDoesNotEndHoldsNobody) {
     ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
     watch.cards[0] = {.isInput = true, .text = Path("pipe")};
+    watch.cards[1].text = Path("out.inv");
     watch.schedule = {.isOn = true, .options = WatchSchedule::kOnlyOnce};
     WriteSystem();
     Write("l.ini", "[Launcher]\nDebugLog=" + Path("trace.log") + "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n");

@@ -1,4 +1,5 @@
 #include "host/process.h"
+#include "host/threads.h"
 #include "tests/maprun/run_folder.h"
 
 namespace weft::test {
@@ -90,6 +91,18 @@ TEST_F(AuditLog, ReplacesTheOldOneOnlyWhenItHasSomethingToSay) {
     ASSERT_EQ(Run("-AE+").code, 0);
     EXPECT_TRUE(Contains(Log(), "</MapAudit>\r\n<MapAudit"));
     EXPECT_EQ(Names().size(), 4u);
+}
+
+TEST_F(AuditLog, RunsThatAddToOneTakeTurns) {
+    File other(Path("Main.log"), FileMode::Append, FileLock::Exclusive);
+    Thread letsGo = Thread::Start([&other] {
+        Sleep(std::chrono::milliseconds(200));
+        other.Close();
+        return 0u;
+    });
+    EXPECT_EQ(Run("-AE+").code, 0);
+    letsGo.Join();
+    EXPECT_TRUE(Contains(Log(), "</MapAudit>"));
 }
 
 TEST_F(AuditLog, GoesWhereItIsWanted) {

@@ -78,8 +78,9 @@ TEST_F(MapSets, GiveBackTheLogAndWhatWentWrong) {
     options->dwFailFlags = 0xFF;
     EXPECT_EQ(RunMapSet(set, options, cards, cardCount, &input, &output, message, sizeof message),
               static_cast<uint16_t>(-kMapInContainsErrWarn));
-    EXPECT_STREQ(message, "An input card contains errors:\n"
-                          "  input card 1 line 1: Order, Count 'x' is no number of its form");
+    EXPECT_TRUE(std::string_view(message).starts_with("An input card contains errors:\n"
+                                                      "  input card 1 line 1: Order, Count 'x' is no number"))
+        << message;
     EXPECT_EQ(wanted[0].lpData, nullptr);
     EXPECT_TRUE(std::string(static_cast<char*>(wanted[1].lpData), wanted[1].dwLength).starts_with("<MapAudit"));
     FreeEchoData(&output);

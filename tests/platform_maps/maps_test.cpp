@@ -82,7 +82,7 @@ TEST_F(Maps, RunWithTheirProperties) {
     QPIOBJ* card = nullptr;
     EXPECT_EQ(qpiMapGetInputCardObject(map, 1, &card), 0);
     EXPECT_EQ(Number(card, QPI_ERROR_CODE), kMapInContainsErrWarn);
-    EXPECT_EQ(Text(card, QPI_ERROR_MSG), "Source.txt line 1: Order, Count 'x' is no number of its form");
+    EXPECT_EQ(Text(card, QPI_ERROR_MSG), "Source.txt line 1: Order, Count 'x' is no number like 1234");
     EXPECT_EQ(qpiMapGetAuditDataLen(map, &length), 0);
     std::string audit(length, '?');
     auto* buffer = reinterpret_cast<unsigned char*>(audit.data());
@@ -91,6 +91,24 @@ TEST_F(Maps, RunWithTheirProperties) {
     Write("Source.txt", "A1,3,12.25\n");
     EXPECT_EQ(qpiMapRun(map), 0);
     EXPECT_EQ(Text(card, QPI_ERROR_MSG), "");
+    EXPECT_EQ(qpiMapUnload(map), 0);
+}
+
+TEST_F(Maps, TellTheirClientToAdaptersOfMapsThatTheyCall) {
+    Mill mill;
+    mill.Item("Text", kCharsetUtf8);
+    for (const auto& [name, rule] : {std::pair("Outer", "=RUN(\"Inner\", \"-OE1\")"),
+                                     std::pair("Inner", "=GET(\"ANSWER\", \"-client\")")}) {
+        mill.Map(name, {}, {{"Target", "Text"}}, {{"Target", rule}});
+        const Workshop::Result result = mill.TryCompile(name);
+        ASSERT_EQ(result.status, kCompiled) << result.object;
+        Write(name + std::string(".qmc"), {result.file.begin(), result.file.end()});
+    }
+    QPIOBJ* map = Load("Outer.qmc");
+    EXPECT_EQ(qpiPropertySetText(map, QPI_MAP_RUN_TIME_APPLICATION, 0, "MyApp", 0), 0);
+    EXPECT_EQ(qpiMapRun(map), 0);
+    EXPECT_EQ(Text(map, QPI_ERROR_MSG), "The map ran successfully.");
+    EXPECT_EQ(Invoices(), "MyApp");
     EXPECT_EQ(qpiMapUnload(map), 0);
 }
 

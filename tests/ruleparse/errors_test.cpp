@@ -35,7 +35,7 @@ struct Case {
 TEST(RuleErrors, TellWhatIsMissingWhere) {
     const Case cases[] = {
         {kRuleMap, "= ABS(", 7, 200, "number is missing."},
-        {kRuleMap, "= LEFT(A, )", 11, 200, "whole number is missing."},
+        {kRuleMap, "= LEFT(A, )", 11, 200, "length is missing."},
         {kRuleMap, "= MID(A, 1, )", 13, 200, ""},
         {kRuleMap, "= JEXIT(A, B, C, )", 18, 200, "parameter is missing."},
         {kRuleMap, "= Map(A, )", 10, 200, "parameter is missing."},

@@ -21,7 +21,7 @@ std::string FunctionList() {
         "What stands in `[ ]` may be left out. `tests/cases/functions_*.case` show most of them with their results. "
         "`COUNT` counts what is there, if only without text; `COUNTABS` also empty places and texts that stand for no "
         "value.\n\n"
-        "| function | gives |\n| --- | --- |\n";
+        "| function | gives | |\n| --- | --- | --- |\n";
     std::vector<std::string> rows;
     for (const OpcodeInfo& info : kOpcodes) {
         FunctionSignature function;
@@ -35,7 +35,8 @@ std::string FunctionList() {
             const std::string text = ToUtf8(TextView(function.parameterTexts[i]));
             row += (i == 0 ? "" : ", ") + (isOptional && !text.starts_with('[') ? "[" + text + "]" : text);
         }
-        rows.push_back(row + ")` | " + ToUtf8(TextView(function.returnText)) + " |\n");
+        const std::string help = ToUtf8(TextView(GetFunctionHelp(static_cast<int32_t>(info.code))));
+        rows.push_back(row + ")` | " + ToUtf8(TextView(function.returnText)) + " | " + help + " |\n");
     }
     std::ranges::sort(rows);
     for (const std::string& row : rows) list += row;

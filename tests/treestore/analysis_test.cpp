@@ -71,7 +71,7 @@ TEST(TreeAnalysis, TellsWhatIsWrong) {
          [](OpenTree& t) { Change(t, "Groups", [](StructTypeInfo& info) { info.byClass = kClassItem; }); }},
 
         // Items
-        {"The largest size of an item is less in bytes than in characters.\n",
+        {"The largest size of 'Note Fields Trade' is less in bytes than in characters.\n",
          [](OpenTree& t) { MakeText(t, "Fields:Note", 0, 5, 0, 6); }},
         {"'Note Fields Trade' is padded to less than its size.\n",
          [](OpenTree& t) { MakeText(t, "Fields:Note", 0, 8, 0, 0, 5); }},

@@ -135,6 +135,8 @@ TEST(TreeCodeNames, NameCodesAndBack) {
     EXPECT_EQ(GetbyCharSet("ascii"), 1);
     EXPECT_EQ(GetbyCharSet("ASCI"), 0);
     EXPECT_EQ(std::string(GetStringCharSet(238, narrow)), "NATIVE");
+    char16_t message[501];
+    EXPECT_EQ(ToUtf8(LoadTypeDBMessage(3253, message)) + ToUtf8(LoadTypeDBMessage(3493, message)), "ASCIIGerman");
     EXPECT_EQ(GetbyLocale("chi"), 8);
     EXPECT_EQ(GetbyLocale("Japanesee"), 0);
     EXPECT_EQ(std::string(GetStringLocale(11, narrow)), "Western");

@@ -93,6 +93,8 @@ TEST(TreeRules, TellsWhichNameIsWrong) {
     for (const Case& c : {Case{u"Head:Order = 1", 0, 0, 0},
                           {u"1 = Sku:.:Nothing", 4, 10, 17},
                           {u"Nothing:Line:Order = 1", 4, 0, 7},
+                          {u"COUNT(Nothing IN Order) > 1", 4, 6, 13},
+                          {u"1 = Sku : Nothing in Order", 4, 10, 17},
                           {u"Order:.:Order = 1", 3, 0, 5}}) {
         ParsedRule* parsed = nullptr;
         ASSERT_EQ(OldParseRule(c.rule, &parsed, kRuleStructure), 0) << ToUtf8(c.rule);

@@ -24,6 +24,7 @@ TEST(XmlTexts, NamesAreGivenInTheWantedOrder) {
         EXPECT_EQ(read, XmlTypeInfo::Read(names)->Write(isBigEndian));
     }
     EXPECT_EQ(__GetTypeXmlString(tree, type, kStringXmlFirst, read.data(), 10, 0), -size);
+    EXPECT_EQ(read[9], 0);
     EXPECT_EQ(__GetTypeXmlString(tree, 99, kStringXmlFirst, read.data(), size, 0), 0);
 }
 

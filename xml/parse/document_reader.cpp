@@ -276,9 +276,14 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     }
     std::vector<Binding> All() const override {
         std::vector<Binding> all;
-        for (size_t i = declarations_.size(); i-- > 0;)  // from the inside out
-            if (std::ranges::find(all, declarations_[i].prefix, &Binding::prefix) == all.end())
-                all.push_back(declarations_[i]);
+        for (const Declaration& one : declarations_) {
+            const auto outer = std::ranges::find(all, one.prefix, &Binding::prefix);
+            if (outer == all.end()) {
+                all.push_back(one);
+            } else {
+                outer->nameSpace = one.nameSpace;
+            }
+        }
         return all;
     }
 

@@ -120,7 +120,7 @@ class Connection {
     virtual bool Answers() { return IsAlive(); }
     virtual int End(bool rollBack) = 0;
     /// As DBS_Savepoint.
-    virtual int Savepoint(int, bool) { return DB_NO_SAVEPOINTS; }
+    virtual int Savepoint(int, DatabaseSavepoint) { return DB_NO_SAVEPOINTS; }
     virtual std::unique_ptr<Statement> NewStatement() = 0;
 
     virtual int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) = 0;

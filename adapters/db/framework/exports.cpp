@@ -155,9 +155,10 @@ int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBa
     return code;
 }
 
-int32_t DBS_Savepoint(DBCONN* connection, int32_t number, int32_t rollBack) {
+int32_t DBS_Savepoint(DBCONN* connection, int32_t number, int32_t action) {
     const bool isOpen = connection && connection->connection;
-    return isOpen ? connection->connection->Savepoint(number, rollBack != 0) : static_cast<int>(DB_NO_SETTINGS);
+    return isOpen ? connection->connection->Savepoint(number, static_cast<DatabaseSavepoint>(action))
+                  : static_cast<int>(DB_NO_SETTINGS);
 }
 
 int32_t LoadData(QPIOBJ* adapter, DBCONN* connection, int32_t* isOpen) {

@@ -312,7 +312,10 @@ class TableLoad : public Load {
                 FormatTemplate("The card has %d columns, the table %s has %d.", items, table, all.size());
             return DB_COLUMNS_CHANGED;
         }
-        return Match(lacksOwn ? loaded : all);
+        const int code = Match(lacksOwn ? loaded : all);
+        if (code == DB_COLUMNS_CHANGED)
+            connection_.lastError += " A view of " + table + " with the card's columns leaves the others to the database.";
+        return code;
     }
 
     /// Keys are names of columns or their numbers: "2" and "W2" look the row up by the second one, "S3" says that only

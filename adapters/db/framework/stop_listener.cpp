@@ -1,8 +1,7 @@
 #include "adapters/db/framework/stop_listener.h"
 
-#include <algorithm>
-
 #include "adapters/db/framework/properties.h"
+#include "host/remarks.h"
 
 namespace weft::db {
 namespace {
@@ -30,12 +29,8 @@ bool StopListener::Tell(const std::string& progress) {
     return !isStopped_;
 }
 
-bool StopListener::Pause(std::chrono::milliseconds time) {
-    for (const auto end = Clock::now() + time; Clock::now() < end;) {
-        if (!Tell(progress_)) return false;
-        Sleep(std::min(kBetweenQuestions, std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now())));
-    }
-    return Tell(progress_);
+bool StopListener::Pause(std::chrono::milliseconds time, const std::string& why) {
+    return WaitToRetry(time, why, [this] { return Tell(progress_); });
 }
 
 uint32_t StopListener::Listen() {

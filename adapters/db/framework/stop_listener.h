@@ -30,8 +30,8 @@ class StopListener {
     /// Whether there is something to tell again: callers want to know it now and then, not at each row.
     bool IsDue() const { return Clock::now() >= nextQuestion_; }
     bool IsStopped() const { return isStopped_; }
-    /// Sleeps before another attempt. False: there is to be none.
-    bool Pause(std::chrono::milliseconds time);
+    /// Sleeps before another attempt, as the last one failed. False: there is to be none.
+    bool Pause(std::chrono::milliseconds time, const std::string& why);
 
     class Work {
       public:

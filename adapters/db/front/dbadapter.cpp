@@ -84,9 +84,22 @@ class DatabaseConnection : public CQpiConnection {
     std::string identity;
     bool hasWork = false;  ///< is in the midst of a card's or rule's work
     bool commitsEarly = false;
-    /// The maps with work there, by the ids of their objects: one, and those that its rules run. All but the first
-    /// began with a savepoint: a map that fails undoes what it did, and nothing that others did.
-    std::vector<long> maps;
+    struct MapWork {
+        long id;             ///< of the map's object
+        std::string branch;  ///< QPI_MAP_BRANCH
+    };
+    /// The maps with work there: one, and those that its rules run. All but the first began with a savepoint: a map that
+    /// fails undoes what it did, and nothing that others did.
+    std::vector<MapWork> maps;
+
+    /// Whether the last of them has ended, and whoever can still undo its work undoes that of the one before, too.
+    bool CanJoinLast(std::string_view next) const {
+        if (maps.size() < 2 || next.starts_with(maps.back().branch)) return false;
+        const std::string_view last = maps.back().branch;
+        const auto differs = std::ranges::mismatch(last, next).in1;
+        const std::string_view common(last.begin(), differs);
+        return maps[maps.size() - 2].branch.starts_with(common.substr(0, common.rfind('/') + 1));
+    }
     std::chrono::steady_clock::time_point lastUse = std::chrono::steady_clock::now();
 };
 
@@ -150,9 +163,17 @@ class DatabaseAdapter : public CQpiAdapter {
     /// The first statement begins it; a map that joins others marks where its own work begins.
     void BeginTransaction(CQpiConnection& connection) override {
         auto& own = static_cast<DatabaseConnection&>(connection);
-        if (std::ranges::find(own.maps, MapId()) != own.maps.end()) return;
-        if (!own.maps.empty()) Checked(database_->savepoint(own.handle, static_cast<int>(own.maps.size()), 0));
-        own.maps.push_back(MapId());
+        if (std::ranges::find(own.maps, MapId(), &DatabaseConnection::MapWork::id) != own.maps.end()) return;
+        std::string branch = TextOf(MapOf(this), QPI_MAP_BRANCH);
+        const auto change = [&](DatabaseSavepoint action) {
+            Checked(database_->savepoint(own.handle, static_cast<int>(own.maps.size()), action));
+        };
+        while (own.CanJoinLast(branch)) {  // thousands of savepoints would slow the database down
+            own.maps.pop_back();
+            change(DB_SAVEPOINT_FORGET);
+        }
+        if (!own.maps.empty()) change(DB_SAVEPOINT_SET);
+        own.maps.push_back({MapId(), std::move(branch)});
     }
     void EndTransaction(CQpiConnection& connection, int action) override {
         if (action != 0) EndQuery();
@@ -178,9 +199,9 @@ class DatabaseAdapter : public CQpiAdapter {
         if (!own.handle || own.identity != identity_) return false;
         const bool isInGlobal = own.global && own.global->IsOpen();
         if (isInGlobal || isGlobal_) return isInGlobal && isGlobal_ && own.global == GlobalWork::Of(MapOf(Self()));
-        const bool hasOthers = std::ranges::any_of(own.maps, [this](long map) { return map != MapId(); });
-        if (hasOthers && (own.commitsEarly || CommitsEarly() || own.database->savepoint(own.handle, 0, 0) != 0))
-            return false;
+        const bool hasOthers = std::ranges::any_of(own.maps, [this](const auto& map) { return map.id != MapId(); });
+        const auto hasSavepoints = [&] { return own.database->savepoint(own.handle, 0, DB_SAVEPOINT_SET) == 0; };
+        if (hasOthers && (own.commitsEarly || CommitsEarly() || !hasSavepoints())) return false;
         return own.IsFit();
     }
     int CompareWatches(const CQpiAdapter&) const override { return 0; }
@@ -292,11 +313,14 @@ class DatabaseAdapter : public CQpiAdapter {
     }
     int RollBack(CQpiConnection& connection) {
         auto& own = static_cast<DatabaseConnection&>(connection);
-        const auto map = std::ranges::find(own.maps, MapId());
+        const auto map = std::ranges::find(own.maps, MapId(), &DatabaseConnection::MapWork::id);
         const auto place = static_cast<int>(map - own.maps.begin());
         if (map == own.maps.end() && place > 0) return 0;  // undone with the map that had run it
         own.maps.erase(map, own.maps.end());
-        if (place > 0) return database_->savepoint(own.handle, place, 1);
+        if (place > 0) {
+            const int code = database_->savepoint(own.handle, place, DB_SAVEPOINT_ROLL_BACK);
+            return code != 0 ? code : database_->savepoint(own.handle, place, DB_SAVEPOINT_FORGET);
+        }
         own.hasWork = own.commitsEarly = false;
         return database_->end(this, own.handle, 1, 0);
     }

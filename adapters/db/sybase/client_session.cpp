@@ -4,6 +4,7 @@
 
 #include "adapters/db/sybase/sybase_exports.h"
 #include "host/process.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "host/threads.h"
 
@@ -231,7 +232,7 @@ int SybaseClient::Connect(const SybaseLogin& login) {
         if (session_->isCounted && Session::Enter(session_, login.server)) break;
         trace_->Line("Connection dropped successfully");
         if (left <= 0 || session_->isRefused) return DB_CONNECT_FAILED;
-        Sleep(login.interval);
+        if (!WaitToRetry(login.interval, login.server + ": " + session_->worst)) return DB_CONNECT_FAILED;
     }
     if (ct_cmd_alloc(session_->connection, &session_->command) != CS_SUCCEED) {
         trace_->Line("Failed to allocate a corresponding cmd, perhaps insufficient memory.");

@@ -11,6 +11,7 @@
 #include "adapters/db/sybase/sybase_types.h"
 #include "host/clock.h"
 #include "host/process.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "host/threads.h"
 
@@ -155,7 +156,7 @@ int SybaseConnection::End(bool rollBack) {
 
 bool SybaseConnection::MayRetry(int attempt) {
     if (attempt >= login_.attempts || !IsAlive() || !IsInTransaction()) return false;
-    Sleep(login_.interval);
+    if (!WaitToRetry(login_.interval, lastError)) return false;
     trace.Line("Will retry execute operation.");
     return true;
 }

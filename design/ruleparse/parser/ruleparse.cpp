@@ -209,6 +209,10 @@ int32_t IsReserved(int32_t token) {
     return IsReservedToken(token) ? 1 : 0;
 }
 
+const char16_t* GetFunctionHelp(int32_t token) {
+    return HelpOf(token);
+}
+
 int32_t GetFTypeNA(int32_t token, FunctionSignature* signature) {
     return signature && FillSignature(token, *signature) ? 1 : 0;
 }

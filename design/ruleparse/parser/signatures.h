@@ -11,6 +11,9 @@ namespace weft::ruleparse {
 /// False, and an empty signature, for a token that is no function.
 bool FillSignature(int token, FunctionSignature& signature);
 
+/// One sentence for people; null for a token that is no function.
+const char16_t* HelpOf(int function);
+
 /// What a parameter (from 1) of a built-in function is, in words; just "parameter" when there is no more to say.
 std::u16string_view ParameterText(int function, int parameter);
 

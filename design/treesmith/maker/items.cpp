@@ -228,7 +228,10 @@ void Maker::SetNumber(Fields& in) {
     item.locale = ReadLocale(in, log_);
     ReadSpecialText(in, Word::ZeroGroup, item.zero);
     ReadSpecialText(in, Word::NoneGroup, item.none);
-    in.Group(Word::BidiGroup, [&] { item.shaping = ReadShaping(in); });
+    in.Group(Word::BidiGroup, [&] {
+        item.shaping = ReadShaping(in);
+        in.IsYes();  // without a meaning for numbers
+    });
     WriteItemFormat();
 }
 

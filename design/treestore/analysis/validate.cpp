@@ -60,7 +60,7 @@ uint16_t TaskCount(bool repairs, bool checks) {
 extern "C" int ValidateTypeDB(TypeTreeHandle handle, AnalyzeCallback callback, uint32_t flags, void* callbackData) {
     const std::shared_ptr<Tree> kept = KeepTree(handle);
     return WithTree(handle, Access::Write, [&](Tree& tree) -> int {
-        if (IsSchemaItself(tree)) return 0;  // types of schemas follow rules of their own
+        if (IsSchemaItself(tree)) return 1;  // types of schemas follow rules of their own
         const bool repairs = (flags & kAnalyzeRepair) != 0, checks = (flags & kAnalyzeCheck) != 0;
         Analysis analysis(tree, callback, callbackData, TaskCount(repairs, checks));
         const bool isDone = Run(analysis, repairs, checks);

@@ -11,6 +11,11 @@ extern "C" {
 
 char16_t* LoadTypeDBMessage(uint32_t number, char16_t* buffer) {
     constexpr size_t kMaxMessage = 500;
+    constexpr uint32_t kFirstCharset = 3252, kFirstLanguage = 3490, kLastLanguage = 3500;
+    if (number >= kFirstCharset && number < kFirstLanguage)
+        return GetStringCharSetW(static_cast<uint8_t>(number - kFirstCharset), buffer);
+    if (number >= kFirstLanguage && number <= kLastLanguage)
+        return GetStringLocaleW(static_cast<uint8_t>(number - kFirstLanguage), buffer);
     if (buffer) CopyText(buffer, kMaxMessage + 1, treestore::WideMessageText(number));
     return buffer;
 }

@@ -100,7 +100,8 @@ int GetNumber(TypeTreeHandle handle, uint16_t type, NumberAttributes<Char>* out)
         out->bNoneRequired = (number->required & kNoneRequired) != 0;
 
         const auto signs = SignTexts(tree.Text(Pool::Syntax, number->signTexts));
-        EachSignText<Char>(*out, [&](uint8_t tag, Char* buffer, int16_t& length) {
+        EachSignText<Char>(*out, [&](uint8_t tag, Char*& buffer, int16_t& length) {
+            if (length > 0) ProvideBuffer(buffer, signs[tag]);
             GiveText(buffer, length, signs[tag], RoomOf(buffer, kTreePadBuffer));
         });
         GiveSeparator(ReadSeparator(tree, *number, number->thousands), out->lpbyNumSep, out->nNumSepLen,

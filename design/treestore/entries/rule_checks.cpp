@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <vector>
 
 #include "design/ruleparse/ruleparse.h"
@@ -8,6 +9,32 @@
 
 using namespace weft;
 using namespace weft::treestore;
+
+namespace {
+
+/// How many characters of the rule stand for one of a path; 0: others.
+size_t LengthOf(char16_t sign, std::u16string_view rule) {
+    constexpr char16_t kIn = u'\x01', kPartition = u'>';
+    if (rule.starts_with(sign)) return 1;
+    const std::u16string_view word = sign == kIn ? u"IN" : sign == kPartition ? u"<>" : u"";
+    return EqualFolded(rule.substr(0, word.size()), word) ? word.size() : 0;
+}
+
+/// Where the characters of a path stand in the rule from `start` on, as the parser leaves out blanks; empty when the
+/// path is not there.
+std::vector<size_t> PlacesOf(std::u16string_view path, std::u16string_view rule, size_t start) {
+    std::vector<size_t> places;
+    for (size_t at = start; const char16_t sign : path) {
+        if (!places.empty()) at = std::min(rule.find_first_not_of(u" \t\r\n", at), rule.size());
+        const size_t length = LengthOf(sign, rule.substr(at));
+        if (length == 0) return {};
+        places.push_back(at);
+        at += length;
+    }
+    return places;
+}
+
+}  // namespace
 
 extern "C" {
 
@@ -37,10 +64,14 @@ uint16_t TestRuleEx(TypeTreeHandle handle, RuleTestRecordEx* test) {
         resolver.Resolve(RuleBytes(reinterpret_cast<const ParsedRule*>(test->lpbyParsedRule)));
         const RuleNameResolver::Failure& failure = resolver.FirstFailure();
         if (resolver.Ok()) return 0;
-        const size_t place = TextView(test->lpszRule).find(failure.path);
-        const size_t shift = place == std::u16string_view::npos ? 0 : place;
-        test->wErrorStart = static_cast<uint16_t>(shift + failure.begin);
-        test->wErrorEnd = static_cast<int16_t>(shift + failure.end);
+        const std::u16string_view rule = TextView(test->lpszRule);
+        std::vector<size_t> places;
+        for (size_t start = 0; start < rule.size() && places.empty(); ++start)
+            places = PlacesOf(failure.path, rule, start);
+        if (failure.begin < failure.end && failure.end <= places.size()) {
+            test->wErrorStart = static_cast<uint16_t>(places[failure.begin]);
+            test->wErrorEnd = static_cast<int16_t>(places[failure.end - 1] + 1);
+        }
         return static_cast<uint16_t>(failure.error);
     });
 }

@@ -103,8 +103,11 @@ int __GetTypeXmlString(TypeTreeHandle handle, uint16_t type, uint16_t kind, void
             }
         }
         const auto length = static_cast<int>(bytes.size());
-        bytes.copy(static_cast<char*>(buffer), capacity);
-        return length <= capacity ? length : -length;
+        auto* const given = static_cast<char*>(buffer);
+        bytes.copy(given, capacity);
+        if (length <= capacity) return length;
+        given[capacity - 1] = '\0';
+        return -length;
     });
 }
 

@@ -191,7 +191,7 @@ void FileView::LeaveSelection(int key) {
     const bool isForward = key == Qt::Key_Right || key == Qt::Key_End;
     const bool isBack = key == Qt::Key_Up || key == Qt::Key_PageUp || key == Qt::Key_Left || key == Qt::Key_Home;
     if (isDown) caret_ = SelectionEnd();
-    if (isForward) caret_ = SelectionEnd() - 1;
+    if (isForward) caret_ = Beside(SelectionEnd(), false, false);  // the key goes on from there, to the end
     if (isBack) caret_ = SelectionStart();
 }
 
@@ -346,9 +346,22 @@ bool FileView::FindNext(const FindRequest& request) {
                                                    : tr("Nothing found up to the end. Go on from the beginning?");
         if (Confirm(this, question, tr("Go on"))) hit = find(otherEnd);
     }
-    if (!hit) return false;
+    if (isStopped) Say(this, tr("The search was stopped."), "information");
+    if (!hit) return isStopped;
     Select(hit->first, hit->second);
     return true;
+}
+
+QRect FileView::Hit() const {
+    const quint64 place = SelectionStart();
+    quint64 row = top_;
+    for (int at = 0; file_ && at < RowsInSight(); ++at, row = RowsFrom(row, 1)) {
+        if (place >= NextRow(row)) continue;
+        const int from = XOf(row, place), to = XOf(row, std::min(SelectionEnd(), NextRow(row)));
+        const QPoint corner(Left() + from, at * RowHeight());
+        return {viewport()->mapToGlobal(corner), QSize(std::max(1, to - from), RowHeight())};
+    }
+    return {};
 }
 
 }  // namespace weft::designer

@@ -29,6 +29,8 @@ class FileView : public QAbstractScrollArea, public EditTarget, public Searchabl
     bool Offers(EditCommand) const override;
     void Do(EditCommand) override;
     bool FindNext(const FindRequest&) override;
+    QRect Hit() const override;
+    bool TakesPatterns() const override { return false; }
 
   signals:
     void CaretMoved();

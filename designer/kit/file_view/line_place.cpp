@@ -40,10 +40,10 @@ LinePlace::LinePlace(CTextFileView& view) : view_(view) {
     setFocusPolicy(Qt::NoFocus);
     const QKeySequence keys(Qt::CTRL | Qt::Key_L);
     setToolTip(tr("Go to line... (%1)").arg(keys.toString(QKeySequence::NativeText)));
-    connect(this, &QToolButton::clicked, this, &LinePlace::GoToLine);
+    connect(this, &QToolButton::clicked, this, &LinePlace::AskLine);
     auto* const shortcut = new QShortcut(keys, &view);
     shortcut->setContext(Qt::WidgetWithChildrenShortcut);
-    connect(shortcut, &QShortcut::activated, this, &LinePlace::GoToLine);
+    connect(shortcut, &QShortcut::activated, this, &LinePlace::AskLine);
     connect(&view, &FileView::CaretMoved, this, [this] { Follow(true); });
     connect(&view, &FileView::FileChanged, this, [this] { Follow(false); });
     Follow(false);
@@ -91,7 +91,7 @@ std::optional<quint64> LinePlace::Column() const {
     return column;
 }
 
-void LinePlace::GoToLine() {
+void LinePlace::AskLine() {
     if (!view_.File()) return;
     const auto whyNot = [](const QString& typed) {
         return typed.toULongLong() > 0 ? QString() : tr("Type the number of a line.");
@@ -99,13 +99,17 @@ void LinePlace::GoToLine() {
     // The view may give way to another one while the question is open.
     const QPointer<LinePlace> self(this);
     const std::optional<QString> typed = AskName(window(), tr("Go to line"), QString::number(lineEnds_ + 1), whyNot);
-    if (!typed || !self || !view_.File()) return;
+    if (typed && self) GoTo(typed->toULongLong());
+}
+
+void LinePlace::GoTo(quint64 line) {
+    if (!view_.File()) return;
     const std::shared_ptr<const FileBytes> file = view_.File();
     const std::optional<quint64> start = [&] {
-        LongWorkDialog work(&view_, tr("Go to line %1").arg(*typed));
-        return StartOfLine(*file, typed->toULongLong(), work);
+        LongWorkDialog work(&view_, tr("Go to line %1").arg(line));
+        return StartOfLine(*file, line, work);
     }();
-    if (!start) return Say(&view_, tr("The file has no line %1.").arg(*typed), "warning");
+    if (!start) return Say(&view_, tr("The file has no line %1.").arg(line), "warning");
     view_.Select(*start, *start);
     view_.setFocus();
 }

@@ -21,13 +21,14 @@ class LinePlace : public QToolButton {
   public:
     /// Ends before the view does.
     explicit LinePlace(CTextFileView&);
+    void GoTo(quint64 line);
 
   protected:
     void timerEvent(QTimerEvent*) override;
 
   private:
     void Follow(bool isSameFile);
-    void GoToLine();
+    void AskLine();
     /// The caret's, from 1. Null: the line is so long that its columns are not counted.
     std::optional<quint64> Column() const;
 

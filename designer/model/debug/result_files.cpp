@@ -6,7 +6,9 @@
 #include <QFileInfo>
 #include <vector>
 
+#include "designer/model/debug/run_faults.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/model/source/map_calls.h"
 #include "designer/model/source/stored_source.h"
 #include "formats/adapters.h"
 #include "host/blocks.h"
@@ -22,11 +24,6 @@ QString Tr(const char* text) {
     return QCoreApplication::translate("weft::designer::ResultFiles", text);
 }
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::ResultFiles", text)
-
-/// Beside the map source, as builds and runs name their files.
-QString BesideSource(const CMapEditDoc& doc, MapNumber map, const char* ending) {
-    return QFileInfo(doc.Source().Path()).path() + '/' + doc.Source().Name(map) + ending;
-}
 
 /// What the last build has put into the compiled map: runs go by that, whatever the settings are by now.
 struct CompiledMap {
@@ -71,7 +68,7 @@ bool IsWebAddress(const std::string& path) {
 
 QString PathOfLog(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
     const bool isTrace = file == ResultFile::Trace;
-    if (doc.Source().Runtime(map) != MapRuntime::Engine) return BesideSource(doc, map, isTrace ? ".qtr" : ".log");
+    if (doc.Source().Runtime(map) != MapRuntime::Engine) return doc.Source().FileOf(map, isTrace ? ".qtr" : ".log");
     const ResourceNamesOfRuns names;
     std::vector<char> path(MAP_PATH_SIZE);
     const QByteArray compiled = CompiledMapOf(doc, map).toUtf8();
@@ -107,17 +104,17 @@ QString PathOf(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
         case ResultFile::AuditLog:
             return PathOfLog(doc, map, file);
         case ResultFile::BuildErrors:
-            return BesideSource(doc, map, ".qme");
+            return doc.Source().FileOf(map, ".qme");
         case ResultFile::Profile:
-            return BesideSource(doc, map, doc.Source().Runtime(map) == MapRuntime::Engine ? ".QPROF" : ".QRML");
+            return doc.Source().FileOf(map, doc.Source().Runtime(map) == MapRuntime::Engine ? ".QPROF" : ".QRML");
         case ResultFile::XmlLog:
-            return BesideSource(doc, map, "_log.xml");
+            return doc.Source().FileOf(map, "_log.xml");
     }
     return {};
 }
 
 QString CompiledMapOf(const CMapEditDoc& doc, MapNumber map) {
-    return BesideSource(doc, map, ".qmc");
+    return doc.Source().FileOf(map, ".qmc");
 }
 
 namespace {
@@ -130,6 +127,19 @@ QByteArray BeginOfRun(MapNumber map) {
 
 void NoteRun(CMapEditDoc& doc, MapNumber map) {
     doc.setProperty(BeginOfRun(map), QDateTime::currentMSecsSinceEpoch());
+    KeepFaults(doc, map, {});
+}
+
+MapNumber LastRunOver(const CMapEditDoc& doc, MapNumber called) {
+    MapNumber last = MapNumber::None;
+    qint64 latest = 0;
+    for (const MapNumber map : doc.Source().Maps()) {
+        const qint64 begun = doc.property(BeginOfRun(map)).toLongLong();
+        if (begun <= latest || !doc.Calls().Reach(map).contains(called)) continue;
+        last = map;
+        latest = begun;
+    }
+    return last;
 }
 
 QString WhyOld(const CMapEditDoc& doc, MapNumber map, qint64 modified) {

@@ -22,10 +22,6 @@ QString Tr(const char* text) {
 }
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::RunPlan", text)
 
-QString BesideSource(const CMapEditDoc& doc, MapNumber map, const char* ending) {
-    return QFileInfo(doc.Source().Path()).path() + '/' + doc.Source().Name(map) + ending;
-}
-
 /// A line of the compiler's list, all from 1.
 struct ListedRule {
     int map, outputCard, ruleInSource, number;
@@ -74,7 +70,7 @@ RunKind NextKind(const CMapEditDoc& doc) {
 }
 
 std::optional<DebuggedRules> ReadDebuggedRules(const CMapEditDoc& doc, MapNumber map) {
-    const auto listed = ReadList(BesideSource(doc, map, ".qdg"));
+    const auto listed = ReadList(doc.Source().FileOf(map, ".qdg"));
     if (!listed) return {};
     DebuggedRules rules;
     auto line = listed->begin();
@@ -125,11 +121,11 @@ Outcome PlanRun(const CMapEditDoc& doc, const QList<MapNumber>& maps, RunKind ki
              .shownBytes = options.shownBytes,
              .remote = {}};
     for (const MapNumber map : maps) {
-        QString compiled = BesideSource(doc, map, ".qmc");
+        QString compiled = doc.Source().FileOf(map, ".qmc");
         if (!QFileInfo::exists(compiled)) return Refused(Tr(T("%1 is not built yet.")).arg(doc.Source().Name(map)));
         if (const QString old = WhyBuildIsOld(doc, map); !old.isEmpty()) doubts->append(old);
         plan->commandLines.append('\'' + compiled.replace('\'', "''") + '\'');
-        if (kind == RunKind::Profile) plan->profiles.append(BesideSource(doc, map, ".QPROF"));
+        if (kind == RunKind::Profile) plan->profiles.append(doc.Source().FileOf(map, ".QPROF"));
         if (kind != RunKind::Debug) continue;
         const std::optional<DebuggedRules> rules = ReadDebuggedRules(doc, map);
         if (!rules)

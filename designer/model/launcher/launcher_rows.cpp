@@ -254,8 +254,10 @@ void Limit(SettingRow& row, const QString& text, int bytes) {
     if (row.problem.isEmpty()) row.problem = WhyNotStored(text, bytes);
 }
 
+constexpr char kSourceEvent[] = "event";
+
 SettingRow SourceEvent(CLauncherCardInfo& card) {
-    SettingRow row{.key = "event",
+    SettingRow row{.key = kSourceEvent,
                    .label = Tr(T("Source event")),
                    .help = Tr(T("Whether data that arrive start the map.")),
                    .editor = SettingEditor::Choice,
@@ -445,6 +447,40 @@ QList<SettingRow> LauncherRows(CEventTrigger& trigger, const CompiledCards& ofMa
 QList<SettingRow> LauncherRows(const CEventTrigger& trigger, const CompiledCards& ofMap) {
     CEventTrigger copy = trigger;
     return ToLookAt(LauncherRows(copy, ofMap));
+}
+
+QList<SettingRow> MemberRows(SystemPlace& place, CEventTrigger& trigger, const CompiledCards& ofMap) {
+    const qint64 isEventDriven = place.isEventDriven;
+    QList<SettingRow> rows{
+        {.key = "server",
+         .label = Tr(QT_TRANSLATE_NOOP("Setting", "Server")),
+         .help = Tr(QT_TRANSLATE_NOOP("Setting", "Which one runs the map.")),
+         .editor = SettingEditor::Choice,
+         .value = place.server,
+         .text = place.servers.value(place.server),
+         .choices =
+             [&place] {
+                 QList<SettingChoice> servers;
+                 for (const QString& name : place.servers) servers.append({int(servers.size()), name});
+                 return servers;
+             },
+         .set = [&place](const QVariant& value) { place.server = value.toInt(); }},
+        {.key = "events",
+         .label = Tr(QT_TRANSLATE_NOOP("Setting", "Event-driven")),
+         .help = Tr(QT_TRANSLATE_NOOP("Setting", "Whether the Launcher runs it, when its events come.")),
+         .editor = SettingEditor::Choice,
+         .value = isEventDriven,
+         .text = table::TextOf(isEventDriven, kSwitch, {}),
+         .choices = [] { return table::ChoicesOf(kSwitch); },
+         .set = [&place](const QVariant& value) { place.isEventDriven = value.toBool(); }}};
+    for (const Side side : {Side::Input, Side::Output}) {
+        SettingRow group = CardGroup(trigger, ofMap, side);
+        // Its events are those of the system.
+        for (SettingRow& card : group.children)
+            card.children.removeIf([](const SettingRow& row) { return row.key == kSourceEvent; });
+        rows.append(group);
+    }
+    return rows;
 }
 
 void DoWithCards(CEventTrigger& trigger, const CompiledCards& ofMap, const QString& command, const QStringList& keys) {

@@ -14,6 +14,15 @@ inline constexpr char kTakeCards[] = "cards.take";
 QList<SettingRow> LauncherRows(CEventTrigger&, const CompiledCards& ofMap);
 QList<SettingRow> LauncherRows(const CEventTrigger&, const CompiledCards& ofMap);
 
+/// Where a system has a map that it runs as one of its members.
+struct SystemPlace {
+    QStringList servers;
+    int server = 0;  ///< among these
+    bool isEventDriven = false;
+};
+/// The place, and the map's cards.
+QList<SettingRow> MemberRows(SystemPlace&, CEventTrigger&, const CompiledCards& ofMap);
+
 /// What the commands above do. `keys` lead to the row.
 void DoWithCards(CEventTrigger&, const CompiledCards& ofMap, const QString& command, const QStringList& keys);
 

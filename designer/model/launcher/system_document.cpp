@@ -4,29 +4,36 @@
 #include <algorithm>
 
 #include "designer/model/settings/setting_paths.h"
+#include "formats/resource_names.h"
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/settings.h"
-#include "maprun/maprun.h"
 
 namespace weft::designer {
 namespace {
 
 constexpr int kMostName = 33;  ///< bytes
 
-/// Relative maps count from here.
-std::string HomeOfLauncher() {
+/// A path in the Launcher's settings; empty: there is none.
+std::string PathOfLauncher(const char* setting) {
     const IniFile settings = IniFile::Load(JoinPath(HomeFolder(), "vrx.ini")).value_or(IniFile());
-    return AbsolutePath(settings.Get("Launcher", "HomeDir", "."), HomeFolder());
+    const std::string path = settings.Get("Launcher", setting, "");
+    return path.empty() ? path : AbsolutePath(path, HomeFolder());
 }
 
-/// The file of this machine.
+/// Relative maps count from here.
+std::string HomeOfLauncher() {
+    const std::string home = PathOfLauncher("HomeDir");
+    return home.empty() ? HomeFolder() : home;
+}
+
+/// The file of this machine, as the Launcher finds it.
 QString FileOf(const std::string& map) {
-    constexpr size_t kSpare = 256;
-    std::vector<char> resolved(map.size() + kSpare);
-    GetResourceAlias(map.c_str(), resolved.data(), nullptr);
-    return QString::fromStdString(AbsolutePath(resolved.data(), HomeOfLauncher()));
+    const bool hasNames = map.find('%') != map.npos;
+    const auto names = hasNames ? ResourceNames::Load(PathOfLauncher("ResourceCfgFile")) : nullptr;
+    const std::optional<std::string> named = names ? names->Resolve(map) : std::nullopt;
+    return QString::fromStdString(AbsolutePath(named.value_or(map), HomeOfLauncher()));
 }
 
 QString Sentence(SystemFileFault fault) {

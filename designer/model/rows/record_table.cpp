@@ -74,7 +74,7 @@ class Table : public RecordTable {
 
     int Count() const override { return int(records_.size()); }
     int rowCount(const QModelIndex& parent = {}) const override {
-        return parent.isValid() ? 0 : Count() + (hasEmptyRow_ ? 1 : 0);
+        return parent.isValid() ? 0 : Count() + (hasEmptyRow_ && isEmptyRowShown_ ? 1 : 0);
     }
     int columnCount(const QModelIndex& parent = {}) const override {
         return parent.isValid() ? 0 : int(columns_.size());
@@ -121,8 +121,8 @@ class Table : public RecordTable {
         QList<Record> now = records_;
         for (const Typed& each : typed) {
             const GridColumn<Record>& column = columns_[size_t(each.column)];
-            const bool isChoice = column.cell == Cell::Choice;
-            if (!isChoice && each.value.toString().trimmed().isEmpty()) continue;
+            const bool isChoice = column.cell == Cell::Choice, isNeeded = !isChoice && column.cell != Cell::Text;
+            if (isNeeded && each.value.toString().trimmed().isEmpty()) continue;
             if (each.row == now.size()) now.append(Record());
             column.set(now[each.row], isChoice ? column.choices[size_t(each.value.toInt())].value : each.value);
         }
@@ -149,7 +149,16 @@ class Table : public RecordTable {
         const Stretch stretch = DifferenceOf(records_, now);
         const int common = stretch.at + std::min(stretch.oldCount, stretch.newCount);
         const int more = stretch.newCount - stretch.oldCount;
-        if (more > 0) {
+        if (more > 0 && hasEmptyRow_ && common == records_.size()) {
+            // The empty row becomes the first new entry, as the person goes on with it there; another one comes behind.
+            isEmptyRowShown_ = false;
+            records_.append(now[common]);
+            Q_EMIT dataChanged(index(common, 0), index(common, columnCount() - 1));
+            beginInsertRows({}, common + 1, common + more);
+            records_ += now.sliced(common + 1, more - 1);
+            isEmptyRowShown_ = true;
+            endInsertRows();
+        } else if (more > 0) {
             beginInsertRows({}, common, common + more - 1);
             records_ = records_.first(common) + now.sliced(common, more) + records_.sliced(common);
             endInsertRows();
@@ -165,6 +174,7 @@ class Table : public RecordTable {
   private:
     std::span<const GridColumn<Record>> columns_;
     bool hasEmptyRow_;
+    bool isEmptyRowShown_ = true;  ///< but for the moment in which it becomes an entry
     QList<Record> records_;
 };
 

@@ -210,6 +210,21 @@ Outcome RowEdits::Drop(const Carried& carried, const QModelIndex& index, Qt::Dro
     });
 }
 
+namespace {
+
+/// Without a comment that stands at the end: what is put behind that would belong to it.
+qsizetype EndOfRule(const QString& rule) {
+    qsizetype end = rule.size();
+    const RuleScan scan = RuleScan::Of(rule);
+    for (qsizetype at = scan.tokens.size(); at-- > 0 && scan.tokens[at].kind == kClassComment;) {
+        end = scan.tokens[at].start;
+        while (end > 0 && rule[end - 1].isSpace()) --end;
+    }
+    return end;
+}
+
+}  // namespace
+
 std::optional<QString> RuleWith(const QString& old, const RulePiece& piece) {
     QString text = piece.text;
     switch (piece.kind) {
@@ -224,8 +239,9 @@ std::optional<QString> RuleWith(const QString& old, const RulePiece& piece) {
         case RulePiece::Kind::Map:
             break;
     }
-    const qsizetype start = old.indexOf('=') + 1;
-    return old.first(start) + (start == 0 ? "=" : "") + text + '(' + old.sliced(start) + ')';
+    const qsizetype start = old.indexOf('=') + 1, end = std::max(start, EndOfRule(old));
+    return old.first(start) + (start == 0 ? "=" : "") + text + '(' + old.sliced(start, end - start) + ')' +
+           old.sliced(end);
 }
 
 }  // namespace weft::designer

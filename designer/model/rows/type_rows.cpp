@@ -235,7 +235,9 @@ class TypeFacts {
         const QString text = QString::fromUtf16(control.byInput);
         if (control.bTypeName) return Tr("the value of %1").arg(text);
         const bool hasEdgeOfBlanks = text.startsWith(' ') || text.endsWith(' ');
-        return hasEdgeOfBlanks ? '"' + text + '"' : text;  // else nobody sees them
+        if (!hasEdgeOfBlanks) return text;
+        // Else nobody sees them.
+        return text.contains('"') ? u'\u00bb' + text + u'\u00ab' : '"' + text + '"';
     }
     void AddControl(const char* key, const QString& label, ControlKind kind) {
         StructControlCharEx control{};
@@ -328,6 +330,7 @@ QList<SettingRow> RestrictionRows(const TypeTree& tree, TypeId type) {
     const bool areExcluded = info.bRuleExclude != 0;
     const bool areRanges = info.byRestrictionType == kRestrictRanges;
     const bool areCharacters = info.byRestrictionType == kRestrictCharacters;
+    const bool areNumbers = info.byClass == kClassItem && info.byItemType == kItemNumber;
     SettingRow head{.key = "values", .isReadOnly = true};
     if (areCharacters) {
         head.label = areExcluded ? Tr("Excluded characters") : Tr("Allowed at first");
@@ -342,6 +345,7 @@ QList<SettingRow> RestrictionRows(const TypeTree& tree, TypeId type) {
         const QString low = QString::fromUtf16(member.member), high = QString::fromUtf16(member.member2);
         SettingRow row{.key = QString::number(position), .label = low, .value = low, .isReadOnly = true};
         row.text = areCharacters ? high : QString::fromUtf16(member.desc);
+        if (areNumbers) row.editor = SettingEditor::Number;
         if (areRanges) {
             // An end that does not belong to the range says so.
             row.label = member.excludeLowLimit ? Tr("above %1").arg(low) : low;

@@ -213,6 +213,7 @@ SettingRow RetryRows(CAdapter& adapter) {
     constexpr qint64 kMost = 65535;
     rows.children = {NumberRow("attempts", T("Attempts"), nullptr, adapter.attempts, kMost),
                      NumberRow("interval", T("Seconds between"), nullptr, adapter.interval, kMost)};
+    if (adapter.retries && adapter.attempts == 0) rows.remark = Tr(T("Without attempts nothing is tried again."));
     return rows;
 }
 
@@ -289,7 +290,9 @@ SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& aro
     if (text == AccessText::Path && !updatesInput) {
         SettingRow path = FileRow("path", T("File path"), T("Seen from the compiled map; %NAME% is a resource name."),
                                   adapter.file, T("All files (*)"), around);
+        path.mayBeNew = side == Side::Output;
         if (isNeeded && !around.isCompiled && adapter.file.isEmpty()) path.problem = Tr(T("A file is missing."));
+        if (around.isCompiled && adapter.file.isEmpty()) path.remark = Tr(T("Without a file each run fails."));
         rows.children.append(path);
     }
     if (text == AccessText::Command) rows.children.append(CommandRow(adapter.file, isNeeded));
@@ -384,8 +387,20 @@ SettingRow BackupRows(CardBackup& backup) {
 
 QString WhyNotType(const TypeTree& tree, const QString& type) {
     const TypeId id = tree.Find(type);
-    if (id == TypeId::None) return Tr(T("The type tree has no such type."));
+    if (id == TypeId::None) {
+        const QStringList meant = tree.Completed(type);
+        return meant.isEmpty() ? Tr(T("The type tree has no such type."))
+                               : Tr(T("Several types are called so: %1.")).arg(meant.join(", "));
+    }
     return tree.KindOf(id).typeClass == kClassCategory ? Tr(T("A category cannot be read or written.")) : QString();
+}
+
+/// Names up to the root may be left out where there is one type only that is called so.
+QString WholeType(const QString& typed, const CCard& card, const CardSurroundings& around) {
+    const auto tree = TypeTrees::Instance().Open(FileOf(around, card.tree));
+    if (!tree->IsOpen() || tree->Find(typed) != TypeId::None) return typed;
+    const QStringList meant = tree->Completed(typed);
+    return meant.size() == 1 ? meant.front() : typed;
 }
 
 /// Of the type, as the tree tells it: what a person typed stands behind a blank.
@@ -456,7 +471,9 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
                               SettingEditor::Picker);
     type.picker = "type";
     type.isReadOnly = isUpdating;
-    type.set = [follow, &card](const QVariant& value) { follow([&] { card.type = value.toString(); }); };
+    type.set = [follow, &card, around](const QVariant& value) {
+        follow([&] { card.type = WholeType(value.toString(), card, around); });
+    };
 
     const bool isWhole = !card.tree.isEmpty() && !card.type.isEmpty();
     if (!isWhole && !around.allowsUnfinished) {
@@ -464,10 +481,10 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
             tree.problem = Tr(T("A type tree is missing. Tools, Import type tree makes one from a script."));
         if (card.type.isEmpty()) type.problem = Tr(T("A type is missing."));
     }
-    if (isWhole) {
+    if (!card.tree.isEmpty()) {
         const auto open = TypeTrees::Instance().Open(FileOf(around, card.tree));
         if (!open->IsOpen()) tree.problem = open->Error();
-        if (open->IsOpen()) type.problem = WhyNotType(*open, card.type);
+        if (open->IsOpen() && isWhole) type.problem = WhyNotType(*open, card.type);
     }
     if (!card.metaData.isEmpty() || !SchemaOf(card, around).isEmpty()) {
         SettingRow location = FileRow("location", T("Schema"), T("Where documents find it."), card.metaData,

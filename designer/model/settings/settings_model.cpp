@@ -138,10 +138,17 @@ QVariant SettingsModel::data(const QModelIndex& index, int role) const {
             if (isValue && !row.problem.isEmpty()) return QString("error");
             if (isValue && !row.remark.isEmpty()) return QString("warning");
             return {};
-        case Qt::ToolTipRole:
-            for (const QString& text : {row.problem, row.remark, row.help})
-                if (!text.isEmpty()) return text;
-            return isValue ? row.text : row.label;
+        case Qt::ToolTipRole: {
+            // A value may be cut off, so it comes first.
+            QStringList lines{isValue ? row.text : row.help.isEmpty() ? row.label : QString()};
+            for (const QString& text : {row.problem, row.remark, row.help}) {
+                if (text.isEmpty()) continue;
+                lines.append(text);
+                break;
+            }
+            lines.removeAll(QString());
+            return lines.join('\n');
+        }
         default:
             return {};
     }

@@ -243,8 +243,9 @@ struct TransferLine {
 constexpr TransferLine kLines[] = {
     {What::Maps, Way::Copy, &Asks::copyMap, T("Copy %1 to %2"), T("Copy"), WhyNotCopyMaps, CopyMaps},
     {What::Maps, Way::Move, &Asks::moveMap, T("Move %1 to %2"), T("Move"), WhyNotMoveMaps, MoveMaps},
-    {What::Maps, Way::Merge, &Asks::mergeMap, T("Merge %1 and what it calls into %2, in place of maps of these names"),
-     T("Merge"), WhyNotMergeMaps, MergeMaps},
+    {What::Maps, Way::Merge, &Asks::mergeMap,
+     T("Merge %1 with all called maps into %2, in place of maps of these names"), T("Merge"), WhyNotMergeMaps,
+     MergeMaps},
     {What::Maps, Way::Refer, nullptr, T("Refer to %1 in %2"), T("Refer"), WhyNotReferToMaps, ReferToMaps},
     {What::Cards, Way::Copy, &Asks::copyCard, T("Copy %1 to %2"), T("Copy"), WhyNotCopyCards, CopyCards},
     {What::Cards, Way::Move, &Asks::moveCard, T("Move %1 to %2"), T("Move"), WhyNotMoveCards, MoveCards},
@@ -287,7 +288,10 @@ QString QuestionOfMerge(const MapTransfer& merge) {
     const Asks& asks = CMapEditWorkSpace::GetItsInstance().Options().asks;
     const QStringList replaced = ReplacedBy(merge);
     if (!asks.mergeMap && (replaced.isEmpty() || !asks.replaceMap)) return {};
-    const QString question = Tr("Merge %1 and what it calls into %2?").arg(WhatGoes(merge), Target(merge));
+    const bool isOne = merge.from.maps.size() == 1;
+    const QString merged =
+        isOne ? Tr("Merge %1 and what it calls into %2?") : Tr("Merge %1 and what they call into %2?");
+    const QString question = merged.arg(WhatGoes(merge), Target(merge));
     return replaced.isEmpty() ? question
                               : question + ' ' + Tr("What is there will be replaced: %1.").arg(replaced.join(", "));
 }
@@ -305,11 +309,8 @@ std::unique_ptr<Carried> CarriedFrom(const MapPlace& place) {
     const bool isCards = !place.cards.isEmpty();
     auto carried = std::make_unique<Carried>(isCards ? What::Cards : What::Maps);
     carried->from = place;
-    QStringList names = place.cards;
-    if (!isCards)
-        for (const MapNumber map : place.maps) names.append(NameOf(place, map));
-    if (!isCards && names.size() == 1) carried->pieces = {{RulePiece::Kind::Map, names.front()}};
-    carried->setText(names.join('\n'));
+    if (!isCards && place.maps.size() == 1)
+        carried->pieces = {{RulePiece::Kind::Map, NameOf(place, place.maps.front())}};
     return carried;
 }
 
@@ -320,6 +321,10 @@ std::unique_ptr<Carried> PackedFrom(const MapPlace& place, Taken taken, QString*
                                                        : PackMaps(transfer, place.maps, carried->maps);
     *why = end.Why();
     if (!end) return nullptr;
+    QStringList names = place.cards;
+    if (names.isEmpty())
+        for (const MapNumber map : place.maps) names.append(NameOf(place, map));
+    carried->setText(names.join('\n'));
     carried->from = {};
     carried->isCut = taken == Taken::Cut;
     return carried;

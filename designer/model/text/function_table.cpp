@@ -17,7 +17,10 @@ QList<RuleFunction> ReadFunctions() {
     for (const OpcodeInfo& opcode : kOpcodes) {
         FunctionSignature signature{};
         if (!GetFTypeNA(static_cast<int32_t>(opcode.code), &signature) || signature.name[0] == 0) continue;
-        RuleFunction function{.name = TextOf(signature.name), .result = TextOf(signature.returnText), .parameters = {}};
+        RuleFunction function{.name = TextOf(signature.name),
+                              .result = TextOf(signature.returnText),
+                              .parameters = {},
+                              .help = TextOf(GetFunctionHelp(static_cast<int32_t>(opcode.code)))};
         const int known = std::min<int>(signature.parameterCount, FunctionSignature::kMaxParameters);
         for (int i = 0; i < known; ++i) function.parameters.append(TextOf(signature.parameterTexts[i]));
         functions.append(function);

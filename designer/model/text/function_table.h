@@ -10,6 +10,7 @@ struct RuleFunction {
     QString name;
     QString result;          ///< what it gives
     QStringList parameters;  ///< what each argument is
+    QString help;            ///< one sentence
 };
 
 /// By name; made once. Functions of libraries are not in it.

@@ -17,14 +17,17 @@
 namespace weft::designer {
 namespace {
 
-constexpr int kNameShare = 45;  ///< per cent of the width
+constexpr int kNameShare = 45, kValueShare = 65;  ///< per cent of the width
 
 /// Null: no value stands here.
 std::unique_ptr<Carried> Carry(const SettingRow& row) {
     const QString value = row.value.toString();
     if (value.isEmpty()) return nullptr;
     auto carried = std::make_unique<Carried>(Carried::What::Pieces);
-    carried->pieces = {{RulePiece::Kind::Value, value}};
+    // As rules write it: a number without quotation marks, as long as it is one there, too.
+    bool isNumber = false;
+    if (row.editor == SettingEditor::Number) value.toDouble(&isNumber);
+    carried->pieces = {{isNumber ? RulePiece::Kind::Object : RulePiece::Kind::Value, value}};
     carried->setText(value);
     return carried;
 }
@@ -74,6 +77,7 @@ AttributeBar::AttributeBar(MapFocus& focus)
     rule_->setFont(FixedFont());
     tabs_->addTab(rule_, tr("Rule"));
     values_ = AddTree(new ValuesTree, "allowedValues", tr("Values"));
+    values_->SetShare(kValueShare);
 
     connect(tabs_, &QTabWidget::currentChanged, this, &AttributeBar::FillTab);
     connect(&focus, &MapFocus::Moved, this, &AttributeBar::Refresh);

@@ -2,9 +2,11 @@
 
 #include <QApplication>
 #include <QDockWidget>
+#include <QFileInfo>
 #include <algorithm>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/work_area.h"
 #include "designer/model/base/outside_program.h"
 #include "designer/model/rows/type_rows.h"
 #include "designer/model/source/map_calls.h"
@@ -17,49 +19,62 @@
 namespace weft::designer {
 namespace {
 
-OutputCardView* View() {
-    return dynamic_cast<OutputCardView*>(EditTarget::Of(QApplication::focusWidget()));
+/// The card where the person is, also while the keys are in the rule of its row.
+OutputCardView* View(const MapFocus& focus) {
+    QWidget* const keys = QApplication::focusWidget();
+    if (auto* const view = dynamic_cast<OutputCardView*>(EditTarget::Of(keys))) return view;
+    const MapPlace& place = focus.Place();
+    const WorkArea* const area = place.side == Side::Output && keys ? WorkArea::Of(keys) : nullptr;
+    if (!area) return nullptr;
+    for (OutputCardView* const view : area->findChildren<OutputCardView*>()) {
+        const MapPlace& card = view->Place();
+        const bool isThis = card.source == place.source && card.maps == place.maps && card.cards == place.cards;
+        if (isThis && !card.isOnlyShown && view->isVisible()) return view;
+    }
+    return nullptr;
 }
 
-QString WhyNoRow(const MapFocus&) {
-    const OutputCardView* const view = View();
+QString WhyNoRow(const MapFocus& focus) {
+    const OutputCardView* const view = View(focus);
     return view && view->currentIndex().isValid() ? QString() : Commands::tr("Select a row of an output card.");
 }
 
 QString WhyNotEdit(const MapFocus& focus) {
     if (const QString why = WhyNoRow(focus); !why.isEmpty()) return why;
-    return View()->WhyNotEdit();
+    return View(focus)->WhyNotEdit();
 }
 
 QString WhyNotAdd(const MapFocus& focus) {
     if (const QString why = WhyNotEdit(focus); !why.isEmpty()) return why;
-    const bool canAdd = View()->Edits().CanAdd(View()->currentIndex());
+    const bool canAdd = View(focus)->Edits().CanAdd(View(focus)->currentIndex());
     return canAdd ? QString() : Commands::tr("Select an object that can be there more than once.");
 }
 
 QString WhyNotRemove(const MapFocus& focus) {
     if (const QString why = WhyNotEdit(focus); !why.isEmpty()) return why;
-    const bool isAny = std::ranges::any_of(View()->selectionModel()->selectedRows(), &RowEdits::IsOccurrence);
+    const bool isAny = std::ranges::any_of(View(focus)->selectionModel()->selectedRows(), &RowEdits::IsOccurrence);
     return isAny ? QString() : Commands::tr("Select an occurrence that was added.");
 }
 
+// A rule that is being typed may call a map. It is stored before a command runs, which then is asked again.
+
 /// Those of this source that the rule of the current row calls.
-QStringList CalledMaps() {
-    const QModelIndex rule = View()->currentIndex().siblingAtColumn(COutputCardTreeInfo::Rule);
+QStringList CalledMaps(const MapFocus& focus) {
+    const QModelIndex rule = View(focus)->currentIndex().siblingAtColumn(COutputCardTreeInfo::Rule);
     QStringList maps = NamesIn(rule.data().toString(), Mentioned::Map);
-    const StoredSource& source = View()->Place().source->Source();
+    const StoredSource& source = View(focus)->Place().source->Source();
     maps.removeIf([&](const QString& map) { return source.Find(map) == MapNumber::None; });
     return maps;
 }
 
 QString WhyNotGoToMap(const MapFocus& focus) {
-    if (const QString why = WhyNoRow(focus); !why.isEmpty()) return why;
-    return CalledMaps().isEmpty() ? Commands::tr("The rule of this row calls no map.") : QString();
+    if (const QString why = WhyNoRow(focus); !why.isEmpty() || focus.Typed().IsAny()) return why;
+    return CalledMaps(focus).isEmpty() ? Commands::tr("The rule of this row calls no map.") : QString();
 }
 
 void GoToMap(MapFocus& focus, QWidget* parent) {
-    const QStringList maps = CalledMaps();
-    const QPointer<CMapEditDoc> source = View()->Place().source;
+    const QStringList maps = CalledMaps(focus);
+    const QPointer<CMapEditDoc> source = View(focus)->Place().source;
     QString chosen = maps.front();
     if (maps.size() > 1) {
         QMenu menu(parent);
@@ -88,6 +103,7 @@ QString WhyNotMakeMaps(const MapFocus& focus) {
     if (!place.source || place.Map() == MapNumber::None) return Commands::tr("Select one map.");
     const StoredSource& source = place.source->Source();
     if (source.Reference(place.Map())) return Commands::tr("This map lives in another map source.");
+    if (focus.Typed().IsAny()) return {};
     const QStringList called = place.source->Calls().CalledBy(place.Map());
     const bool isAnyMissing =
         std::ranges::any_of(called, [&](const QString& map) { return source.Find(map) == MapNumber::None; });
@@ -99,7 +115,7 @@ void MakeMaps(MapFocus& focus, QWidget* parent) {
     const MapPlace map{.source = focus.Place().source, .maps = focus.Place().maps};
     const StoredSource& source = map.source->Source();
     QStringList selected, all;
-    if (const OutputCardView* const view = View())
+    if (const OutputCardView* const view = View(focus))
         for (const QModelIndex& row : view->Selected())
             if (CallsMissing(source, row.siblingAtColumn(COutputCardTreeInfo::Rule).data().toString()))
                 selected.append(row.data(COutputCardTreeInfo::ObjectNameRole).toString());
@@ -108,19 +124,19 @@ void MakeMaps(MapFocus& focus, QWidget* parent) {
     MakeCalledMaps(map, selected.isEmpty() ? all : selected, parent);
 }
 
-void StoreNone(MapFocus&, QWidget* parent) {
-    Tell(parent, View()->Edits().StoreNone(View()->Selected(), RowEdits::Ruled::Replace));
+void StoreNone(MapFocus& focus, QWidget* parent) {
+    Tell(parent, View(focus)->Edits().StoreNone(View(focus)->Selected(), RowEdits::Ruled::Replace));
 }
-void StoreNoneBelow(MapFocus&, QWidget* parent) {
-    const RowEdits edits = View()->Edits();
-    Tell(parent, View()->Edits().StoreNone(edits.Shown(), RowEdits::Ruled::Keep));
+void StoreNoneBelow(MapFocus& focus, QWidget* parent) {
+    const RowEdits edits = View(focus)->Edits();
+    Tell(parent, View(focus)->Edits().StoreNone(edits.Shown(), RowEdits::Ruled::Keep));
 }
 
-void Add(MapFocus&, QWidget*) {
-    View()->AddOccurrence();
+void Add(MapFocus& focus, QWidget*) {
+    View(focus)->AddOccurrence();
 }
-void Remove(MapFocus&, QWidget*) {
-    View()->RemoveOccurrences();
+void Remove(MapFocus& focus, QWidget*) {
+    View(focus)->RemoveOccurrences();
 }
 
 /// Of either side.
@@ -133,6 +149,18 @@ QString WhyNoObject(const MapFocus&) {
 QString WhyNoType(const MapFocus& focus) {
     return focus.Place().object.isEmpty() ? WhyNoObject(focus) : QString();
 }
+/// Without the type-tree designer types are changed in the script of their tree, which mostly lies beside it.
+QString HowToChange(const QString& tree) {
+    const QFileInfo file(tree);
+    const QString script = file.completeBaseName() + ".qts";
+    const bool isThere = QFileInfo::exists(file.path() + '/' + script);
+    return isThere ? Commands::tr("%1 is made from %2. Change the script, then Tools, Import type tree reads it again.")
+                         .arg(file.fileName(), script)
+                   : Commands::tr("%1 is made from a script (.qts). Change that, then Tools, Import type tree reads it "
+                                  "again.")
+                         .arg(file.fileName());
+}
+
 /// Of any object of a card that the person sees, also of a comment, which no place names.
 void OpenTypeDesigner(MapFocus& focus, QWidget* parent) {
     const MapPlace& place = focus.Place();
@@ -140,6 +168,7 @@ void OpenTypeDesigner(MapFocus& focus, QWidget* parent) {
     const auto card = source.Card(place.Map(), *place.side, place.Card());
     if (!card) return;
     const QString path = source.TreePath(place.Map(), *card);
+    if (!WhyMissing(OutsideProgram::TypeTreeDesigner).isEmpty()) return void(Tell(parent, Refused(HowToChange(path))));
     const auto tree = TypeTrees::Instance().Open(path);
     const auto name = ObjectName::Of(place.object);
     const TypeId type = name ? TypeOf(*tree, tree->Find(card->type), *name).type : Objects()->UnnamedType();

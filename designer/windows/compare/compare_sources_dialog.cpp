@@ -3,12 +3,12 @@
 #include <QDialogButtonBox>
 #include <QFileInfo>
 #include <QFormLayout>
-#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 
 #include "designer/kit/ask.h"
 #include "designer/kit/hint_line.h"
+#include "designer/kit/path_field.h"
 #include "designer/kit/work_area.h"
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/source/stored_source.h"
@@ -38,18 +38,10 @@ CompareSourcesDialog::CompareSourcesDialog(const QString& first, QWidget* parent
 }
 
 QLineEdit* CompareSourcesDialog::AddFile(const QString& label, const QString& path, const char* name) {
-    auto* const field = new QLineEdit(path);
+    const auto [field, choose] = AddPathField(*static_cast<QFormLayout*>(layout()), label, path);
     field->setObjectName(QLatin1String(name));
-    auto* const choose = new QPushButton(tr("Choose..."));
-    choose->setAutoDefault(false);
-    auto* const line = new QHBoxLayout;
-    line->addWidget(field, 1);
-    line->addWidget(choose);
-    auto* const title = new QLabel(label);
-    title->setBuddy(field);
-    static_cast<QFormLayout*>(layout())->addRow(title, line);
     connect(field, &QLineEdit::textChanged, this, &CompareSourcesDialog::Check);
-    connect(choose, &QPushButton::clicked, this, [this, field] {
+    connect(choose, &QPushButton::clicked, this, [this, field = field] {
         const QString known = field->text().isEmpty() ? first_->text() : field->text();
         const auto file = AskFile(this, {.want = FileQuestion::Want::Open,
                                          .title = tr("Choose a map source"),

@@ -105,7 +105,7 @@ void BreakpointsWnd::GoThere() {
 }
 
 bool BreakpointsWnd::Offers(EditCommand command) const {
-    return command == EditCommand::Delete;  // nobody asks again when a row is selected
+    return command == EditCommand::Delete && Current() >= 0;
 }
 
 void BreakpointsWnd::Do(EditCommand command) {

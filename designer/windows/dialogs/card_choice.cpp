@@ -22,7 +22,8 @@ bool HasData(const CCard& card) {
 
 bool IsRemembered(const QList<ShownResult>& results, Side side, const QString& card) {
     return std::ranges::any_of(results, [&](const ShownResult& shown) {
-        return shown.side == side && shown.card.left(kRememberedLetters) == card.left(kRememberedLetters);
+        const bool isCut = shown.card.size() == kRememberedLetters;
+        return shown.side == side && (isCut ? card.startsWith(shown.card) : card == shown.card);
     });
 }
 

@@ -19,7 +19,8 @@
 namespace weft::designer {
 namespace {
 
-constexpr int kMostLetters = 255, kFieldsWidth = 560, kLeastHits = 240, kLeastChoice = 90, kRuleColumn = 3;
+constexpr int kMostLetters = 255, kFieldsWidth = 560, kLeastHits = 240, kLeastChoice = 90, kLeastScope = 130,
+              kRuleColumn = 3;
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::FindBar", text)
 struct Named {
@@ -41,9 +42,9 @@ constexpr Named kPlaces[] = {
     {SearchKind::Maps, T("in map names")},       {SearchKind::ReferencedFiles, T("in referenced files")},
 };
 constexpr std::pair<SearchScope, const char*> kScopes[] = {
+    {SearchScope::AllMaps, T("All maps")},
     {SearchScope::ThisMap, T("This map")},
     {SearchScope::WithCalled, T("With called maps")},
-    {SearchScope::AllMaps, T("All maps")},
 };
 #undef T
 
@@ -115,6 +116,7 @@ QWidget* FindBar::MakeFields() {
     auto* const options = new QHBoxLayout;
     options->setSpacing(measure::kGap);
     options->addWidget(scope_ = choice("find.scope"));
+    scope_->setMinimumWidth(kLeastScope);  // its longest text
     options->addWidget(matchesCase_ = new QCheckBox(tr("Match c&ase")));
     options->addWidget(isWholeWord_ = new QCheckBox(tr("Wh&ole word")));
     options->addStretch();

@@ -119,6 +119,7 @@ class ImportDialog : public QDialog {
 
     void Import() {
         CMapEditWorkSpace::Remember(kLastScript, Script());
+        NoteFolder(Tree());
         messages_->clear();
         const TreeImport end = [&] {
             LongWorkDialog work(this, Tr("Import %1").arg(QFileInfo(Script()).fileName()));

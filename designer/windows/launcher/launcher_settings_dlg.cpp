@@ -28,6 +28,14 @@ SettingsDialog* MakeLauncherSettings(SystemDocument& document, SystemDocument::M
                          DoWithCards(*edited, document.Compiled(edited->watch), command, keys);
                          tree.Settings().Refresh();
                      });
+    // Another map has cards of its own names.
+    const auto nameCards = [edited, &document, &tree](const QStringList& changed) {
+        const CompiledCards& ofMap = document.Compiled(edited->watch);
+        if (changed != QStringList{"map"} || !ofMap.isRead) return;
+        for (qsizetype at = 0; at < edited->cards.size(); ++at) edited->cards[at].name = ofMap.names.value(at);
+        tree.Settings().Refresh();
+    };
+    QObject::connect(&tree.Settings(), &SettingsModel::Edited, dialog, nameCards);
     QObject::connect(&document, &SystemDocument::Changed, dialog, [dialog, &document, map] {
         if (!document.Find(map)) dialog->deleteLater();
     });

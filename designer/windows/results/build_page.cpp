@@ -1,12 +1,7 @@
 #include "designer/windows/results/build_page.h"
 
-#include <QApplication>
-#include <QClipboard>
-#include <QContextMenuEvent>
 #include <QHeaderView>
 
-#include "designer/kit/command.h"
-#include "designer/kit/page_printer.h"
 #include "designer/kit/plain_tip.h"
 #include "designer/kit/theme.h"
 #include "designer/model/settings/workspace.h"
@@ -20,13 +15,12 @@ enum Column { Kind, Map, Object, Sentence };
 
 }  // namespace
 
-BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& report) : source_(&source) {
+BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& report)
+    : FindingList(tr("Build results"), source.Source().Path(),
+                  {tr("Kind"), tr("Map"), tr("Object"), tr("What was found")}),
+      source_(&source) {
     constexpr int kKindWidth = 100, kMapWidth = 140, kObjectWidth = 220;
     setObjectName("findings");
-    setFrameShape(QFrame::NoFrame);
-    setRootIsDecorated(false);
-    setUniformRowHeights(true);
-    setHeaderLabels({tr("Kind"), tr("Map"), tr("Object"), tr("What was found")});
     header()->resizeSection(Kind, kKindWidth);
     header()->resizeSection(Map, kMapWidth);
     header()->resizeSection(Object, kObjectWidth);
@@ -43,35 +37,12 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
         row->setToolTip(Sentence, PlainTip(rule + finding.sentence));
     }
     if (topLevelItemCount() == 0)
-        new QTreeWidgetItem(this, {tr("None"), {}, {}, tr("The last build has found nothing to mend.")});
+        new QTreeWidgetItem(this, {{}, {}, {}, tr("The last build has found nothing to mend.")});
     setCurrentItem(firstError ? firstError : topLevelItem(0));
     connect(this, &QTreeWidget::itemActivated, this, [this, &focus](QTreeWidgetItem* row) {
         const MapPlace place = PlaceOf(*row);
         if (place.source) focus.Ask(place, words_.value(indexOfTopLevelItem(row)));
     });
-}
-
-bool BuildPage::Offers(EditCommand command) const {
-    return command == EditCommand::Copy || command == EditCommand::Print;
-}
-
-void BuildPage::Do(EditCommand command) {
-    if (command == EditCommand::Copy) {
-        QStringList cells;
-        for (int column = Kind; column <= Sentence && currentItem(); ++column)
-            cells.append(currentItem()->text(column));
-        QApplication::clipboard()->setText(cells.join('\t'));
-    } else if (command == EditCommand::Print && source_) {
-        const QString path = source_->Source().Path();
-        PrintPages(this, tr("Build results"), [&](PagePrinter& printer) {
-            printer.Begin(path);
-            return printer.Print(*model());
-        });
-    }
-}
-
-void BuildPage::contextMenuEvent(QContextMenuEvent* event) {
-    Commands::ShowMenu(*this, event->globalPos(), {"edit.copy", "", "map.resultsPage", "", "file.print"});
 }
 
 /// Nowhere when the map is gone.

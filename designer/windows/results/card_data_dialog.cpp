@@ -40,6 +40,8 @@ std::optional<Cards> Ask(const CMapEditDoc& source, const QList<MapNumber>& maps
     check();
     cards->setFocus();
     if (QApplication::queryKeyboardModifiers().testFlag(Qt::ShiftModifier)) return cards->Chosen();
+    constexpr QSize kFirstSize(420, 400);
+    dialog.resize(kFirstSize);
     KeepPlace(&dialog, "card data");
     if (dialog.exec() != QDialog::Accepted) return {};
     ResultPage::SetShowsBytes(asBytes->isChecked());

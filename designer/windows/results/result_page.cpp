@@ -1,5 +1,6 @@
 #include "designer/windows/results/result_page.h"
 
+#include <QApplication>
 #include <QComboBox>
 #include <QContextMenuEvent>
 #include <QDateTime>
@@ -64,6 +65,7 @@ ResultPage::ResultPage(const Result& result)
     whyNot_->setMargin(measure::kGap);
     whyNot_->setWordWrap(true);
     whyNot_->setOpenExternalLinks(true);
+    whyNot_->setFocusPolicy(Qt::StrongFocus);
     whyNot_->setAlignment(Qt::AlignTop | Qt::AlignLeft);
     parts_->addWidget(whyNot_, 1);
     MakeView(As::Text);
@@ -86,6 +88,13 @@ void ResultPage::SetShowsBytes(bool isSo) {
     CMapEditWorkSpace::Remember(kAsBytes, isSo ? kYes : "");
 }
 
+void ResultPage::GoToLine(quint64 line) {
+    chosen_ = As::Text;
+    seen_.reset();
+    Refresh();
+    if (line_) line_->GoTo(line);
+}
+
 void ResultPage::MakeView(As as) {
     made_ = as;
     delete line_;
@@ -100,11 +109,14 @@ void ResultPage::MakeView(As as) {
         file_ = new CHexEditView;
     else
         MakeTextView();
-    QWidget* const view = xml_ ? static_cast<QWidget*>(xml_) : file_;
-    view->setObjectName("result");
-    FollowLook(view, result_.look, FixedFont());
-    parts_->addWidget(view, 1);
-    setFocusProxy(view);
+    View()->setObjectName("result");
+    FollowLook(View(), result_.look, FixedFont());
+    parts_->addWidget(View(), 1);
+    setFocusProxy(View());
+}
+
+QWidget* ResultPage::View() const {
+    return xml_ ? static_cast<QWidget*>(xml_) : file_;
 }
 
 void ResultPage::MakeTextView() {
@@ -138,10 +150,13 @@ void ResultPage::Refresh() {
     const std::shared_ptr<const FileBytes> file =
         now.whyNot.isEmpty() ? FileBytes::Open(now.path, &now.whyNot) : nullptr;
     const QString whyNoXml = Show(file);
-    QWidget* const view = focusProxy();
-    view->setVisible(file != nullptr);
+    const bool hasKeys = isAncestorOf(QApplication::focusWidget());
+    View()->setVisible(file != nullptr);
     as_->setVisible(file != nullptr);
     whyNot_->setVisible(!file);
+    // Keys such as that to the next page are heard only by what can be seen.
+    setFocusProxy(file ? View() : whyNot_);
+    if (hasKeys && !isAncestorOf(QApplication::focusWidget())) setFocus();
     // An address can be clicked: it goes to the person's browser.
     const bool isAddress = !file && !now.path.isEmpty() && QFileInfo(now.path).isRelative();
     const QString address = now.path.startsWith("www.") ? "http://" + now.path : now.path;

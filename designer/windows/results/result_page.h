@@ -39,6 +39,8 @@ class ResultPage : public QWidget {
     /// Whether data of cards are shown as bytes at first: as the person saw the last ones.
     static bool ShowsBytes();
     static void SetShowsBytes(bool);
+    /// Shows the file as text for that.
+    void GoToLine(quint64 line);
 
   protected:
     void showEvent(QShowEvent*) override;
@@ -57,6 +59,7 @@ class ResultPage : public QWidget {
     enum class As { Text, Xml, Bytes };
 
     Seen Look() const;
+    QWidget* View() const;
     void Refresh();
     QString Show(const std::shared_ptr<const FileBytes>&);
     QString HeadOf(const Seen&, const QString& whyNoXml) const;

@@ -11,6 +11,7 @@
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/results/build_page.h"
+#include "designer/windows/results/faults_page.h"
 #include "designer/windows/results/result_page.h"
 #include "host/files.h"
 
@@ -57,6 +58,7 @@ constexpr PageRow kPages[] = {
      .look = LookOf<ResultWindow::BuildErrors>,
      .file = ResultFile::BuildErrors,
      .whyMissing = T("The last build has found nothing to mend.")},
+    {.kind = PageKind::Faults, .tab = T("Faults"), .look = LookOf<ResultWindow::BuildErrors>},
     {.kind = PageKind::Profile,
      .tab = T("Profile"),
      .look = LookOf<ResultWindow::Profile>,
@@ -99,8 +101,10 @@ QList<ResultPageKey> PagesOf(const CMapEditDoc& doc, MapNumber map) {
     if (doc.Source().Name(map).isEmpty()) return {};
     QList<ResultPageKey> pages;
     for (const PageRow& row : kPages) {
-        // Most runs write none.
-        const bool isAny = row.kind != PageKind::XmlLog || QFileInfo::exists(PathOf(doc, map, ResultFile::XmlLog));
+        // Most runs leave none.
+        const bool isAny = row.kind == PageKind::XmlLog   ? QFileInfo::exists(PathOf(doc, map, ResultFile::XmlLog))
+                           : row.kind == PageKind::Faults ? !FaultsOf(doc, map).isEmpty()
+                                                          : true;
         if (isAny) pages.append({row.kind});
     }
     // Maps that are only called get their data from others.
@@ -129,6 +133,11 @@ QWidget* MakePage(const ResultPageKey& key, MapFocus& focus, CMapEditDoc& doc, M
         auto* const grid = new RecordGrid(focus.Typed(), RecordTable::Make(*row.list, doc, map));
         FollowLook(grid, row.look);
         return grid;
+    }
+    if (key.kind == PageKind::Faults) {
+        auto* const faults = new FaultsPage(doc.Source().Path(), FaultsOf(doc, map));
+        FollowLook(faults, row.look);
+        return faults;
     }
     // What the last build of this session has found, else the file that an earlier one has left.
     const BuildReport* const last = key.kind == PageKind::Build ? LastBuild(doc, map) : nullptr;

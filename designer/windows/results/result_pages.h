@@ -10,7 +10,7 @@
 
 namespace weft::designer {
 
-enum class PageKind { CardData, Unresolved, Remarks, Audits, Trace, AuditLog, Build, Profile, XmlLog };
+enum class PageKind { CardData, Unresolved, Remarks, Audits, Trace, AuditLog, Build, Faults, Profile, XmlLog };
 
 struct ResultPageKey {
     PageKind kind = PageKind::CardData;

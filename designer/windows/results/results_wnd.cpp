@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QCloseEvent>
+#include <QFileInfo>
 #include <QMenu>
 #include <QShortcut>
 #include <QTabBar>
@@ -11,12 +12,15 @@
 #include "designer/kit/ask.h"
 #include "designer/kit/record_grid.h"
 #include "designer/kit/work_area.h"
+#include "designer/model/debug/result_files.h"
 #include "designer/model/rows/rule_table.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/results/build_page.h"
 #include "designer/windows/results/card_data_dialog.h"
+#include "designer/windows/results/faults_page.h"
+#include "designer/windows/results/result_page.h"
 #include "designer/windows/results/torn_off_page.h"
 
 namespace weft::designer {
@@ -60,6 +64,11 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
         const QWidget* const page = tabs_->currentWidget();
         if (page && page->isAncestorOf(QApplication::focusWidget())) FocusPage();
     });
+    connect(tabs_, &QTabWidget::tabBarClicked, this, [this](int tab) {
+        if (tab < 0 || !focus_.Typed().Leave()) return;
+        tabs_->setCurrentIndex(tab);
+        FocusPage();
+    });
     // Commands work on the map whose results the person looks at.
     WhenEntered(*this, [this] {
         const MapPlace& now = focus_.Place();
@@ -69,7 +78,7 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
     connect(&source, &CMapEditDoc::Changed, this, &ResultsWnd::Follow);
     connect(&source, &CMapEditDoc::FileChanged, this, [this] {
         Refresh();
-        RefreshBuild();
+        Renew(PageKind::Build);
     });
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* closing) {
         if (closing == place_.source) Leave();
@@ -90,10 +99,11 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
     });
     Refresh();
     afterRuns->setFixedHeight(tabs_->tabBar()->sizeHint().height());  // on one line with the tabs
-    // What the run has made comes first before the person, unless there are rules that it did not use.
+    // What the run has made comes first before the person, unless it has found faults, or did not use all rules.
     const auto output = std::ranges::find(made_, Side::Output, &ResultPageKey::side);
     if (output != made_.end() && UnresolvedRules(source.Source(), map).isEmpty())
         tabs_->setCurrentIndex(int(output - made_.begin()));
+    ShowPage(PageKind::Faults);
 }
 
 void ResultsWnd::Follow(const SourceChanges& changes) {
@@ -168,6 +178,8 @@ void ResultsWnd::Refresh() {
 void ResultsWnd::AddPage(int at, const ResultPageKey& key, QWidget* page) {
     made_.insert(at, key);
     tabs_->insertTab(at, page, IconOf(key), TabOf(key, *place_.source, place_.Map()));
+    if (auto* const faults = qobject_cast<FaultsPage*>(page))
+        connect(faults, &FaultsPage::Chosen, this, &ResultsWnd::GoTo, Qt::UniqueConnection);
 }
 
 /// It may be the one whose key has led here.
@@ -179,15 +191,37 @@ void ResultsWnd::RemovePage(int at) {
     page->deleteLater();
 }
 
-void ResultsWnd::RefreshBuild() {
+void ResultsWnd::Renew(PageKind kind) {
     for (TornOffPage* const page : TornOff())
-        if (page->Key().kind == PageKind::Build) page->Refresh();
-    const int at = int(made_.indexOf(ResultPageKey{PageKind::Build}));
+        if (page->Key().kind == kind) page->Refresh();
+    const int at = int(made_.indexOf(ResultPageKey{kind}));
     if (at < 0) return;
     const bool isShown = tabs_->currentIndex() == at;
     RemovePage(at);
-    AddPage(at, {PageKind::Build}, MakePage({PageKind::Build}, focus_, *place_.source, place_.Map()));
+    AddPage(at, {kind}, MakePage({kind}, focus_, *place_.source, place_.Map()));
     if (isShown) tabs_->setCurrentIndex(at);
+}
+
+/// To its line in the data of the card that reads or writes the file.
+void ResultsWnd::GoTo(const RunFault& fault) {
+    for (const ResultPageKey& page : PagesOf(*place_.source, place_.Map())) {
+        QString path;
+        if (page.kind != PageKind::CardData || fault.line == 0 ||
+            !FindCardData(*place_.source, place_.Map(), *page.side, page.card, &path) ||
+            QFileInfo(path).fileName() != fault.file)
+            continue;
+        const int at = int(made_.indexOf(page));
+        QWidget* shown = tabs_->widget(at);
+        if (at >= 0) tabs_->setCurrentIndex(at);
+        for (TornOffPage* const own : TornOff()) {
+            if (own->Key() != page) continue;
+            mdiArea()->setActiveSubWindow(own);
+            shown = own->widget();
+        }
+        if (auto* const data = qobject_cast<ResultPage*>(shown)) data->GoToLine(fault.line);
+        return;
+    }
+    Say(this, tr("This is no line of a file that the results show."), "information");
 }
 
 void ResultsWnd::FocusPage() {
@@ -356,7 +390,7 @@ void ShowResultsOfBuild(MapFocus& focus, QWidget* parent, CMapEditDoc& source, c
     for (const MapNumber map : built) {
         const BuildReport* const last = LastBuild(source, map);
         if (!last) continue;
-        if (ResultsWnd* const window = Window(parent, &source, map)) window->RefreshBuild();
+        if (ResultsWnd* const window = Window(parent, &source, map)) window->Renew(PageKind::Build);
         if (onErrorsOnly && last->end != BuildReport::End::Failed) continue;
         ResultsWnd* const window = Show(focus, parent, &source, map);
         if (!window) continue;
@@ -366,7 +400,10 @@ void ShowResultsOfBuild(MapFocus& focus, QWidget* parent, CMapEditDoc& source, c
 }
 
 void ShowResultsAfterRun(MapFocus& focus, QWidget* parent, const MapPlace& ran) {
-    for (ResultsWnd* const window : Windows(parent)) window->Refresh();
+    for (ResultsWnd* const window : Windows(parent)) {
+        window->Refresh();
+        window->Renew(PageKind::Faults);
+    }
     // What is being typed may stand in one of the pages.
     if (!WantsResults() || focus.Typed().IsAny()) return;
     for (const MapNumber map : ran.maps)

@@ -14,6 +14,7 @@ class QTabWidget;
 namespace weft::designer {
 
 class TornOffPage;
+struct RunFault;
 
 class ResultsWnd : public QMdiSubWindow {
     Q_OBJECT
@@ -22,8 +23,8 @@ class ResultsWnd : public QMdiSubWindow {
     bool IsOf(const CMapEditDoc* source, MapNumber map) const { return place_.source == source && place_.Map() == map; }
     /// The map may have other pages now. Those that stay are left alone.
     void Refresh();
-    /// What was made of the last build is made anew.
-    void RefreshBuild();
+    /// A page of the last build or run is made anew.
+    void Renew(PageKind);
     void ShowPage(PageKind);
     void FocusPage();  ///< the one in front gets the keys
     /// To type the remark, or to choose what is audited.
@@ -43,6 +44,7 @@ class ResultsWnd : public QMdiSubWindow {
     void AddPage(int at, const ResultPageKey&, QWidget*);
     void RemovePage(int at);
     void Dock(TornOffPage&);
+    void GoTo(const RunFault&);
     void KeepPlace();
     QList<TornOffPage*> TornOff() const;
     QList<ResultPageKey> Pages() const;  ///< without those that were torn off

@@ -1,4 +1,4 @@
-/* An adapter that answers with the command line of its card. */
+/* An adapter that answers with the command line of its card, or "-client" with what the map's client has set. */
 #include <string.h>
 
 #include "platform/platform.h"
@@ -14,6 +14,12 @@ static int Get(QPIOBJ* adapter, QPIOBJ* connection) {
     qpiPropertyGetText(adapter, QPI_ADAPT_COMMAND_LINE, 0, &command, NULL);
     qpiAdaptGetOutputStreamObject(adapter, &output);
     if (strcmp(command, "-fail") == 0) return QPI_FILE_READ_FAILED;
+    if (strcmp(command, "-client") == 0) {
+        QPIOBJ *card, *map;
+        qpiAdaptGetCardObject(adapter, &card);
+        qpiCardGetMapObject(card, &map);
+        qpiPropertyGetText(map, QPI_MAP_RUN_TIME_APPLICATION, 0, &command, NULL);
+    }
     return qpiStreamWrite(output, command, (int)strlen(command)) < 0 ? QPI_FUNCTION_FAILED : QPI_ALL_DATA;
 }
 
@@ -63,6 +69,17 @@ static int DestroyAdapter(QPIOBJ* adapter) {
     return qpiObjectDestroy(adapter);
 }
 
+static int Connect(QPIOBJ* connection, QPIOBJ* adapter) {
+    (void)connection, (void)adapter;
+    return 0;
+}
+static int CreateConnection(QPIOBJ** connection) {
+    static const QPI_CONNECTION_VTABLE operations = {.size = QPI_CONNECTION_VTABLE_LAYOUT, .Connect = Connect};
+    return qpiConnectionCreate(connection, &operations);
+}
+
 WEFT_EXPORT QPI_ADAPTER_CONFIG answeringadapter_config = {.size = QPI_ADAPTER_CONFIG_LAYOUT,
                                                           .CreateAdapterInstance = CreateAdapter,
-                                                          .DestroyAdapterInstance = DestroyAdapter};
+                                                          .DestroyAdapterInstance = DestroyAdapter,
+                                                          .CreateConnectionInstance = CreateConnection,
+                                                          .DestroyConnectionInstance = qpiObjectDestroy};

@@ -166,13 +166,15 @@ int OdbcConnection::TablesOf(const std::string& sql, const std::string& owner, s
     return 0;
 }
 
-/// A list of tables, which every database has, although it may be empty.
+/// A list of tables, which every database has, although it may be empty. Clients may have rolled back when they cannot
+/// get it.
 bool OdbcConnection::Answers() {
     if (!IsAlive()) return false;
     OdbcStatement statement(*session_);
     const SQLRETURN code = SQLTables(statement.Handle(), nullptr, 0, nullptr, 0, nullptr, 0, Text("TABLE"), SQL_NTS);
     const bool answers = Succeeded(code) && SQLFetch(statement.Handle()) != SQL_ERROR;
     if (!answers) Report(statement.Why("SQLTables"), 0);
+    isLost_ |= !answers;
     return answers;
 }
 

@@ -81,7 +81,7 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
             return code;
         }
         trace.Line("Retrying the connect in %d seconds...", interval_.count());
-        if (!stops.Pause(interval_)) return code;
+        if (!stops.Pause(interval_, lastError)) return code;
     }
     trace.Line("Connection to datasource %s has been established.", TextOf(adapter, DB_SOURCE));
     if (build_.afterConnect) {
@@ -184,17 +184,23 @@ int OdbcConnection::End(bool rollBack) {
     Diagnostics why;
     const bool isDone = session_->End(rollBack, why);
     trace.Line(rollBack ? "Transaction rollback %s." : "Transaction commit %s.", isDone ? "succeeded" : "failed");
-    return isDone ? 0 : Report(why, rollBack ? DB_ROLLBACK_FAILED : DB_COMMIT_FAILED);
+    if (isDone) return 0;
+    const int code = Report(why, rollBack ? DB_ROLLBACK_FAILED : DB_COMMIT_FAILED);
+    if (isLost_ && !rollBack) lastError += "; it is not known whether the rows were stored";
+    return code;
 }
 
-int OdbcConnection::Savepoint(int number, bool rollBack) {
+int OdbcConnection::Savepoint(int number, DatabaseSavepoint action) {
     if (product_ != "PostgreSQL" && product_ != "SQLite") return DB_NO_SAVEPOINTS;
     if (number == 0) return 0;
-    const std::string sql = (rollBack ? "ROLLBACK TO SAVEPOINT weft_" : "SAVEPOINT weft_") + std::to_string(number);
+    constexpr const char* kWords[] = {"SAVEPOINT weft_", "ROLLBACK TO SAVEPOINT weft_", "RELEASE SAVEPOINT weft_"};
+    const std::string sql = kWords[action] + std::to_string(number);
     // PostgreSQL's client has savepoints of its own, and must see this one: it does not look into prepared texts.
     const OdbcStatement statement(*session_);
     const bool isDone = Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS));
-    return isDone ? 0 : Report(statement.Why("SQLExecDirect"), DB_EXECUTE_FAILED);
+    if (!isDone) Report(statement.Why("SQLExecDirect"), 0);
+    isLost_ |= !isDone && action != DB_SAVEPOINT_SET;  // it was there: the transaction is another one
+    return isDone ? 0 : DB_EXECUTE_FAILED;
 }
 
 std::unique_ptr<Statement> OdbcConnection::NewStatement() {

@@ -27,7 +27,7 @@ class OdbcConnection : public Connection {
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     std::string GivesCounters() const override;
     std::string SwitchCounters(const std::string& table, bool areGiven) const override;
-    int Savepoint(int number, bool rollBack) override;
+    int Savepoint(int number, DatabaseSavepoint action) override;
     std::string PassCounter(const std::string& table, const std::string& column, int64_t largest) override;
     bool TakesRowLists() const override;
     bool AlwaysDescribesResult() const override { return build_.resultsAreRows; }

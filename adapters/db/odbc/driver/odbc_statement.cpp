@@ -157,7 +157,8 @@ int QueryStatement::Execute() {
         const Diagnostics why = statement_.Why("SQLExecute");
         const int failure = connection_.Report(why, DB_EXECUTE_FAILED);
         // After any other failure the same would happen again, or the transaction is gone.
-        if (left == 0 || !why.Has("S1T00") || !connection_.stops.Pause(connection_.Interval())) return failure;
+        if (left == 0 || !why.Has("S1T00")) return failure;
+        if (!connection_.stops.Pause(connection_.Interval(), connection_.lastError)) return failure;
     }
 }
 

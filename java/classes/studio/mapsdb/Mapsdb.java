@@ -205,6 +205,7 @@ public final class Mapsdb {
         public int wDateResolution, wTraceICardNo, wTraceOCardNo, wRetryCount, wRetryInterval, wPageSizeInK;
         public int wPageCount, wBurstErrorLimit;
         public String szAuditDir, szTraceDir, szWorkDir, szAdptTraceFile;
-        public int wAdptTraceSwitch, wAdptTraceAction, byCPSubstitute;
+        public int wAdptTraceSwitch, wAdptTraceAction;
+        public byte byCPSubstitute;
     }
 }

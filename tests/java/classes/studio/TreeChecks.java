@@ -288,7 +288,7 @@ public final class TreeChecks {
         same("note", Typesdb.GetTypeName(tree, Typesdb.GetTypeHandle(tree, "XSD:note"), 0, 0));
 
         // What becomes of it is the schema's business.
-        same("false false", Typesdb.GetDBChangedFlag(tree) + " " + Typesdb.ValidateTypeDB(tree, null, 3));
+        same("false true", Typesdb.GetDBChangedFlag(tree) + " " + Typesdb.ValidateTypeDB(tree, null, 3));
         same(false, Files.exists(folder.resolve("note.dbe")));
         same(true, Typesdb.RenameType(tree, Typesdb.GetTypeHandle(tree, "XSD:note"), "other") > 0);
         same(true, Typesdb.SaveTypeDB(tree, Typesdb.GetTreeFileName(tree, 0, 0), (short) 0, false));

@@ -1,4 +1,4 @@
-#include "host/append_turn.h"
+#include "host/writers_turn.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -9,7 +9,6 @@
 
 #include "host/clock.h"
 #include "host/file_writers.h"
-#include "host/folder_watch.h"
 #include "host/links.h"
 #include "host/lock_holders.h"
 #include "host/process.h"
@@ -19,8 +18,7 @@
 namespace weft {
 namespace {
 
-constexpr std::chrono::milliseconds kPatience(60'000), kPatienceWithReaders(100);
-constexpr std::chrono::milliseconds kStep(2);
+constexpr std::chrono::milliseconds kPatienceWithReaders(100), kStep(2);
 
 std::string TurnFileOf(const std::string& target) {
     return NameForAdding(target, ".turn.tmp");
@@ -58,42 +56,28 @@ int OpenTurnFile(const std::string& path, File& file) {
     return opened.st_ino == named.st_ino ? 0 : ENOENT;
 }
 
-/// Strangers could put one there to keep others away. One that is gone was somebody's.
+/// Strangers could put one there to keep others away. Where nobody can tell, as the other file is gone, it counts.
 bool IsOfWriter(const std::string& turnFile, const std::string& target) {
     struct stat status, written;
     if (lstat(turnFile.c_str(), &status) != 0 || status.st_uid == geteuid()) return true;
     const File file(Exactly(target), FileMode::Read);
-    if (!file || fstat(file.Handle(), &written) != 0) return false;
+    if (!file || fstat(file.Handle(), &written) != 0) return true;
     // Only members give a file to a group. Services have some of which the system's lists say nothing.
     return MayWrite(status.st_uid, file.Handle()) || (written.st_mode & S_IWGRP && status.st_gid == written.st_gid);
 }
 
-bool IsHeldByReaders(const std::string& target) {
-    const LockedBy holder = WhoLocks(target);
-    return holder == LockedBy::Readers ||
-           (holder == LockedBy::Departed && !IsBeingWritten(Exactly(target)).value_or(true));
-}
-
-/// Whether somebody adds to the file without its lock. He says so by a byte in the file of his turn.
-bool IsBeingAdded(const std::string& target) {
-    const std::string turnFile = TurnFileOf(target);
-    struct stat status;
-    return lstat(turnFile.c_str(), &status) == 0 && status.st_size != 0 && WhoLocks(turnFile) != LockedBy::Nobody &&
-           IsOfWriter(turnFile, target);
-}
-
 }  // namespace
 
-AppendTurn::AppendTurn(const std::string& target)
-    : target_(target), path_(TurnFileOf(target)), end_(EndOf(kPatience)) {
+WritersTurn::WritersTurn(const std::string& target, std::chrono::seconds patience)
+    : target_(target), path_(TurnFileOf(target)), end_(EndOf(patience)) {
     Take();
 }
 
-AppendTurn::~AppendTurn() {
+WritersTurn::~WritersTurn() {
     if (turn_) unlink(path_.c_str());
 }
 
-void AppendTurn::Take() {
+void WritersTurn::Take() {
     do {
         File file = CreateTurnFile(target_);
         const std::error_code error = file ? file.GiveName(path_) : make_error_code(std::errc::not_supported);
@@ -104,16 +88,16 @@ void AppendTurn::Take() {
     } while (MayWaitUntil(end_));
 }
 
-File AppendTurn::Open(std::error_code& error) {
+File WritersTurn::Open(std::error_code& error) {
     const int64_t endWithReaders = EndOf(kPatienceWithReaders);
     do {
         File file(Exactly(target_), FileMode::ReadWrite, FileLock::Exclusive);
         error = file.Error();
-        if (file && !turn_ && IsBeingAdded(target_)) error = make_error_code(std::errc::operation_would_block);
+        if (file && !turn_ && IsInWork(target_)) error = make_error_code(std::errc::operation_would_block);
         if (error != std::errc::operation_would_block) return file;
-        if (!turn_ || SteadyNanoseconds() < endWithReaders || !IsHeldByReaders(target_)) continue;
+        if (!turn_ || SteadyNanoseconds() < endWithReaders || !IsLockedByReaders(target_)) continue;
         // Told before the last look: of two who come at the same time at least one sees the other.
-        if (turn_.Truncate(1) && IsHeldByReaders(target_)) {
+        if (turn_.Truncate(1) && IsLockedByReaders(target_)) {
             file = File(Exactly(target_), FileMode::ReadWrite);
             error = file.Error();
             return file;
@@ -123,25 +107,41 @@ File AppendTurn::Open(std::error_code& error) {
     return {};
 }
 
+bool IsInWork(const std::string& target) {
+    const std::string turnFile = TurnFileOf(target);
+    struct stat status;
+    return lstat(turnFile.c_str(), &status) == 0 && status.st_size != 0 && WhoLocks(turnFile) != LockedBy::Nobody &&
+           IsOfWriter(turnFile, target);
+}
+
 std::string NameForAdding(const std::string& target, std::string_view ending) {
     constexpr size_t kLongestName = 200;
     const PathParts<std::string_view> parts = SplitPath(std::string_view(target));
     return std::string(parts.folder).append(".weft-").append(CutText(parts.Name(), kLongestName)).append(ending);
 }
 
-File OpenBetweenAppends(const PathArg& path, std::chrono::milliseconds patience, std::optional<FileState>& state,
+File OpenBetweenAppends(const PathArg& path, std::chrono::milliseconds patience, uint64_t& end,
                         std::error_code& error) {
-    const int64_t end = EndOf(patience);
+    const int64_t endOfPatience = EndOf(patience);
     do {
         File file(path, FileMode::Read, FileLock::Shared);
+        const bool isLocked = file.IsOpen();
+        if (file.Error() == std::errc::operation_would_block) file = File(path, FileMode::Read);
         error = file.Error();
+        if (error) return {};
         std::error_code isPlanted;
         const std::string target = FollowLinks(file.Path(), isPlanted);
-        const bool isInPart = file && IsBeingAdded(target);
-        state = file ? file.State() : std::nullopt;
-        if (isInPart || (file && IsBeingAdded(target))) error = make_error_code(std::errc::operation_would_block);
-        if (error != std::errc::operation_would_block) return file;
-    } while (MayWaitUntil(end));
+        const auto isInPart = [&] { return IsInWork(target) || (!isLocked && !IsLockedByReaders(target)); };
+        const bool wasInPart = isInPart();
+        const uint64_t size = file.Size().value_or(0);
+        if (!wasInPart && !isInPart()) {
+            // Those who add to the file do not wait for somebody who may not write it.
+            const bool mayGrow = !isLocked || access(target.c_str(), W_OK) != 0;
+            end = mayGrow && size != 0 ? size : UINT64_MAX;
+            return file;
+        }
+    } while (MayWaitUntil(endOfPatience));
+    error = make_error_code(std::errc::operation_would_block);
     return {};
 }
 

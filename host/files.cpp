@@ -583,7 +583,10 @@ std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durabl
 }
 
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to) {
-    const std::string source = ResolvePath(from), target = ResolvePath(Exactly(to));
+    return RenameNativeIfNew(ResolvePath(from), ResolvePath(Exactly(to)));
+}
+
+std::error_code RenameNativeIfNew(const std::string& source, const std::string& target) {
     if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return {};
     if (errno != EINVAL) return LastError();
     // A file system without that operation: a hard link fails just so when the target exists.

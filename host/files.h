@@ -171,6 +171,8 @@ std::error_code RenameFile(const PathArg& from, const PathArg& to);
 std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durable durable = Durable::Yes);
 /// Fails with std::errc::file_exists when the target exists.
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
+/// Both as they are on the disk, byte by byte: a name that was found there need not be UTF-8.
+std::error_code RenameNativeIfNew(const std::string& source, const std::string& target);
 /// All bytes of an opened file, to the end of another one.
 std::error_code CopyContent(File& from, File& to);
 /// Replaces an existing target, which stays as it was when the copy fails. Who may not read the file may not read a new

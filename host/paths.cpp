@@ -2,15 +2,13 @@
 
 #include <dirent.h>
 #include <sys/stat.h>
-#include <unicode/uchar.h>
-#include <unicode/unorm2.h>
-#include <unicode/utf16.h>
 
 #include <algorithm>
 #include <memory>
 #include <optional>
 #include <vector>
 
+#include "host/spellings.h"
 #include "host/system_codepage.h"
 
 namespace weft {
@@ -103,48 +101,15 @@ bool Exists(const std::string& path) {
     return lstat(path.c_str(), &ignored) == 0;
 }
 
-bool IsAscii(std::string_view text) {
-    return std::ranges::none_of(text, [](char c) { return static_cast<uint8_t>(c) >= 0x80; });
-}
-
-/// Parts of a path may come from elsewhere, in the system code page.
-std::string Utf8Of(std::string_view name) {
-    return IsUtf8(name) ? std::string(name) : ToUtf8(SystemTextToUtf16(name));
-}
-
-/// Letters and their marks as one character each.
-std::u16string Composed(std::string_view name) {
-    const std::u16string text = ToUtf16(Utf8Of(name));
-    UErrorCode error = U_ZERO_ERROR;
-    const UNormalizer2* const composer = unorm2_getNFCInstance(&error);
-    std::u16string composed(text.size() * 3, 0);  // no text grows by more
-    const int32_t length = unorm2_normalize(composer, text.data(), static_cast<int32_t>(text.size()), composed.data(),
-                                            static_cast<int32_t>(composed.size()), &error);
-    if (U_FAILURE(error)) return text;
-    composed.resize(length);
-    return composed;
-}
-
-/// Letter by letter: "ss" is no other spelling of a sharp s.
-std::u32string Folded(std::u16string_view text) {
-    std::u32string folded;
-    for (size_t at = 0; at < text.size();) {
-        UChar32 letter = 0;
-        U16_NEXT(text.data(), at, text.size(), letter);
-        folded += static_cast<char32_t>(u_foldCase(letter, U_FOLD_CASE_DEFAULT));
-    }
-    return folded;
-}
-
 /// What else a name may be called on the disk.
 class OtherSpelling {
   public:
     explicit OtherSpelling(std::string_view name)
-        : name_(name), isAscii_(IsAscii(name)), composed_(Composed(name)), folded_(Folded(composed_)) {}
+        : name_(name), isAscii_(IsPlainName(name)), composed_(Composed(name)), folded_(Folded(composed_)) {}
 
     enum class Likeness { None, ButForCase, Same };
     Likeness Compare(std::string_view candidate) const {
-        const bool isAscii = IsAscii(candidate);
+        const bool isAscii = IsPlainName(candidate);
         if (isAscii != isAscii_) return Likeness::None;
         if (isAscii) return EqualFolded(candidate, name_) ? Likeness::ButForCase : Likeness::None;
         const std::u16string composed = Composed(candidate);
@@ -156,7 +121,7 @@ class OtherSpelling {
     std::string_view name_;
     bool isAscii_;
     std::u16string composed_;
-    std::u32string folded_;
+    std::u16string folded_;
 };
 
 /// Of several the most alike, then the first in order, so that the answer does not hang on the disk's order.
@@ -219,6 +184,10 @@ std::u16string AbsolutePath(std::u16string_view path, std::u16string_view folder
     return MakeAbsolute(path, folder);
 }
 
+std::string NameInUtf8(std::string_view name) {
+    return IsUtf8(name) ? std::string(name) : ToUtf8(SystemTextToUtf16(name));
+}
+
 std::string NativePath(const PathArg& path) {
     std::string result = path.Text();
     if (HasDrive(std::string_view(result))) {
@@ -236,7 +205,7 @@ std::string ResolvePath(const PathArg& path) {
     if (native.empty() || Exists(native)) return native;
     if (path.IsExact()) {
         const PathParts<std::string_view> parts = SplitPath(std::string_view(native));
-        return Join(std::string_view(ResolvePath(parts.folder)), std::string_view(Utf8Of(parts.Name())));
+        return Join(std::string_view(ResolvePath(parts.folder)), std::string_view(NameInUtf8(parts.Name())));
     }
 
     std::string result = native.substr(0, RootLength(std::string_view(native)));
@@ -246,7 +215,7 @@ std::string ResolvePath(const PathArg& path) {
         if (missing || !Exists(next)) {
             const std::optional<std::string> found = missing ? std::nullopt : FindOtherSpelling(result, step);
             missing = !found;
-            next = Join(std::string_view(result), std::string_view(found ? *found : Utf8Of(step)));
+            next = Join(std::string_view(result), std::string_view(found ? *found : NameInUtf8(step)));
         }
         result = std::move(next);
     }

@@ -70,6 +70,9 @@ std::u16string JoinPath(std::u16string_view folder, std::u16string_view name);
 std::string AbsolutePath(std::string_view path, std::string_view folder);
 std::u16string AbsolutePath(std::u16string_view path, std::u16string_view folder);
 
+/// What a new file is called: names that come from elsewhere may be in the system code page.
+std::string NameInUtf8(std::string_view name);
+
 /// "\" becomes "/", a drive letter goes.
 std::string NativePath(const PathArg& path);
 

@@ -55,7 +55,7 @@ std::error_code RemoveRead(const PathArg& path, const FileState& read, const std
     const File lock = OpenBetweenAppends(Exactly(native), std::chrono::milliseconds(0), end, isTaken);
     if (isTaken == std::errc::operation_would_block) return make_error_code(kHasChanged);
     const LeftRead aside = Aside(native);
-    if (const std::error_code error = RenameFileIfNew(Exactly(native), aside.path)) {
+    if (const std::error_code error = RenameNativeIfNew(native, aside.path)) {
         // On a full disk, or with a name of full length, there is no room for another one.
         const bool hasNoRoom = error == std::errc::no_space_on_device || error == std::errc::filename_too_long ||
                                error == std::error_code(EDQUOT, std::system_category());
@@ -79,17 +79,16 @@ std::vector<LeftRead> FindLeftRead(const std::string& folder) {
     std::vector<LeftRead> left;
     for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>()))
         if (const std::string_view own = NameOfLeft(name); !own.empty())
-            left.push_back({JoinPath(folder, name), std::string(own)});
+            left.push_back({JoinPath(ResolvePath(folder), name), std::string(own)});
     return left;
 }
 
 std::error_code GiveBack(const LeftRead& file) {
     const std::string folder(SplitPath(std::string_view(file.path)).folder);
     const PathParts<std::string_view> name = SplitPath(std::string_view(file.name));
-    std::error_code error = RenameFileIfNew(Exactly(file.path), folder + file.name);
+    std::error_code error = RenameNativeIfNew(file.path, folder + file.name);
     for (int32_t i = 1; error == std::errc::file_exists; ++i)
-        error = RenameFileIfNew(Exactly(file.path),
-                                folder + FormatTemplate("%s-%d%s", name.base, i, name.extension));
+        error = RenameNativeIfNew(file.path, folder + FormatTemplate("%s-%d%s", name.base, i, name.extension));
     return error;
 }
 

@@ -12,10 +12,10 @@ namespace weft {
 bool HasWildcards(std::string_view pattern);
 
 /// What the wildcards took: the part of the name from the first one to the last one, with what stands between them;
-/// empty for a pattern without any. Null when the name does not fit the pattern. A to Z are folded.
+/// empty for a pattern without any. Null when the name does not fit the pattern, also in another spelling.
 std::optional<std::string_view> MatchWildcards(std::string_view pattern, std::string_view name);
 
 /// Whether some name fits both patterns.
-bool DoPatternsMeet(std::string_view a, std::string_view b);
+bool DoPatternsMeet(std::string_view first, std::string_view second);
 
 }  // namespace weft

@@ -14,6 +14,7 @@
 #include "host/product.h"
 #include "host/settings.h"
 #include "host/texts.h"
+#include "host/threads.h"
 #include "java/calls/java_machine.h"
 #include "launcher/trace.h"
 #include "platform/platform.h"
@@ -313,37 +314,61 @@ bool Launcher::FinishRuns() {
     }
 }
 
+/// Messages that are lost; null when an adapter goes on with its listen, whatever it is told.
+std::optional<int32_t> Launcher::StopTriggers(std::chrono::milliseconds patience) {
+    struct Ending {
+        Event isDone;
+        int32_t dropped = 0;
+    };
+    const auto ending = std::make_shared<Ending>();
+    Thread thread = Thread::Start([this, ending] {
+        ending->dropped = triggers_.Stop();
+        ending->isDone.Set();
+        return 0u;
+    });
+    if (!thread) return triggers_.Stop();
+    if (!ending->isDone.WaitFor(patience)) return std::nullopt;
+    thread.Join();
+    return ending->dropped;
+}
+
 void Launcher::Stop() {
+    constexpr std::chrono::seconds kAtOnce(3);  // for an adapter that waits for its peer
     Trace(LauncherEvent::Stops);
     if (!hasFailed_) statistics_.StateIs(State::Stopping);
     triggers_.Hold(HoldReason::Stop, true);
     if (hasFailed_) dispatcher_.Close();
-    if (!FinishRuns()) {
+    const bool hasFinished = FinishRuns();
+    if (!hasFinished) {
         Trace(LauncherEvent::CancelsMaps, dispatcher_.Running());
         SetPumpHook([] { return false; });
     }
     dispatcher_.Close();
     TellWaiting();
     entries_.Close();
-    const bool areDone = dispatcher_.WaitForRuns(settings_.timeToFinish);
+    const bool areRunsDone = dispatcher_.WaitForRuns(settings_.timeToFinish);
     statistics_.StateIs(State::Stopped);
     // It asks the resource manager, so it ends first.
     statistics_.Observe(nullptr);
     server_.reset();
-    if (areDone) {
-        TellDropped(triggers_.Stop());
+    std::optional<int32_t> dropped;
+    if (areRunsDone) {
+        dropped = StopTriggers(hasFinished ? settings_.timeToFinish : kAtOnce);
+        if (!dropped) Tell(LauncherEvent::MapFails, "An adapter does not end its listen");
+    }
+    TellDropped(dropped ? *dropped : RMCountMessages());
+    if (dropped) {
         if (settings_.cachedMaps) DestroyRunMapTable();
         ExitPAPI();
     } else {
         TellRunning();
-        TellDropped(RMCountMessages());
     }
     summary_.Exits(statistics_.Now());
     Trace(LauncherEvent::HasEnded);
     Trace(LauncherEvent::Ends);
     TheTrace().Close();
-    // Maps that still run use what a usual end takes down.
-    if (!areDone) std::_Exit(1);
+    // Maps and adapters that go on use what a usual end takes down.
+    if (!dropped) std::_Exit(1);
 }
 
 }  // namespace weft::launcher

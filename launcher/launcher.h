@@ -12,6 +12,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "host/files.h"
 #include "launcher/dispatcher.h"
@@ -47,6 +48,7 @@ class Launcher {
     void Serve();
     void Pause();
     void Continue();
+    std::optional<int32_t> StopTriggers(std::chrono::milliseconds patience);
     void Stop();
     bool FinishRuns();
     void TellConflicts();

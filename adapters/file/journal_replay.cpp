@@ -52,14 +52,14 @@ std::error_code CompleteAppending(File& journal, uint16_t number, const Journal:
     if (output.sizeBefore)
         if (const std::error_code error = SettleAppending(output.path, *output.sizeBefore, output.newData))
             return error;
-    if (!GetFileInfoExactly(output.newData)) return {};
+    if (!GetFileInfo(Exactly(output.newData))) return {};
     const uint64_t size = GetFileInfo(Exactly(output.path)).value_or(FileInfo()).size;
     if (!NoteSizeBefore(journal, number, size) || !journal.Flush()) return journal.Error();
     return AppendFile(output.path, output.newData);
 }
 
 bool CompleteOutput(File& journal, uint16_t number, const Journal::Output& output, Log& log) {
-    const std::optional<FileInfo> newData = GetFileInfoExactly(output.newData);
+    const std::optional<FileInfo> newData = GetFileInfo(Exactly(output.newData));
     if (!newData) {
         const bool isTold = output.status == OutputStatus::Written;
         log.Line(isTold ? " output was written: %s" : " tmp file not found -- output was written: %s", output.path);

@@ -9,10 +9,10 @@ namespace weft::fileadapter {
 std::string OutputNames::For(const std::string& name, std::string_view wildcard) {
     if (wildcard.empty()) return {};
     const auto now = std::chrono::steady_clock::now();
-    Owner& owner = owners_.try_emplace(std::string(wildcard), Owner{name, now}).first->second;
+    auto& [own, owner] = *owners_.try_emplace(NameInUtf8(wildcard), Owner{name, now}).first;
     if (owner.name != name) return name;
     owner.told = now;
-    return std::string(wildcard);
+    return own;
 }
 
 void OutputNames::ForgetIf(const std::function<bool(const std::string& name)>& isGone) {

@@ -14,8 +14,8 @@
 
 namespace weft::fileadapter {
 
-/// What stands for the wildcards of a watch in the names of a file's outputs. Two names may differ in the case of other
-/// letters only, as "a.txt" and "a.TXT" for "*.txt": then the whole name of the later one stands for them.
+/// What stands for the wildcards of a watch in the names of a file's outputs. Two names may differ in other letters or
+/// in their coding only, as "a.txt" and "a.TXT" for "*.txt": then the whole name of the later one stands for them.
 class OutputNames {
   public:
     std::string For(const std::string& name, std::string_view wildcard);

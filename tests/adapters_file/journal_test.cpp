@@ -30,8 +30,11 @@ void SetFolder(std::string folder) {
 class TakenRun {
   public:
     TakenRun(const std::string& folder, uintptr_t number, size_t outputs, uint16_t kind) : number_(number) {
-        for (size_t i = 0; i < 2 * outputs + 1; ++i)
-            paths_.push_back(folder + (i == 0 ? "/in" : (i % 2 ? "/out" : "/new") + std::to_string((i - 1) / 2)));
+        std::string spelled = folder;  // as a map from elsewhere may have it
+        spelled.replace(spelled.rfind("weft"), 4, "Weft");
+        paths_.push_back(folder + "/in");
+        for (size_t i = 0; i < 2 * outputs; ++i)
+            paths_.push_back(spelled + (i % 2 ? "/new" : "/out") + std::to_string(i / 2));
         const FileInfo input = GetFileInfo(paths_[0]).value_or(FileInfo());
         input_ = {paths_[0].c_str(), static_cast<uint32_t>(input.size),
                   static_cast<uint32_t>(input.modified / kNanosecondsPerSecond)};

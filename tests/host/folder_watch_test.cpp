@@ -24,6 +24,8 @@ TEST(Wildcards, TakeWhatTheyMust) {
         {"*.txt", "a.txt.txt", "a.txt"},
         {"a*b?d", "aXbYbZd", "XbYbZ"},
         {"?.txt", "\xC3\xA9.txt", "\xC3\xA9"},
+        {"\xC3\x96l*\xC3\xA4.txt", "O\xCC\x88L-1A\xCC\x88.TXT", "-1"},
+        {"\xC3\x96l*\xC3\xA4.txt", "\xD6l-1\xE4.txt", "-1"},
         {"?\xA9", "\xC3\xA9", std::nullopt},
         {"exact", "EXACT", ""},
         {"exact", "exactly", std::nullopt},

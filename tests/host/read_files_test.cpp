@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "host/process.h"
 #include "scratch_folder.h"
 
@@ -10,9 +12,9 @@ namespace {
 
 TEST(ReadFiles, OnlyWhatWasReadIsRemoved) {
     const ScratchFolder folder;
-    const std::string path = folder / "in.txt";
+    const std::string path = folder / "f\xFCr.txt";  // as an archive from Windows leaves it
     const auto remove = [&](auto&& meanwhile) {
-        WriteFileSafely(path, "one");
+        std::ofstream(path) << "one";
         const FileState read = File(path, FileMode::Read).State().value();
         meanwhile();
         const std::error_code error = RemoveRead(path, read);

@@ -456,6 +456,17 @@ TEST_F(Launched, WhatWasFetchedIsMappedBeforeItEnds) {
     EXPECT_EQ(Read("out/all.inv"), invoices) << Read("summary.txt");
 }
 
+TEST_F(Launched, ADeafAdapterDoesNotKeepItForEver) {
+    constexpr uint16_t kQueue = 152;
+    environment = {"env", std::string("VRX_HOME=") + TEST_ADAPTERS, "ADAPTER_LOG=" + Path("calls")};
+    watch.cards[0] = {.isInput = true, .adapter = kQueue, .text = "-deaf", .triggers = true};
+    Start();
+    EXPECT_TRUE(Soon([&] { return Read("calls").find("Deaf") != std::string::npos; }));
+    Socket control = Connect("control");
+    EXPECT_EQ(Ask(control, Words({1}), 4), Words({1}));
+    EXPECT_EQ(Stop(), 1) << "asked again";
+}
+
 TEST_F(Launched, OtherUsersDoNotCommandIt) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
     Start();

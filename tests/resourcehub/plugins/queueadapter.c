@@ -1,8 +1,9 @@
 /* A test adapter that listens: each line that is added to the file of "-queue FILE" is a message. Watches with the same
  * "-with NAME" listen through one connection. A Get gives all of them, or, with "-single", one;
- * with "-lines", each with its line end. */
+ * with "-lines", each with its line end. With "-deaf" a listen never ends. */
 #include <pthread.h>
 #include <time.h>
+#include <unistd.h>
 
 #include "platform/platform.h"
 #include "tests/resourcehub/plugins/plugin_log.h"
@@ -57,6 +58,8 @@ static int CombinedListen(QPIOBJ* adapters, QPIOBJ* connection) {
     qpiAdaptCollGotoFirst(adapters);
     qpiAdaptCollGetNext(adapters, &first);
     qpiPropertyGetInteger(first, QPI_ADAPT_LISTEN_TIME, 0, &seconds);
+    if (strstr(CommandOf(first), "-deaf")) Log("Deaf");
+    while (strstr(CommandOf(first), "-deaf")) pause();
     pthread_mutex_lock(&lock);
     const int before = stops;
     for (int turn = 0; stops == before && !(count = AddMessagesOfAll(adapters)) && turn < seconds * 100; ++turn) {

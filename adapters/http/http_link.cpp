@@ -151,6 +151,8 @@ class HttpLink::Transfer {
     void SetTls();
     void SetRequest();
     bool Explain(CURLcode code, const char* reason);
+    /// A message that the server has begun to give is taken whole: it may keep none.
+    bool GoesOn() const { return Pump() && (!request_.isStopped || !*request_.isStopped || !reply_.line.empty()); }
 
     /// Runs the body; a failure gives `otherwise`.
     template <class Result, class Body>
@@ -288,10 +290,10 @@ void HttpLink::Transfer::SetFunctions() {
             return static_cast<Transfer*>(transfer)->SeekBody(offset, origin);
         });
     Set(CURLOPT_NOPROGRESS, 0L);
-    Set(CURLOPT_XFERINFODATA, request_.isStopped);
+    Set(CURLOPT_XFERINFODATA, this);
     Set(
-        CURLOPT_XFERINFOFUNCTION, +[](void* isStopped, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-            return static_cast<int>(!Pump() || (isStopped && *static_cast<const std::atomic<bool>*>(isStopped)));
+        CURLOPT_XFERINFOFUNCTION, +[](void* transfer, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+            return static_cast<int>(!static_cast<const Transfer*>(transfer)->GoesOn());
         });
 }
 

@@ -35,6 +35,8 @@ void LinkNumbers(Options& options, Record& record, Link&& link) {
     for (size_t i = 0; i < std::size(kWords); ++i) link(options.*kWords[i], record.words[i]);
 }
 
+/// Of maps that have no settings. Those that the designer makes begin with `CDGExecOptions::OfNewMaps`, without retries
+/// and with no audit of bursts.
 EXEOPTS Defaults() {
     EXEOPTS options = {};
     options.dwTraceFlags = TRACE_ALL | TRACE_ALL << 16;

@@ -357,9 +357,7 @@ void RecordGrid::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 void RecordGrid::contextMenuEvent(QContextMenuEvent* event) {
-    const bool isKey = event->reason() == QContextMenuEvent::Keyboard;
-    const QPoint below = viewport()->mapToGlobal(visualRect(currentIndex()).bottomLeft());
-    Commands::ShowMenu(*this, isKey ? below : event->globalPos(),
+    Commands::ShowMenu(*this, *event,
                        {"edit.cut", "edit.copy", "edit.paste", "", "edit.insert", "edit.delete", "", "edit.find",
                         "edit.replace", "", "map.resultsPage", "", "file.print"});
 }

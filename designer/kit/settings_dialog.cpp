@@ -106,6 +106,17 @@ void SettingsDialog::reject() {
     if (!IsTouched() || ConfirmDrop(this)) QDialog::reject();
 }
 
+bool SettingsDialog::MayClose() {
+    tree_.Commit();
+    if (!IsTouched()) return true;
+    raise();
+    activateWindow();
+    const Unsaved answer = AskUnsaved(this, windowTitle());
+    if (answer == Unsaved::Cancel || (answer == Unsaved::Save && !Store())) return false;
+    done(Rejected);
+    return true;
+}
+
 void SettingsDialog::Follow(const MapPlace& place) {
     place_ = place;
     if (task_.follow) task_.follow(place);
@@ -172,16 +183,7 @@ void OpenDialogs::Show(const MapPlace& place, const std::function<SettingsDialog
 }
 
 bool OpenDialogs::MayClose(CMapEditDoc* source) {
-    for (SettingsDialog* const dialog : Of(source)) {
-        dialog->Tree().Commit();
-        if (!dialog->IsTouched()) continue;
-        dialog->raise();
-        dialog->activateWindow();
-        const Unsaved answer = AskUnsaved(dialog, dialog->windowTitle());
-        if (answer == Unsaved::Cancel || (answer == Unsaved::Save && !dialog->Store())) return false;
-        dialog->done(QDialog::Rejected);
-    }
-    return true;
+    return std::ranges::all_of(Of(source), &SettingsDialog::MayClose);
 }
 
 }  // namespace weft::designer

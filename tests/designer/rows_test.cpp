@@ -1,10 +1,12 @@
 // Rows of output cards: where rules stand, and what a person does to several at once.
 #include <QAbstractItemModelTester>
+#include <random>
 
 #include "designer/model/rows/name_search.h"
 #include "designer/model/rows/row_edits.h"
 #include "designer/model/rows/rule_search.h"
 #include "designer/model/rows/rule_table.h"
+#include "designer/model/source/map_builder.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/types/tree_import.h"
@@ -40,8 +42,55 @@ class Rows : public OrdersTest {
         return rules;
     }
 
+    /// The output card of MakeInvoices gets these types, the last one InvoiceFile, and has no rules.
+    void ChangeTypes(const std::string& types) {
+        std::string script = *ReadTextFile(ORDERS "/trade.qts");
+        script.replace(script.find("<GROUP>Trade,InvoiceFile"), script.npos, types);
+        const QString file = folder_.filePath("trade.qts");
+        ASSERT_FALSE(WriteFileSafely(file.toStdString(), script));
+        UnwatchedWork work;
+        const TreeImport made = ImportTree(file, folder_.filePath("trade.qtt"), work);
+        ASSERT_EQ(made.errors, 0) << made.messages.value(0).text.toStdString();
+        TypeTrees::Instance().Forget();
+        ASSERT_TRUE(StoreRule(*source_, source_->CurrentMap(), "Invoice:InvoicesOut", {}));
+    }
+
     std::string before_;
 };
+
+/// Sequences, choices and partitioned types within each other, and InvoiceFile, which has them all.
+std::string AnyTypes(std::mt19937& random) {
+    constexpr int kGroups = 40;
+    constexpr const char* kRanges[] = {"1,1", "0,1", "0,S", "2,2", "0,3"};
+    std::vector<std::string> parts = {"OrderId"};
+    std::string script, all;
+    const auto addGroup = [&](const std::string& around, const std::string& name, bool isChoice) {
+        const std::string sign = "[<Literal>[<Western>ASCII]," + name + ":]";
+        script += "<GROUP>" + around + "," + name + ",,,,[<TypeSyntax>[<INITIATOR>" + sign +
+                  "],[<TERMINATOR>[<Literal>[<Western>ASCII],<LF>]]]\n";
+        script += isChoice ? "<Choice>\n" : "<Sequence>\n";
+        const size_t first = random() % parts.size();
+        for (size_t i = 0; i < std::min<size_t>(3, parts.size()); ++i) {
+            const std::string& part = parts[(first + i) % parts.size()];
+            script += isChoice ? "<ChoiceComponent>" + part + "\n"
+                               : "<SequenceComponent>" + part + ",[<Range>" + kRanges[random() % 5] + "]\n";
+        }
+    };
+    for (int i = 0; i < kGroups; ++i) {
+        const std::string name = "Group" + std::to_string(i);
+        const unsigned form = random() % 3;
+        if (form == 0) {
+            script += "<GROUP>Trade," + name + "\n<Sequence>YES,[<Implicit>]\n";
+            for (const char* partition : {"A", "B"}) addGroup(name + " Trade", partition + std::to_string(i), false);
+        } else {
+            addGroup("Trade", name, form == 1);
+        }
+        if (i == 0) parts.clear();  // beside groups an item could not be told from them
+        parts.push_back(name);
+        all += "<SequenceComponent>" + name + ",[<Range>" + kRanges[random() % 5] + "]\n";
+    }
+    return script + "<GROUP>Trade,InvoiceFile\n<Sequence>\n" + all;
+}
 
 TEST_F(Rows, OccurrencesTakeTheirRulesAlong) {
     const QAbstractItemModelTester tester(&Card());
@@ -92,15 +141,7 @@ TEST_F(Rows, ManyRulesAreOneEdit) {
 }
 
 TEST_F(Rows, OfASeriesThatIsFullNothingIsLeftForFurtherRules) {
-    std::string script = *ReadTextFile(ORDERS "/trade.qts");
-    const std::string any = "Invoice,[<Range>0,S]";
-    script.replace(script.find(any), any.size(), "Invoice,[<Range>2,2]");
-    const QString file = folder_.filePath("trade.qts");
-    ASSERT_FALSE(WriteFileSafely(file.toStdString(), script));
-    UnwatchedWork work;
-    ASSERT_EQ(ImportTree(file, folder_.filePath("trade.qtt"), work).errors, 0);
-    TypeTrees::Instance().Forget();
-    ASSERT_TRUE(Edits().Clear({Row("Invoice:InvoicesOut")}));
+    ChangeTypes("<GROUP>Trade,InvoiceFile\n<Sequence>\n<SequenceComponent>Invoice,[<Range>2,2]\n");
     for (const char* object : {"Tier:Invoice[1]:InvoicesOut", "Tier:Invoice[2]:InvoicesOut"})
         ASSERT_TRUE(StoreRule(*source_, source_->CurrentMap(), object, "=\"x\""));
     for (const char* series : {"Invoice[1]:InvoicesOut", "Invoice[2]:InvoicesOut", "Invoice:InvoicesOut"})
@@ -108,6 +149,36 @@ TEST_F(Rows, OfASeriesThatIsFullNothingIsLeftForFurtherRules) {
     ASSERT_TRUE(Edits().StoreNone(Edits().Shown(), RowEdits::Ruled::Keep));
     constexpr int kParts = 5;
     EXPECT_EQ(Rules().size(), 2 * kParts) << Rules().join('\n').toStdString();
+}
+
+TEST_F(Rows, WhereTheyTakeRulesABuildTakesThemToo) {
+    std::mt19937 random(1);
+    ChangeTypes(AnyTypes(random));
+    const MapNumber map = source_->CurrentMap();
+    const QModelIndex whole = Card().index(0, 0);
+    Card().Open(whole);
+    int stored = 0;
+    for (int step = 0; step < 2000; ++step) {
+        QModelIndex row = whole;
+        do {
+            row = Card().index(int(random() % unsigned(Card().rowCount(row))), 0, row);
+        } while (Card().rowCount(row) > 0 && random() % 8 != 0);
+        const unsigned choice = random() % 4;
+        if (choice == 0 || Card().WhyNoRule(row) != Obstacle::None) {
+            Card().Open(row);
+            continue;
+        }
+        // An occurrence gets its rule at once: a build knows only those that have one.
+        if (const QModelIndex added = choice == 1 ? Edits().Add(row) : QModelIndex(); added.isValid()) row = added;
+        const QString object = row.data(COutputCardTreeInfo::ObjectNameRole).toString();
+        ASSERT_TRUE(StoreRule(*source_, map, object, "=\"x\"")) << object.toStdString();
+        ++stored;
+    }
+    EXPECT_GT(stored, 100);
+    UnwatchedWork work;
+    for (const BuildFinding& finding : BuildMaps(*source_, {map}, kNativePlatform, {}, work).front().findings)
+        EXPECT_FALSE(finding.number == "M101")
+            << finding.object.toStdString() << ": " << finding.sentence.toStdString();
 }
 
 TEST_F(Rows, ARuleThatFindsNoRowIsUnresolvedAndSaysWhy) {

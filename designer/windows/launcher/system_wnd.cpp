@@ -309,16 +309,8 @@ void SystemWnd::Do(EditCommand command) {
 }
 
 bool SystemWnd::MayClose() {
-    for (const QPointer<SettingsDialog>& dialog : std::as_const(dialogs_)) {
-        if (!dialog) continue;
-        dialog->Tree().Commit();
-        if (!dialog->IsTouched()) continue;
-        dialog->raise();
-        dialog->activateWindow();
-        const Unsaved answer = AskUnsaved(dialog, dialog->windowTitle());
-        if (answer == Unsaved::Cancel || (answer == Unsaved::Save && !dialog->Store())) return false;
-        dialog->done(QDialog::Rejected);
-    }
+    for (const QPointer<SettingsDialog>& dialog : std::as_const(dialogs_))
+        if (dialog && !dialog->MayClose()) return false;
     if (!document_->IsChanged()) return true;
     const Unsaved answer = AskUnsaved(this, document_->Name());
     return answer == Unsaved::Drop || (answer == Unsaved::Save && Save());

@@ -43,8 +43,7 @@ void FindingList::Do(EditCommand command) {
 }
 
 void FindingList::contextMenuEvent(QContextMenuEvent* event) {
-    Commands::ShowMenu(*this, event->globalPos(),
-                       {"edit.copy", "edit.selectAll", "", "map.resultsPage", "", "file.print"});
+    Commands::ShowMenu(*this, *event, {"edit.copy", "edit.selectAll", "", "map.resultsPage", "", "file.print"});
 }
 
 }  // namespace weft::designer

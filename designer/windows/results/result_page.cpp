@@ -215,7 +215,7 @@ void ResultPage::timerEvent(QTimerEvent*) {
 
 void ResultPage::contextMenuEvent(QContextMenuEvent* event) {
     Commands::ShowMenu(
-        *this, event->globalPos(),
+        *this, *event,
         {"edit.copy", "edit.selectAll", "", "edit.find", "edit.findNext", "", "map.resultsPage", "", "file.print"});
 }
 

@@ -282,15 +282,15 @@ TEST_F(Mapping, AnOccurrenceThatIsAddedIsSelectedAlone) {
     view.setCurrentIndex(Row(view, "Invoice (s)"));
     Press(Qt::Key_Insert, Qt::ControlModifier);
     ASSERT_EQ(view.Selected().size(), 1);
-    EXPECT_EQ(view.Selected().front().data(), "Invoice[1]");
+    EXPECT_EQ(view.Selected().front().data(), "Invoice [1]");
     Press(Qt::Key_Insert, Qt::ControlModifier);
     ASSERT_EQ(window_.Focus().Place().object, "Invoice [2]:InvoicesOut");
-    ASSERT_TRUE(view.Edits().Move(Row(view, "Invoice[2]"), RowEdits::Beside::Before, Row(view, "Invoice[1]")));
+    ASSERT_TRUE(view.Edits().Move(Row(view, "Invoice [2]"), RowEdits::Beside::Before, Row(view, "Invoice [1]")));
     EXPECT_EQ(window_.Focus().Place().object, "Invoice [1]:InvoicesOut") << "a rule that is typed now is its own";
-    ASSERT_TRUE(view.Edits().Remove({Row(view, "Invoice[2]")}));
+    ASSERT_TRUE(view.Edits().Remove({Row(view, "Invoice [2]")}));
     Press(Qt::Key_Down, Qt::ShiftModifier);  // the current row is none that was added, but one is selected
     Press(Qt::Key_Delete, Qt::ControlModifier);
-    EXPECT_FALSE(Row(view, "Invoice[1]").isValid());
+    EXPECT_FALSE(Row(view, "Invoice [1]").isValid());
     view.setCurrentIndex(Row(view, "Invoice (s)"));
     Press('G', Qt::ControlModifier);
     EXPECT_EQ(source.Source().Name(source.CurrentMap()), "MakeInvoice") << "which the rule calls";

@@ -8,6 +8,8 @@
 #include "designer/kit/rule_edit.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/cards/card_holder_view.h"
+#include "designer/windows/cards/card_wnd.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -60,6 +62,35 @@ TEST_F(WorkingDay, AnEmptyFileIsANewSource) {
     const CMapEditDoc* const source = window_.Focus().Shown();
     EXPECT_EQ(source->Name(), "new.qms");
     EXPECT_TRUE(source->HasFile() && !source->IsChanged());
+}
+
+TEST_F(WorkingDay, EachOfThreeCardsHasItsTitleInSight) {
+    CMapEditDoc& source = *window_.Focus().Shown();
+    ShowMap("MakeInvoice");
+    for (const char* const name : {"Second", "Third"}) {
+        CCard card = source.Source().Cards(source.CurrentMap(), Side::Output).front();
+        card.name = name;
+        ASSERT_TRUE(AddCard(source, source.CurrentMap(), Side::Output, card));
+    }
+    auto& outputs = dynamic_cast<CCardWnd&>(*window_.findChild<QMdiSubWindow*>("outputs"));
+    auto* const stack = outputs.findChild<CCardHolderView*>();
+    const auto click = [&](int line) {
+        constexpr int kLine = 24;
+        QTest::mouseClick(stack, Qt::LeftButton, {}, {stack->width() / 2, line * kLine + kLine / 2});
+        return outputs.FrontCard().toStdString();
+    };
+    ASSERT_EQ(outputs.FrontCard(), "Third");
+    EXPECT_EQ(click(0), "InvoiceOut");
+    EXPECT_EQ(click(1), "Third");
+    EXPECT_EQ(click(1), "Second");
+}
+
+TEST_F(WorkingDay, TheTitleTellsAtOnceWhatIsUnderSourceControl) {
+    EXPECT_FALSE(window_.windowTitle().contains("(read-only)"));
+    Do("control.add");
+    EXPECT_TRUE(window_.windowTitle().contains("(read-only)"));
+    Do("control.checkOut");
+    EXPECT_FALSE(window_.windowTitle().contains("(read-only)"));
 }
 
 TEST_F(WorkingDay, AMapIsFoundAgainAsItWasLeft) {

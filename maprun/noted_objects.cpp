@@ -14,13 +14,16 @@ namespace {
 constexpr size_t kHandful = 5;
 
 /// What ends the lines: a line feed, or a carriage return where there is none, as in HL7; 0 in data without lines.
-/// Numbers of records of a host hold bytes like line ends, and zeros; so does UTF-16, with a zero in every letter.
+/// Numbers of records hold bytes like line ends, and zeros; so does UTF-16, with a zero in nearly every letter, but
+/// always on the same side of it.
 char FindLineEnd(OpenFile& card) {
-    constexpr size_t kLongestLine = 10'000, kLettersToAZero = 5;
+    constexpr size_t kLongestLine = 10'000, kLettersToAZero = 5, kZerosToAStrayOne = 10;
     std::string start(kLongestLine, '\0');
     start.resize(card.bytes->Read(0, start.data(), start.size()));
-    const auto zeros = static_cast<size_t>(std::ranges::count(start, '\0'));
-    if (zeros != 0 && zeros * kLettersToAZero <= start.size()) return 0;
+    size_t zeros[2] = {};
+    for (size_t i = 0; i < start.size(); ++i) zeros[i % 2] += start[i] == '\0';
+    const auto [fewer, more] = std::minmax(zeros[0], zeros[1]);
+    if (more != 0 && (more * kLettersToAZero <= start.size() || fewer * kZerosToAStrayOne > more)) return 0;
     if (start.find('\n') != start.npos) return '\n';
     return start.find('\r') != start.npos ? '\r' : '\0';
 }

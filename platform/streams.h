@@ -138,6 +138,7 @@ class WEFT_EXPORT CQpiStream : public CQpiBase {
     void AppendZeros(uint64_t count);
     void CutPages(uint64_t size);
 
+    [[noreturn]] void FailFile(int code, const char* function, const std::error_code& why) const;
     void OpenFile();
     void CloseFile();
     void WriteFile(uint64_t position, std::string_view data);

@@ -156,9 +156,9 @@ Value ToBaseTen(Call& call) {
 
 /// SYMBOL(number): the character with that code in the map's own set.
 Value Symbol(Call& call) {
-    const int64_t code = call.WholeArgument(0).value_or(0);
+    const int64_t code = call.WholeArgument(0).value_or(-1);
     const char character = static_cast<char>(code);
-    return code < 1 || code > UINT8_MAX ? Value() : call.KeepText({&character, 1}, call.run.texts.native);
+    return code < 0 || code > UINT8_MAX ? Value() : call.KeepText({&character, 1}, call.run.texts.native);
 }
 
 constexpr FunctionEntry kFunctions[] = {

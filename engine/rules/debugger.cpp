@@ -160,8 +160,10 @@ bool Debugger::Show(ObjectData& request) {
         text_ = DumpRule(run_.map.file.Entry(Pool::Rules, view_->rule), RuleForm::Compiled);
     } else {
         const Value& value = *view_->value;
-        if (value.kind == Value::Kind::DateTime)
-            text_ = ShownDate(*value.date);
+        const bool isBinaryDate = value.kind == Value::Kind::Bytes && value.IsDate();
+        const auto date = isBinaryDate || value.kind == Value::Kind::DateTime ? DateOf(run_, value) : std::nullopt;
+        if (date)
+            text_ = ShownDate(*date);
         else if (const std::string_view text = TextOf(run_, value); value.IsRaw())
             text_ = text;
         else
@@ -169,7 +171,8 @@ bool Debugger::Show(ObjectData& request) {
     }
     const bool isShown = show(
         text_.size(), [&](size_t offset, size_t length) { return std::string_view(text_).substr(offset, length); });
-    const bool isStored = isResult && (view_->value->kind == Value::Kind::Bytes || view_->value->kind == Value::Kind::Text);
+    const bool isStored = isResult && (view_->value->kind == Value::Kind::Text ||
+                                       (view_->value->kind == Value::Kind::Bytes && !view_->value->IsDate()));
     if (isStored && !IsPacked(*view_->value)) request.size = static_cast<uint32_t>(view_->value->text.size());
     return isShown;
 }

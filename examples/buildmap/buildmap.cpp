@@ -44,7 +44,8 @@ Makes the compiled map FOLDER/MAP.qmc, which lumo runs.
 
   -all           all maps that can run by themselves
   -platform N    for another machine; 23 is Linux
-  -text          writes map sources (.qms) and type trees (.qtt) as texts, of which buildmap makes them again
+  -text          writes map sources (.qms) and type trees (.qtt) as texts, of which buildmap makes them again; and the
+                 types of a schema (.qtx), to read their names
 
 examples/README.md says how the texts are written, and which platforms there are.)";
 
@@ -263,13 +264,15 @@ int Build(const Order& order) {
 int WriteTexts(const std::vector<std::string>& stored, const std::string& folder) {
     int status = 0;
     for (const std::string& file : stored) {
-        const std::string text = IsMapSource(file) || IsTypeTree(file) ? TextOf(file) : "";
+        const bool isSchema = IsSchemaTree(file);
+        const std::string text = IsMapSource(file) || IsTypeTree(file) || isSchema ? TextOf(file) : "";
         if (text.empty()) {
-            status = Fail(file + " is no map source (.qms) and no type tree (.qtt) that can be read.");
+            status = Fail(file + " is no map source (.qms) and no type tree (.qtt, .qtx) that can be read.");
             continue;
         }
-        const std::string path =
-            JoinPath(folder, std::string(SplitPath(file).base) + (IsMapSource(file) ? ".xml" : ".qts"));
+        // A script beside a schema may have the schema's name, but other types.
+        const char* extension = IsMapSource(file) ? ".xml" : isSchema ? ".qtx.qts" : ".qts";
+        const std::string path = JoinPath(folder, std::string(SplitPath(file).base) + extension);
         KeepHandwriting(path, text, file);
         if (const std::error_code error = WriteFileSafely(path, text)) {
             status = Fail(path + " cannot be written: " + error.message());

@@ -40,6 +40,10 @@ bool IsTypeTree(std::string_view path) {
     return EqualFolded(SplitPath(path).extension, ".qtt");
 }
 
+bool IsSchemaTree(std::string_view path) {
+    return EqualFolded(SplitPath(path).extension, ".qtx");
+}
+
 std::string TextOf(const std::string& storedPath) {
     if (IsMapSource(storedPath)) {
         const MapSourceHandle source = OpenMapFile(storedPath.c_str(), kSourceRead);

@@ -7,6 +7,7 @@
 
 bool IsMapSource(std::string_view path);  ///< by its name
 bool IsTypeTree(std::string_view path);
+bool IsSchemaTree(std::string_view path);
 
 /// The same for the same content, wherever the file lies. Empty when there is none that can be read.
 std::string TextOf(const std::string& storedPath);

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <climits>
 #include <mutex>
 
 #include "host/immortal.h"
+#include "host/notices.h"
 #include "host/texts.h"
 #include "platform/base/entry.h"
 
@@ -100,6 +102,20 @@ void CQpiStream::CutPages(uint64_t size) {
 
 // ------------------------------------------------------------------------------------------------------------ The file
 
+/// Callers get a number only: people hear which folder it is, and the setting that names it.
+void CQpiStream::FailFile(int code, const char* function, const std::error_code& why) const {
+    const auto isOfSettings = [this] {
+        const std::lock_guard guard(TheSettings().lock);
+        return folder_ == TheSettings().folder;
+    };
+    if (fileName_.empty() && isOfSettings()) {
+        const std::string folder = folder_.empty() ? TemporaryFolder() : folder_;
+        Notify("Streams", "Data that are too large for memory cannot be kept in " + folder +
+                              " (StreamMaxMemDirectory): " + why.message());
+    }
+    Fail(code, function);
+}
+
 void CQpiStream::OpenFile() {
     if (file_) return;
     if (fileName_.empty()) {
@@ -107,7 +123,7 @@ void CQpiStream::OpenFile() {
     } else {
         file_ = File(fileName_, FileMode::Create);
     }
-    if (!file_) Fail(QPI_FILE_OPEN_FAILED, "CQpiStreamFile::_Open");
+    if (!file_) FailFile(QPI_FILE_OPEN_FAILED, "CQpiStreamFile::_Open", file_.Error());
 }
 
 void CQpiStream::CloseFile() {
@@ -120,7 +136,8 @@ void CQpiStream::CloseFile() {
 
 void CQpiStream::WriteFile(uint64_t position, std::string_view data) {
     OpenFile();
-    if (!file_.WriteAt(position, data.data(), data.size())) Fail(QPI_FILE_WRITE_FAILED, "CQpiStreamFile::Write");
+    if (!file_.WriteAt(position, data.data(), data.size()))
+        FailFile(QPI_FILE_WRITE_FAILED, "CQpiStreamFile::Write", {errno, std::generic_category()});
 }
 
 void CQpiStream::Flush() {
@@ -186,7 +203,7 @@ void CQpiStream::AppendZeros(uint64_t count) {
     OpenFile();
     // Bytes of an earlier, longer content go first.
     if (!file_.Truncate(fileSize_) || !file_.Truncate(fileSize_ + count))
-        Fail(QPI_FILE_WRITE_FAILED, "CQpiStreamFile::SetSize");
+        FailFile(QPI_FILE_WRITE_FAILED, "CQpiStreamFile::SetSize", file_.Error());
     fileSize_ += count;
 }
 

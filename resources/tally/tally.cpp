@@ -35,6 +35,7 @@ struct Guard {
     int64_t table = 0;  ///< the number that the table's memory is named by now
     struct Process {
         uint32_t id;
+        uint32_t isKeeper;
         uint64_t start;
     };
     std::array<Process, 500> processes = {};
@@ -136,6 +137,7 @@ struct TallyTable {
     void Work();
     void Stop();
     void CheckProcesses();
+    void Leave(Guard::Process& process);
     void Forget(uint32_t process);
 
     const TraceCallback trace_;
@@ -253,7 +255,7 @@ bool TallyTable::OpenShared(bool isKeeper) {
         CheckProcesses();
         const auto free = std::find_if(guard_->processes.begin(), guard_->processes.end(),
                                        [](const Guard::Process& process) { return process.id == 0; });
-        if (free != guard_->processes.end()) *free = {ProcessId(), ProcessStart(ProcessId()).value_or(0)};
+        if (free != guard_->processes.end()) *free = {ProcessId(), isKeeper, ProcessStart(ProcessId()).value_or(0)};
         ++table_.Head().processes;
         if (isKeeper) ++table_.Head().keepers;
         TellSize();
@@ -523,6 +525,15 @@ void TallyTable::Work() {
     } while (!stop_.WaitFor(settings_.interval));
 }
 
+/// With the table locked: one process less has it open.
+void TallyTable::Leave(Guard::Process& process) {
+    Header& head = table_.Head();
+    --head.processes;
+    if (process.isKeeper && head.keepers != 0) --head.keepers;
+    head.listStamp = Now();
+    process.id = 0;
+}
+
 /// With the table locked: what belongs to dead processes goes.
 void TallyTable::CheckProcesses() {
     for (Guard::Process& process : guard_->processes) {
@@ -537,9 +548,7 @@ void TallyTable::CheckProcesses() {
         }
         std::erase_if(woken, [&](const Woken& one) { return one.process == process.id; });
         Wake(woken);
-        --table_.Head().processes;
-        table_.Head().listStamp = Now();
-        process.id = 0;
+        Leave(process);
         isListOld_ = true;
     }
 }
@@ -550,9 +559,7 @@ void TallyTable::Forget(uint32_t id) {
     if (!locked) return;
     for (Guard::Process& process : guard_->processes) {
         if (process.id != id) continue;
-        process.id = 0;
-        --table_.Head().processes;
-        table_.Head().listStamp = Now();
+        Leave(process);
         Trace(TallyEvent::ProcessLeaves, table_.Head().processes);
     }
 }

@@ -369,6 +369,8 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
                   "nor what follows\n");
     Write("Source.txt", "LIN+1'QTY+5'\rLIN+2'\r");
     EXPECT_NE(Lumos({"Quotes", "-R0"}).output.find("Source.txt line 1: '"), std::string::npos);
+    Write("Source.txt", std::string("LIN+1'QTY+5'\0\0\0\n\0\0\0\0\0\0\0\0", 24));
+    EXPECT_NE(Lumos({"Quotes", "-R0"}).output.find("Source.txt byte 13: '"), std::string::npos);
 }
 
 TEST_F(Lumo, SaysWhatTheTypeTreeSaysOfABrokenRule) {

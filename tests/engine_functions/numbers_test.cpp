@@ -85,7 +85,9 @@ TEST(Numbers, Texts) {
         {R"(NUMBERTOTEXT(TOBASETEN("1", 1)))", "NONE"},
         {R"(SYMBOL(65))", "A"},
         {R"(SYMBOL(228))", "ä"},
-        {R"(SYMBOL(0))", "NONE"},
+        {R"(STREAMTOHEXTEXT(SYMBOL(0)))", "00"},
+        {R"(SYMBOL(-1))", "NONE"},
+        {R"(SYMBOL(TEXTTONUMBER("")))", "NONE"},
         {R"(SYMBOL(256))", "NONE"},
     });
 }

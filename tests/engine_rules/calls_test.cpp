@@ -155,7 +155,11 @@ TEST(ExternalCalls, TheCallerMayEndTheRun) {
 TEST(Debuggers, SeeEveryExpressionAndItsValue) {
     Bench bench;
     bench.map.types[bench.Type("Name")].item.charset = kCharsetEbcdic;
-    bench.In("Binary=%00%C8 Total=7.50 Packed=%12%34%5D Order{Id=a Name=%C1%82} Order{Id=c} Order{Id=b}");
+    TypeRecord& day = bench.map.types[bench.Type("Day")];
+    day.classes.Set(TypeClass::Binary);
+    day.item.flags.bits = static_cast<uint8_t>(BinaryKind::BinaryCoded);
+    day.item.maxSize = 8;
+    bench.In("Binary=%00%C8 Total=7.50 Packed=%12%34%5D Day=%20%24%02%29 Order{Id=a Name=%C1%82} Order{Id=c} Order{Id=b}");
     static std::string seen;
     static Debugger* debugger;
     bench.files.Slots().debugCall = [](void*, int16_t, InstanceContext*) -> int32_t {
@@ -177,7 +181,8 @@ TEST(Debuggers, SeeEveryExpressionAndItsValue) {
           {"Binary:Src", "(200/2)"},
           {"Packed:Src", "(-12345)"},
           {"Total:Src", "(7.50)"},
-          {"Day:Src", "()"},
+          {"Day:Src", "(2/29/2024 )"},
+          {"Price:Src", "()"},
           {"Name:Src", "(Ab)"},
           {"IF(ABSENT(Total:Src) | PRESENT(Total:Src), 1, 2)", "((FALSE)(TRUE)(1)"},
           {"G(Total:Src)", "((7.50)"},

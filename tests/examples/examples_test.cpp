@@ -253,6 +253,8 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
                     {"order.xml", "<price>2</price>", "<price>two</price>", "order.xml line 4: price 'two': "},
                     {"order.xml", "<price>2</price>", "<price>2", "order.xml line 4: expected end of tag 'price'"},
                     {"order.xml", "</order>", "</order>\n<order/>", "order.xml line 6: '<order/>' fits nowhere"}});
+    EXPECT_EQ(documents.Run({WEFT_BUILDMAP, "-text", "order.qtx", "."}).output, "made order.qtx.qts\n");
+    EXPECT_NE(documents.Read("order.qtx.qts").find("<ITEM>line order XSD,article,"), std::string::npos);
 }
 
 /// A mistake in one of the texts of an example, and the first thing that buildmap says of it.

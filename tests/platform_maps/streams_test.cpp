@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "host/notices.h"
 #include "tests/host/scratch_folder.h"
 
 namespace weft {
@@ -109,6 +110,14 @@ TEST(Streams, MoveToAFileWhenTheyGrow) {
 
     CQpiStream nowhere(0, nullptr, (folder / "missing/file").c_str(), 0);
     EXPECT_EQ(CodeOf([&] { nowhere.Write("x", 1); }), QPI_FILE_OPEN_FAILED);
+
+    std::string told;
+    SetNoticeHook([&](std::string_view, std::string_view text) { told = text; });
+    EXPECT_EQ(qpiSetGlobalStreamSettings(0, "/no/such/folder"), 0);
+    EXPECT_EQ(CodeOf([] { CQpiStream().Write("x", 1); }), QPI_FILE_OPEN_FAILED);
+    EXPECT_EQ(qpiSetGlobalStreamSettings(500 << 20, ""), 0);
+    SetNoticeHook({});
+    EXPECT_NE(told.find("/no/such/folder (StreamMaxMemDirectory): No such file"), told.npos) << told;
 }
 
 TEST(Streams, LeaveAllTheirDataInAFileThatIsKept) {

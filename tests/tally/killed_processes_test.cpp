@@ -13,6 +13,7 @@
 #include "host/process.h"
 #include "host/texts.h"
 #include "host/threads.h"
+#include "resources/tally/layout.h"
 #include "resources/tally/tally.h"
 #include "tests/tally/count_entries.h"
 
@@ -76,14 +77,17 @@ void KillWhileOthersGoOn(int times, const std::function<void(int)>& work, const 
     user.join();
 
     int entries = 1;
+    uint32_t keepers = 0;
     for (const int64_t start = SteadyNanoseconds(); entries && SteadyNanoseconds() - start < 60 * kNanosecondsPerSecond;
          Sleep(10ms)) {
         TallyDump dump = {.copy = &dump};
         ASSERT_EQ(RMDumpTable(table, &dump, 1), 1);
         entries = CountEntries(dump, [](uint32_t process) { return !ProcessStart(process); });
+        keepers = static_cast<const tally::Header*>(dump.header)->keepers;
         RMFreeTableDump(&dump);
     }
     EXPECT_EQ(entries, 0) << "nothing is left of the dead";
+    EXPECT_LT(keepers, static_cast<uint32_t>(times) / 10) << "only living processes count, such as other tests'";
     RMDestroy(table, ProcessId());
 }
 
@@ -96,7 +100,7 @@ TEST(KilledProcesses, HoldingTheLockOfAHalfChangedTable) {
     KillWhileOthersGoOn(
         1000,
         [&](int i) {
-            TallyTable* table = RMInit(nullptr, killsItself, 0, 1, 0);
+            TallyTable* table = RMInit(nullptr, killsItself, 1, 1, 0);
             const std::string own = std::to_string(i);
             Add(table, i, {own, "a", own}, CARD_INPUT);
         },
@@ -107,7 +111,7 @@ TEST(KilledProcesses, AtAnyMoment) {
     KillWhileOthersGoOn(
         300,
         [](int i) {
-            TallyTable* table = RMInit(nullptr, nullptr, 0, 1, 0);
+            TallyTable* table = RMInit(nullptr, nullptr, 1, 1, 0);
             for (uint32_t seed = static_cast<uint32_t>(i);; seed = seed * 1103515245 + 12345) {
                 const int32_t entry = Add(table, static_cast<int32_t>(seed >> 8 & 0xFFFF),
                                           {"common", std::to_string(seed >> 16 & 63), "own" + std::to_string(seed)},

@@ -108,7 +108,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-R0", "Other"},
          3,
          "lumo: HERE/Other.qmc: The compiled map could not be opened (3): HERE/Other.qmc: No such file or directory\n"},
-        {{"Main", "-Q"}, 56, "lumo: The command line is wrong or names no map: Q (56)\n"},
+        {{"Main", "-1"}, 56, "lumo: The command line is wrong or names no map: 1 (56)\n"},
         {{"@none.txt"},
          56,
          "lumo: The command line is wrong or names no map: none.txt: No such file or directory (56)\n"},

@@ -92,7 +92,7 @@ constexpr OptionCase kOptions[] = {
     {"-R0T", 0, " -R0T"},
     {"-R5", 0, " -R5"},
     {"-R5T", 59, ""},
-    {"-Q", 56, "Q"},
+    {"-1", 56, "1"},
     {"-J", 56, "J"},
     {"-", 56, ""},
     {"; x", 56, ";"},
@@ -148,7 +148,7 @@ TEST_F(CommandLine, HasOptionsForEveryMap) {
 }
 
 TEST_F(CommandLine, GivesOptionsToTheMapBefore) {
-    const RunCall call = Parse("-AE\n" + Path("Main") + " -AE -TI\r\n;a comment -Q\n\t'" + Path("Main") + "'-F!34");
+    const RunCall call = Parse("-AE\n" + Path("Main") + " -AE -TI\r\n;a comment -1\n\t'" + Path("Main") + "'-F!34");
     ASSERT_EQ(call.maps.size(), 2u);
     EXPECT_EQ(call.maps[0].options.dwAuditLog, 1u);
     EXPECT_TRUE(call.maps[0].options.bTraceIn);
@@ -207,9 +207,9 @@ TEST_F(CommandLine, MayGoOnInAFile) {
 }
 
 TEST_F(CommandLine, IsRefusedWithItsCode) {
-    const auto [code, message, echo] = RunLine("map -Q");
+    const auto [code, message, echo] = RunLine("map -1");
     EXPECT_EQ(code, kMapBadCmdLine);
-    EXPECT_EQ(message, "The command line is wrong or names no map: Q");
+    EXPECT_EQ(message, "The command line is wrong or names no map: 1");
     EXPECT_EQ(echo, "56");
     EXPECT_EQ(RunLine("  \n").code, kMapBadCmdLine);
     EXPECT_EQ(RunLine("").code, kMapBadCmdLine);

@@ -83,6 +83,12 @@ bool IsLeftAlone(const Socket& socket) {
     return places[0].canRead;
 }
 
+/// Whether the method does nothing more the second time.
+bool IsHarmless(std::string_view method) {
+    constexpr std::string_view kHarmless[] = {"GET", "HEAD", "PUT", "DELETE", "OPTIONS", "TRACE"};
+    return std::ranges::any_of(kHarmless, [&](std::string_view harmless) { return EqualFolded(method, harmless); });
+}
+
 /// The list is freed after the transfer that uses it.
 class HeaderList {
   public:
@@ -175,7 +181,6 @@ class HttpLink::Transfer {
     size_t TakeBody(std::string_view data);
     size_t GiveBody(char* buffer, size_t size);
     int SeekBody(curl_off_t offset, int origin);
-    bool IsHarmless() const;
     bool MayRepeat() const;
     void WriteBody();
     bool EndHeaders();
@@ -361,8 +366,6 @@ void HttpLink::Transfer::SetRequest() {
         }
     }
     Set(CURLOPT_CUSTOMREQUEST, request_.method.c_str());
-    // The server may be about to end a connection from before, and nobody would know what became of the request.
-    Set(CURLOPT_FRESH_CONNECT, IsHarmless() ? 0L : 1L);
     // Without a value libcurl wants a semicolon, as a colon takes a line of its own out.
     for (const std::string& line : request_.headers)
         headers_.Add(WithoutBlanks(line).ends_with(':') && line.find(':') == WithoutBlanks(line).size() - 1
@@ -376,18 +379,11 @@ void HttpLink::Transfer::SetRequest() {
     Set(CURLOPT_HTTPHEADER, headers_.Get());
 }
 
-/// Whether the method does nothing more the second time.
-bool HttpLink::Transfer::IsHarmless() const {
-    constexpr std::string_view kHarmless[] = {"GET", "HEAD", "PUT", "DELETE", "OPTIONS", "TRACE"};
-    return std::ranges::any_of(kHarmless,
-                               [&](std::string_view method) { return EqualFolded(request_.method, method); });
-}
-
 /// libcurl sends a request again when a connection from before ends without an answer. The server may have done what it
 /// was asked for.
 bool HttpLink::Transfer::MayRepeat() const {
     const bool isSent = isHeaderSent_ && (isBodySent_ || request_.BodySize() == 0);
-    return !isSent || IsHarmless();
+    return !isSent || IsHarmless(request_.method);
 }
 
 curl_socket_t HttpLink::Transfer::OpenSocket() {
@@ -533,6 +529,8 @@ bool HttpLink::Open(const HttpServer& server, HttpRun& run) {
 bool HttpLink::Send(const HttpRequest& request, HttpRun& run, HttpReply& reply, CQpiStream& output) {
     trace_ = run.trace;
     failure_ = {};
+    // The server may be about to end a connection from before, and nobody would know what became of the request.
+    if (!IsHarmless(request.method)) curl_.reset();
     if (!curl_) curl_.reset(curl_easy_init());
     if (!curl_) throw std::bad_alloc();
     if (!links::IsSpoken(run.settings.tls.protocol) && run.settings.UsesTlsFor(request.server)) {

@@ -176,7 +176,8 @@ TEST_F(Rows, WhereTheyTakeRulesABuildTakesThemToo) {
     }
     EXPECT_GT(stored, 100);
     UnwatchedWork work;
-    for (const BuildFinding& finding : BuildMaps(*source_, {map}, kNativePlatform, {}, work).front().findings)
+    const QList<BuildReport> reports = BuildMaps(*source_, {map}, kNativePlatform, {}, work);
+    for (const BuildFinding& finding : reports.front().findings)
         EXPECT_FALSE(finding.number == "M101")
             << finding.object.toStdString() << ": " << finding.sentence.toStdString();
 }

@@ -205,7 +205,7 @@ bool ShowMembers(RuleFrame& frame, const RuleNode& source, uint16_t series, cons
     const bool isWhole = VisitMembers(frame, source, series, [&](const Place& place) {
         if (list.size() < kMostShown) {
             const Arena::Scope scope(frame.run.arena);
-            if (!list.empty()) list += ", ";
+            if (!list.empty()) list += " | ";  // values have commas
             list += TextOf(frame.run, ReadPlace(frame.run, place), kCharsetUtf8);
             if (list.size() >= kMostShown) list += " ...";
         }

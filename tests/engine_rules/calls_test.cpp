@@ -186,8 +186,8 @@ TEST(Debuggers, SeeEveryExpressionAndItsValue) {
           {"Name:Src", "(Ab)"},
           {"IF(ABSENT(Total:Src) | PRESENT(Total:Src), 1, 2)", "((FALSE)(TRUE)(1)"},
           {"G(Total:Src)", "((7.50)"},
-          {"COUNT(SORTDOWN(Id:Order:Src))", "(((a)(c)(b)c, b, a)3)"},
-          {"SERIESTOTEXT(SORTDOWN(EXTRACT(Id:Order:Src, Id:Order:Src > \"a\")))", "((((a)(c)(c)(b)(b)c, b)c, b)cb)"},
+          {"COUNT(SORTDOWN(Id:Order:Src))", "(((a)(c)(b)c | b | a)3)"},
+          {"SERIESTOTEXT(SORTDOWN(EXTRACT(Id:Order:Src, Id:Order:Src > \"a\")))", "((((a)(c)(c)(b)(b)c | b)c | b)cb)"},
           {"COUNT(EXTRACT(Id:Order:Src, Id:Order:Src > \"x\"))", "(((a)(c)(b))0)"},
           // A called map gets one member after the other.
           {"G(SORTDOWN(Id:Order:Src))", "(((a)(c)(b)c)((b)((a)"},

@@ -330,9 +330,10 @@ std::string StrayQuote(Run& run, Card& card, const Object& item, const Object& r
 
 std::string BeforeWhat(Run& run, Card& card, uint32_t at) {
     constexpr uint32_t kEnough = 20;
-    const uint32_t size = card.data.Size();
-    return at >= size ? "where the data end"
-                      : "before " + Quoted(run, card, at, std::min(size - at, kEnough), card.record.type);
+    const Arena::Scope scope(run.arena);
+    const auto follows = static_cast<uint32_t>(card.data.Peek(at, kEnough, run.arena).size());
+    return at >= card.data.Size() ? "where the data end"
+                                  : "before " + Quoted(run, card, at, follows, card.record.type);
 }
 
 std::string TooMuch(Run& run, Card& card) {

@@ -477,7 +477,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
     settings.workPrefix.clear();
     settings.isPart = true;
     const std::shared_ptr<RuleState> rules = run.rules ? run.rules : std::make_shared<RuleState>(run);
-    rules->tables = std::make_shared<SharedTables>();
+    rules->shared = std::make_shared<SharedSearches>(run.threads);
     SliceCutter cutter(run.map.output->Slices(), *frame, file, size, slices);
     char first = 0;
     const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too

@@ -1,7 +1,6 @@
 #include "engine/drive/slices.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <span>
@@ -305,17 +304,15 @@ class SearchedCards {
     bool isKept_ = false;
 };
 
-/// How large slices are: some for each thread, unless beginning one costs more than it is worth. For trials WEFT_SLICE
-/// says it, and then small cards are cut too.
+/// How large slices are: some for each thread, unless beginning one costs more than it is worth.
 class SliceSize {
   public:
     /// `all`: bytes of all input cards.
     SliceSize(uint32_t card, uint64_t all, size_t threads) {
         constexpr uint32_t kLeast = 16 * 1024, kMost = 128 * 1024, kForEach = 4;
         constexpr uint64_t kLeastOfAll = 4 * 1024 * 1024;
-        slice_ = all < kLeastOfAll ? 0 : std::clamp(static_cast<uint32_t>(card / (kForEach * threads)), kLeast, kMost);
-        if (const char* const text = std::getenv("WEFT_SLICE"))
-            slice_ = std::max<uint32_t>(static_cast<uint32_t>(std::strtoul(text, nullptr, 10)), 1);
+        const auto usual = std::clamp(static_cast<uint32_t>(card / (kForEach * threads)), kLeast, kMost);
+        slice_ = static_cast<uint32_t>(PieceSize(all < kLeastOfAll ? 0 : usual));
     }
 
     bool IsWorthIt() const { return slice_ != 0; }

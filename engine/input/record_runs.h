@@ -31,10 +31,17 @@ class RecordRuns {
         bool isUsable = false;
         char releaseByte = 0;  ///< 0: there is none
         RecordScan scan;
+
+        /// As far as there is no release character: the record that has one takes the long way.
+        std::string_view WithoutReleases(std::string_view data) const {
+            return releaseByte == 0 ? data : data.substr(0, data.find(releaseByte));
+        }
     };
     class Planner;
 
     const Known& KnownOf(const InputType& type, const InputSyntax* release);
+    uint32_t Keep(const RecordScan::Result& result, uint32_t& at);
+    uint32_t ReadTogether(const Known& known, uint32_t& at, uint32_t most);
 
     CardReader& r_;
     std::vector<Known> known_;

@@ -61,11 +61,11 @@ class RowGroups::Reader {
     bool IsUsable() const { return fieldCount_ <= RowSum::kMostFields; }
     ObjectRef First() const { return objects_.FirstInside(whole_, key_.row); }
 
-    /// From the first row behind `from` to that page's end. False when something about one is unusual.
-    bool Read(ObjectRef from, uint32_t lastPage, RowGroups& groups) const {
+    /// The rows behind `from`, up to `last`. False when something about one is unusual.
+    bool Read(ObjectRef from, ObjectRef last, RowGroups& groups) const {
         Flags<ObjectFlag> plain;
         plain.Set(ObjectFlag::Row);
-        for (ObjectRef ref = objects_.FirstAfter(from, key_.row); ref && ref < whole_ && ref.Page() <= lastPage;
+        for (ObjectRef ref = objects_.FirstAfter(from, key_.row); ref && ref < whole_ && ref <= last;
              ref = objects_.Next(ref)) {
             const Object row = objects_.Get(ref);
             if (row.level != level_ || row.IsInvalid()) continue;
@@ -170,26 +170,25 @@ std::shared_ptr<const RowGroups> RowGroups::Make(Run& run, const Rule& rule, con
     const char* const data = whole.card->data.Whole();
     const auto groups = std::make_shared<RowGroups>(data);
 
-    constexpr uint32_t kLeastPages = 4;
-    const uint32_t pages = whole.object.Page() - first.Page() + 1;
-    const uint32_t each = std::max(pages / static_cast<uint32_t>(2 * threads), kLeastPages);
+    const size_t fourPages = ObjectRef::At(4, 0).value, all = whole.object.value - first.value;
+    const auto each = static_cast<uint32_t>(PieceSize(std::max(all / (2 * threads), fourPages)));
     struct Part {
-        ObjectRef from;
+        ObjectRef from, last;
         std::unique_ptr<RowGroups> groups;  // null when something about the rows is unusual
     };
     ObjectRef next{first.value - 1};
     bool isWhole = true;
     DoInOrder<Part>(
-        std::min<size_t>(threads, pages / each),
+        std::min(threads, all / each),
         [&](Part& part) {
-            if (next > whole.object) return false;
             part.from = next;
-            next = ObjectRef::At(next.Page() + each, 0);
-            return true;
+            next.value += std::min(each, whole.object.value - next.value);
+            part.last = next;
+            return part.from != part.last;
         },
         [&](Part& part) {
             part.groups = std::make_unique<RowGroups>(data);
-            if (!reader.Read(part.from, part.from.Page() + each - 1, *part.groups)) part.groups.reset();
+            if (!reader.Read(part.from, part.last, *part.groups)) part.groups.reset();
         },
         [&](Part& part) { return isWhole = part.groups && groups->Add(*part.groups); });
     if (!isWhole) return nullptr;

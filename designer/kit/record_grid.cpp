@@ -176,6 +176,7 @@ class RecordCells : public RuleCells {
     void Leave(QWidget& editor, const QWidget* now) const {
         if (!now || now->window()->isModal()) return;
         QTimer::singleShot(0, &editor, [this, &editor] {
+            if (editor.isHidden()) return;  // the view has closed it
             for (const QWidget* focus = QApplication::focusWidget(); focus; focus = focus->parentWidget())
                 if (focus == &editor) return;  // also in the list of a choice, which is a window of its own
             if (typed_.Leave()) Q_EMIT const_cast<RecordCells*>(this)->closeEditor(&editor, NoHint);

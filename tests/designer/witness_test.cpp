@@ -109,10 +109,18 @@ class Witness : public PersonTest {
         else
             begun_.erase(FieldPlace());
     }
+    /// The end of a run may have had something to say.
+    void WaitForKeys() {
+        EXPECT_TRUE(QTest::qWaitFor([this] {
+            if (!QApplication::focusWidget()) window_.activateWindow();
+            return QApplication::focusWidget() != nullptr;
+        }));
+    }
     enum class Where { AtTheCaret, InPlaceOfAll };
     void TypeInField(const QString& letters, Where where = Where::AtTheCaret) {
         if (Field().isReadOnly()) return;
         QTest::mouseClick(Field().viewport(), Qt::LeftButton);
+        WaitForKeys();
         if (where == Where::InPlaceOfAll) Press(Qt::Key_A, Qt::ControlModifier);
         QString wanted = Field().toPlainText();
         const QTextCursor caret = Field().textCursor();
@@ -120,6 +128,7 @@ class Witness : public PersonTest {
         for (const QChar letter : letters) {
             QTest::keyClick(QApplication::focusWidget(), letter.toLatin1());
             if (Below(4) == 0) QApplication::processEvents();
+            WaitForKeys();
         }
         EXPECT_EQ(Field().toPlainText().toStdString(), wanted.toStdString());
         NoteField();
@@ -346,10 +355,7 @@ TEST_F(Witness, FindsAllThatThePersonHasMade) {
         const Act& act = acts[Below(int(acts.size()))];
         row_ = Here();
         SCOPED_TRACE(std::to_string(i) + " " + act.name + " at " + row_);
-        ASSERT_TRUE(QTest::qWaitFor([this] {  // a question has had the keys
-            if (!QApplication::focusWidget()) window_.activateWindow();
-            return QApplication::focusWidget() != nullptr;
-        }));
+        WaitForKeys();
         act.run();
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // views of cards that are gone
         Look(act);

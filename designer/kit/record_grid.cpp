@@ -312,8 +312,7 @@ void RecordGrid::Do(EditCommand command) {
         case EditCommand::Replace:
             return ShowFind(this, *this);
         case EditCommand::FindNext:
-            FindNext(LastFind());
-            return;
+            return FindAgain(this, *this);
         case EditCommand::Print:
             return Print();
     }
@@ -379,10 +378,8 @@ bool RecordGrid::FindNext(const FindRequest& asked) {
         const QModelIndex cell = table_->index(at / columns, at % columns);
         const bool isSearched = HoldsText(cell) || CellOf(cell) == Cell::Rule;
         if (!isSearched || !pattern.Find(cell.data().toString(), 0)) continue;
-        const QString question = asked.backwards ? QString("Nothing more above. Go on from the end?")
-                                                 : QString("Nothing more below. Go on from the beginning?");
-        if (at != place && !Confirm(this, question, QString("Go on"))) return true;
         Select(cell);
+        if (at != place) TellFromOtherEnd(this, asked);
         return true;
     }
     return false;

@@ -24,7 +24,7 @@ namespace weft::engine {
 
 /// How large a piece is: as usual, or what WEFT_SLICE says, for trials with few data.
 inline size_t PieceSize(size_t usual) {
-    const char* const text = std::getenv("WEFT_SLICE");
+    static const char* const text = std::getenv("WEFT_SLICE");
     return text ? std::max<size_t>(std::strtoul(text, nullptr, 10), 1) : usual;
 }
 

@@ -198,15 +198,30 @@ std::optional<const RowGroup*> KeyIndex::FindGroup(RuleFrame& frame, const RuleN
     if (!index || index->hasNoGroups_ || index->searches_ < kSearchesBefore) return std::nullopt;  // Find counts them
 
     const Arena::Scope scope(run.arena);
-    const TypeId type = frame.StepOf(*keyed->key).type;
-    const Value value = frame.Evaluate(*keyed->wanted);
-    if (value.text.empty() || !IsEqualByBytes(run, value, type)) return std::nullopt;
-    if (!index->groups_) index->MakeGroups(frame, call);
-    if (!index->groups_) return std::nullopt;
-    const RowGroup* const group = index->groups_->Find(value.text);
+    const TypeId key = frame.StepOf(*keyed->key).type;
+    const Value wanted = frame.Evaluate(*keyed->wanted);
+    if (!index->groups_ && IsEqualByBytes(run, wanted, key)) index->MakeGroups(frame, call);
+    return index->groups_ ? index->GroupOf(run, wanted, key) : std::nullopt;
+}
+
+std::string_view KeyIndex::FindField(const RuleState& state, const RuleNode& call, const Place& rows,
+                                     const Value& wanted, TypeId key) {
+    const auto found = state.indexes.find(call.site);
+    if (found == state.indexes.end()) return {};
+    const KeyIndex& index = found->second;
+    const ObjectRef whole = rows.object ? rows.object : rows.card->root;
+    if (!index.groups_ || index.card != rows.card || index.whole_ != whole) return {};
+    const RowGroup* const group = index.GroupOf(state.run, wanted, key).value_or(nullptr);
+    return group && group->first ? std::string_view(rows.card->data.Whole() + group->start, group->length)
+                                 : std::string_view();
+}
+
+std::optional<const RowGroup*> KeyIndex::GroupOf(Run& run, const Value& wanted, TypeId key) const {
+    if (wanted.text.empty() || !IsEqualByBytes(run, wanted, key)) return std::nullopt;
+    const RowGroup* const group = groups_->Find(wanted.text);
     if (group) return group->isWhole ? std::optional(group) : std::nullopt;
-    const std::optional<uint64_t> number = KeyNumberOf(run, value, run.map.rules->FormOf(type));
-    return number && !index->groups_->HasNumber(*number) ? std::optional(group) : std::nullopt;
+    const std::optional<uint64_t> number = KeyNumberOf(run, wanted, run.map.rules->FormOf(key));
+    return number && !groups_->HasNumber(*number) ? std::optional(group) : std::nullopt;
 }
 
 /// Members with the same key lie all over the card. False when its data may change.

@@ -113,6 +113,10 @@ class KeyIndex {
     static std::optional<Candidates> Find(RuleFrame& frame, const RuleNode& call);
     /// All rows that a search wants, null when there are none. No answer where Find has to be asked.
     static std::optional<const RowGroup*> FindGroup(RuleFrame& frame, const RuleNode& call);
+    /// The field that LOOKUP finds in these rows, whose keys are of the type. Empty where FindGroup has to be asked, as
+    /// it is first. 64 bytes behind the field may be read.
+    static std::string_view FindField(const RuleState& state, const RuleNode& call, const Place& rows,
+                                      const Value& wanted, TypeId key);
 
     Card* card = nullptr;
 
@@ -120,6 +124,7 @@ class KeyIndex {
     /// That of the call while its members lie in that object; null when these may change.
     static KeyIndex* Of(RuleFrame& frame, const RuleNode& call, const Place& whole);
 
+    std::optional<const RowGroup*> GroupOf(Run& run, const Value& wanted, TypeId key) const;
     bool LoadCard(const Run& run) const;
     template <class Table, class Make>
     std::shared_ptr<const Table> Take(SharedTables<Table>& shared, uint32_t site, const Make& make) const;

@@ -8,6 +8,7 @@
 #include "design/compiler/model/type_names.h"
 #include "design/mapcheck/card_files.h"
 #include "design/mapcheck/names_that_fit.h"
+#include "design/mapcheck/rule_places.h"
 #include "design/mapcheck/several_values.h"
 #include "design/ruleparse/ruleparse.h"
 
@@ -35,11 +36,6 @@ std::u16string Trimmed(const char16_t* text) {
 
 std::u16string_view LastName(std::u16string_view object) {
     return object.substr(object.find_last_of(u":> ") + 1);
-}
-
-bool HasRuleBelow(const ObjectNode& node) {
-    return std::ranges::any_of(node.children,
-                               [](const auto& child) { return child->rule != 0 || HasRuleBelow(*child); });
 }
 
 /// Whether `a` stands in front of `b`, or one of them around the other.
@@ -266,8 +262,8 @@ std::u16string MapAnalysis::WhyNoType(CardId card, const SourceCardEx& source) c
     const auto inside =
         std::ranges::find_if(types, [&own](const std::string& type) { return !own.empty() && type.starts_with(own); });
     const std::string meant = std::ranges::find(types, turned) != types.end() ? turned
-                              : inside != types.end()                          ? *inside
-                                                                               : Closest(types, name);
+                              : inside != types.end()                         ? *inside
+                                                                              : Closest(types, name);
     if (!meant.empty())
         return FormatTemplate(Text("MeantType"), name, SplitPath(TextView(source.lpszTreeName)).Name(), meant);
     return FormatTemplate(Text("NoType"), name, SplitPath(TextView(source.lpszTreeName)).Name(), List(types, name));
@@ -292,7 +288,7 @@ void MapAnalysis::CheckMap(uint16_t map) {
         if (!object.empty() && !text.empty()) CheckRule(map, object, text);
     }
     for (PartOfSeries& part : partsOfSeries_) {
-        if (IsSeries(*part.series)) Report(map, std::move(part.finding));
+        if (IsSeries(c_, *part.series)) Report(map, std::move(part.finding));
     }
     for (OwnReference& reference : ownReferences_) {
         const ObjectNode* deepest = reference.card;
@@ -458,11 +454,11 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
     };
     try {
         target = compiler::FindTarget(c_, map, object);
-        reason = WhyNotPlaced(*target->node);
-        if (const ObjectNode* series = reason.empty() ? SeriesAround(*target->node) : nullptr) {
+        reason = WhyNoRule(c_, *target->node);
+        if (const ObjectNode* series = reason.empty() ? SeriesAround(c_, *target->node) : nullptr) {
             reason = FormatTemplate(Text("BelowSeries"), c_.types[series->type].name);
             // Rules that follow may number its objects, until a single one is left.
-            if (MaximumOf(*series) != 0) {
+            if (MaximumOf(c_, *series) != 0) {
                 partsOfSeries_.push_back({series, finding()});
                 reason.clear();
             }
@@ -487,27 +483,10 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
     return target;
 }
 
-int32_t MapAnalysis::MaximumOf(const ObjectNode& object) const {
-    const size_t first = c_.types[object.parent->type].record.group.firstComponent;
-    return c_.components[first + object.component - 1u].maximum;
-}
-
-/// The objects of a component that no number names, unless just one is left for them.
-bool MapAnalysis::IsSeries(const ObjectNode& object) const {
-    if (object.component == 0 || object.occurrence != 0) return false;
-    const ptrdiff_t maximum = MaximumOf(object);
-    if (maximum <= 1) return maximum == 0;
-    const ptrdiff_t numbered = std::ranges::count_if(object.parent->children, [&](const auto& other) {
-        return other->component == object.component && other->occurrence != 0 &&
-               (other->occurrence <= maximum || other->occurrence == ObjectNode::kBehindAll);
-    });
-    return maximum - numbered != 1;
-}
-
 void MapAnalysis::CheckNumberOfValues(const CheckedRule& rule) {
     const ObjectNode* object = rule.target.node;
     while (object->parent && object->component == 0) object = object->parent;  // partitions are as many as their type
-    if (IsSeries(*object)) return;
+    if (IsSeries(c_, *object)) return;
     const std::optional<SeveralValues> several = FindSeveralValues(rule, singles_);
     if (!several) return;
     std::u16string reason = FormatTemplate(Text("OnlyTheFirst"), several->text, rule.object);
@@ -518,42 +497,6 @@ void MapAnalysis::CheckNumberOfValues(const CheckedRule& rule) {
                  .name = several->text,
                  .passage = rule.text.Find(path.back().name.substr(0, path.back().name.find(u'['))),
                  .reason = std::move(reason)});
-}
-
-/// Parts of a series are built by a map that is called for each object, or by naming one.
-const ObjectNode* MapAnalysis::SeriesAround(const ObjectNode& node) const {
-    for (const ObjectNode* around = node.parent; around; around = around->parent) {
-        const ObjectNode* series = around;
-        while (series->parent && series->component == 0) series = series->parent;
-        if (!c_.types[around->type].Is(TypeClass::Partitioned) && series->parent && IsSeries(*series)) return series;
-    }
-    return nullptr;
-}
-
-/// Empty when the object may have a rule here.
-std::u16string MapAnalysis::WhyNotPlaced(const ObjectNode& node) const {
-    const auto nameOf = [this](const ObjectNode& object) -> const std::string& { return c_.types[object.type].name; };
-    const auto componentOf = [this](const ObjectNode& object) {
-        return c_.components[c_.types[object.parent->type].record.group.firstComponent + object.component - 1u];
-    };
-    if (node.rule != 0) return FormatTemplate(Text("TwoRules"), nameOf(node));
-    if (HasRuleBelow(node)) return FormatTemplate(Text("RuleBelow"), nameOf(node));
-    for (const ObjectNode* part = &node; part->parent; part = part->parent) {
-        const ObjectNode& around = *part->parent;
-        if (around.rule != 0) return FormatTemplate(Text("RuleAbove"), nameOf(around));
-        if (part->component != 0) {
-            const auto maximum = static_cast<unsigned>(componentOf(*part).maximum);
-            const bool isNumbered = part->occurrence != 0 && part->occurrence != ObjectNode::kBehindAll;
-            if (isNumbered && maximum != 0 && part->occurrence > maximum)
-                return FormatTemplate(Text("IndexTooHigh"), nameOf(*part), maximum);
-        }
-        const bool isChoice = c_.types[around.type].record.group.flags.Has(GroupFlag::Choice) && part->component != 0;
-        for (const auto& other : around.children) {
-            if (isChoice && other->component != part->component && (other->rule != 0 || HasRuleBelow(*other)))
-                return FormatTemplate(Text("OtherAlternative"), nameOf(around), nameOf(*other));
-        }
-    }
-    return {};
 }
 
 bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
@@ -585,7 +528,7 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
             CheckOwnReference(rule, path, steps);
             CheckInside(rule, path);
         } catch (const CompileError& error) {
-            if (wanted != Wanted::Object) wanted = Wanted::Object, in.SkipExpression();
+            if (std::exchange(wanted, Wanted::Object) != Wanted::Object) in.SkipExpression();
             const compiler::UnknownName unknown = error.unknown.value_or(compiler::UnknownName{path.front().name});
             const bool isComment =
                 std::ranges::any_of(path, [](const PathPart& part) { return part.relation == Opcode::Comment; });
@@ -619,12 +562,12 @@ void MapAnalysis::CheckInside(const CheckedRule& rule, const std::vector<PathPar
         for (const uint16_t type : types) names.push_back(FullNameOf(tree, type));
         const std::vector<std::string> others(names.begin() + 1, names.end());
         const std::u16string text = ReferenceText(path);
-        rule.report({.message = Message::SeveralInside,
-                     .text = FormatTemplate(Text(Message::SeveralInside), rule.map, rule.object, text),
-                     .name = text,
-                     .passage = rule.text.Find(name),
-                     .reason = FormatTemplate(Text("SeveralInside"), text, names.front(), List(others, ""),
-                                              others.front())});
+        rule.report(
+            {.message = Message::SeveralInside,
+             .text = FormatTemplate(Text(Message::SeveralInside), rule.map, rule.object, text),
+             .name = text,
+             .passage = rule.text.Find(name),
+             .reason = FormatTemplate(Text("SeveralInside"), text, names.front(), List(others, ""), others.front())});
     }
 }
 
@@ -690,7 +633,7 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
             const ObjectNode& around = *left.back();
             left.pop_back();
             // What is below a series is refused by itself.
-            if (IsSeries(around)) continue;
+            if (IsSeries(c_, around)) continue;
             if (around.rule != 0 || !around.HasComponents()) {
                 for (const auto& part : around.children) left.push_back(part.get());
                 continue;

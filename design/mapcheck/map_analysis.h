@@ -80,12 +80,8 @@ class MapAnalysis {
     /// The object of the rule in its card's tree; null when it is not there, which is reported.
     std::optional<compiler::RuleTarget> PlaceRule(uint16_t map, const std::u16string& object,
                                                   const std::u16string& text);
-    int32_t MaximumOf(const compiler::ObjectNode& component) const;
-    bool IsSeries(const compiler::ObjectNode& object) const;
     /// Warns when the rule has several values, but its object is there once.
     void CheckNumberOfValues(const CheckedRule& rule);
-    const compiler::ObjectNode* SeriesAround(const compiler::ObjectNode& node) const;
-    std::u16string WhyNotPlaced(const compiler::ObjectNode& node) const;
     /// False for a rule that names a card which is not sound.
     bool CheckReferences(const CheckedRule& rule);
     void CheckInside(const CheckedRule& rule, const std::vector<compiler::PathPart>& path);

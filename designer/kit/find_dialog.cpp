@@ -12,6 +12,7 @@
 #include <QScreen>
 #include <algorithm>
 
+#include "designer/kit/ask.h"
 #include "designer/kit/theme.h"
 #include "designer/kit/window_place.h"
 
@@ -135,8 +136,16 @@ QRect CurrentRowOnScreen(const QAbstractItemView& view) {
     return {view.viewport()->mapToGlobal(row.topLeft()), row.size()};
 }
 
-const FindRequest& LastFind() {
-    return Last();
+void FindAgain(QWidget* view, Searchable& searchable) {
+    if (Last().find.isEmpty()) return ShowFind(view, searchable);
+    if (!searchable.FindNext(Last())) Say(view, QString("Nothing found."), "warning");
+}
+
+void TellFromOtherEnd(const QWidget* view, const FindRequest& asked) {
+    Say(view,
+        asked.backwards ? QString("Nothing more above. This is the last one.")
+                        : QString("Nothing more below. This is the first one from the top."),
+        "information");
 }
 
 }  // namespace weft::designer

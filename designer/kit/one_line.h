@@ -1,12 +1,16 @@
 // A label for texts of any length.
 #pragma once
 
+#include <QHelpEvent>
 #include <QLabel>
 #include <QPainter>
+#include <QToolTip>
+
+#include "designer/kit/plain_tip.h"
 
 namespace weft::designer {
 
-/// Cuts a text that is too long: a label would widen the whole main window.
+/// Cuts a text that is too long, which is whole in the tool tip: a label would widen the whole window.
 class OneLine : public QLabel {
   public:
     explicit OneLine(Qt::Alignment alignment) {
@@ -16,6 +20,12 @@ class OneLine : public QLabel {
     }
 
   protected:
+    bool event(QEvent* event) override {
+        const bool isCut = event->type() == QEvent::ToolTip && fontMetrics().horizontalAdvance(text()) > width();
+        if (!isCut) return QLabel::event(event);
+        QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), PlainTip(text()), this);
+        return true;
+    }
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
         painter.setPen(palette().color(foregroundRole()));

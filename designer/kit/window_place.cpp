@@ -1,6 +1,7 @@
 #include "designer/kit/window_place.h"
 
 #include <QEvent>
+#include <QGuiApplication>
 #include <QMargins>
 #include <QRect>
 #include <QRegularExpression>
@@ -82,7 +83,9 @@ void KeepPlace(QWidget* window, const char* name) {
                                                 : screen->availableGeometry().center());
     }
     place.translate(kStep * (others % kSteps), kStep * (others % kSteps));
-    window->setGeometry(InSight(place, screen->availableGeometry()));
+    // The main window's screen is only where a first one opens, or one whose screen is there no more.
+    const QScreen* const own = QGuiApplication::screenAt(place.center());
+    window->setGeometry(InSight(place, (own ? own : screen)->availableGeometry()));
     if (remembered.endsWith(kMaximised)) window->setWindowState(Qt::WindowMaximized);
 }
 

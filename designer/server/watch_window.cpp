@@ -1,12 +1,12 @@
 #include "designer/server/watch_window.h"
 
 #include <QCloseEvent>
-#include <QCoreApplication>
-#include <QPointer>
 #include <cstdio>
 #include <iostream>
 #include <thread>
 #include <utility>
+
+#include "designer/model/base/background.h"
 
 namespace weft::designer {
 namespace {
@@ -29,19 +29,10 @@ WatchWindow::WatchWindow() : view_(new RunView) {
             close();
     });
     // Reading waits for the other program, and may wait for ever.
-    std::thread([to = QPointer<WatchWindow>(this)] {
-        const auto tell = [&to](auto what) {
-            if (QCoreApplication* const program = QCoreApplication::instance())
-                QMetaObject::invokeMethod(
-                    program,
-                    [to, what] {
-                        if (to) what(*to);
-                    },
-                    Qt::QueuedConnection);
-        };
+    std::thread([box = Mailbox(this)] {
         for (std::string line; std::getline(std::cin, line);)
-            if (!line.empty()) tell([line](WatchWindow& window) { window.Take(QByteArray::fromStdString(line)); });
-        tell([](WatchWindow& window) { window.EndWithoutWord(); });
+            if (!line.empty()) box.Post([line](WatchWindow& window) { window.Take(QByteArray::fromStdString(line)); });
+        box.Post([](WatchWindow& window) { window.EndWithoutWord(); });
     }).detach();
 }
 

@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <tuple>
 
+#include "designer/kit/own_window.h"
+
 namespace weft::designer {
 namespace {
 
@@ -19,14 +21,16 @@ QList<QWidget*> PartsOf(const QMainWindow& window) {
         if (dock->isVisible() && !dock->visibleRegion().isEmpty()) parts.append(dock);
     for (QMdiSubWindow* const sub : window.findChildren<QMdiSubWindow*>())
         if (sub->isVisible()) parts.append(sub);
-    // As one reads: what stands on the left, the windows of the middle, what stands below them.
+    for (OwnWindow* const own : window.findChildren<OwnWindow*>()) parts.append(own);
+    // As one reads: what stands on the left, the windows of the middle, what stands below them, and beside all that.
     const auto rank = [&](QWidget* part) {
+        if (qobject_cast<OwnWindow*>(part)) return 3;
         auto* const dock = qobject_cast<QDockWidget*>(part);
         const Qt::DockWidgetArea area = dock ? window.dockWidgetArea(dock) : Qt::NoDockWidgetArea;
         return !dock ? 1 : area == Qt::LeftDockWidgetArea || area == Qt::TopDockWidgetArea ? 0 : 2;
     };
     std::ranges::stable_sort(parts, {}, [&](QWidget* part) {
-        const QPoint at = part->mapTo(&window, QPoint());
+        const QPoint at = part->mapToGlobal(QPoint());
         return std::tuple(rank(part), at.y(), at.x());
     });
     return parts;
@@ -59,6 +63,7 @@ void GoToPart(QMainWindow& window, PartStep step) {
         if (!heir) continue;
         if (auto* const sub = qobject_cast<QMdiSubWindow*>(part); sub && sub->mdiArea())
             sub->mdiArea()->setActiveSubWindow(sub);
+        heir->window()->activateWindow();
         return heir->setFocus(Qt::ShortcutFocusReason);
     }
 }

@@ -107,6 +107,8 @@ TEST_F(FileViewTest, FindsWhatIsShownInEachCharacterSet) {
     EXPECT_TRUE(view.FindNext(march));
     EXPECT_EQ(view.SelectionStart(), 10u);
     EXPECT_EQ(view.SelectionEnd(), 14u);
+    EXPECT_TRUE(view.FindNext(march));
+    EXPECT_EQ(view.SelectionStart(), 4u) << "on from the beginning";
     view.Select(0, 0);
     EXPECT_TRUE(view.FindNext(letter));
     EXPECT_EQ(view.SelectionStart(), 5u) << "not within another letter";

@@ -4,6 +4,7 @@
 #include <QTest>
 #include <QTreeView>
 
+#include "designer/kit/own_window.h"
 #include "designer/kit/rule_edit.h"
 #include "designer/kit/settings_dialog.h"
 #include "designer/model/rows/output_card.h"
@@ -11,8 +12,8 @@
 #include "designer/model/source/stored_source.h"
 #include "designer/shell/main_window.h"
 #include "designer/windows/cards/card_holder_view.h"
-#include "designer/windows/cards/card_wnd.h"
 #include "designer/windows/cards/output_card_view.h"
+#include "designer/windows/cards/to_wnd.h"
 #include "tests/designer/orders.h"
 
 namespace weft::designer {
@@ -123,9 +124,8 @@ TEST_F(Mapping, ANameIsDraggedIntoAHalfTypedRule) {
 TEST_F(Mapping, ACardInItsOwnWindowOnlyShowsItsRules) {
     QTest::mouseClick(Output().viewport(), Qt::LeftButton, {}, Output().visualRect(Row(Output(), "Total")).center());
     window_.findChild<QAction*>("card.ownWindow")->trigger();
-    auto* const own = window_.findChild<QMdiSubWindow*>("ownCard")->findChild<OutputCardView*>();
-    ASSERT_TRUE(own);
-    own->setFocus();
+    auto* const own = window_.findChild<OwnWindow*>()->findChild<OutputCardView*>();
+    ASSERT_TRUE(own && QTest::qWaitFor([&] { return QApplication::activeWindow() == own->window(); }));
     own->setCurrentIndex(Row(*own, "Tier"));
     Press('X');
     Press(Qt::Key_Delete);
@@ -136,7 +136,7 @@ TEST_F(Mapping, ACardInItsOwnWindowOnlyShowsItsRules) {
 }
 
 TEST_F(Mapping, ATypeFromTheTypeTreeDesignerBecomesACard) {
-    auto& stack = *window_.findChild<QMdiSubWindow*>("inputs")->findChild<CCardHolderView*>();
+    auto& stack = *window_.findChild<QWidget*>("inputs")->findChild<CCardHolderView*>();
     const auto drop = [&](const QByteArray& offered) {
         QMimeData data;
         data.setData(kCardTypeFormat, offered);
@@ -163,7 +163,7 @@ TEST_F(Mapping, TheCardBeforeThePersonStays) {
     CCard card = source.Source().Cards(map, Side::Output).front();
     card.name = "Second";
     ASSERT_TRUE(AddCard(source, map, Side::Output, card));
-    auto& outputs = dynamic_cast<CCardWnd&>(*window_.findChild<QMdiSubWindow*>("outputs"));
+    auto& outputs = *window_.findChild<CToWnd*>();
     EXPECT_EQ(outputs.FrontCard(), "Second") << "a new card comes to the front";
     ASSERT_TRUE(DeleteCards(source, map, Side::Output, {"InvoiceOut"}));
     EXPECT_EQ(outputs.FrontCard(), "Second");
@@ -268,7 +268,7 @@ TEST_F(Mapping, AnotherMapBeginsAtTheSamePlaceOfTheStack) {
         card.name = "Second";
         ASSERT_TRUE(AddCard(source, map, Side::Output, card));
     }
-    auto& outputs = dynamic_cast<CCardWnd&>(*window_.findChild<QMdiSubWindow*>("outputs"));
+    auto& outputs = *window_.findChild<CToWnd*>();
     ASSERT_EQ(outputs.FrontCard(), "Second");
     source.SetCurrentMap(source.Source().Find("MakeInvoices"));
     EXPECT_EQ(outputs.FrontCard(), "Second");

@@ -1,4 +1,6 @@
 // A card in a window of its own: it goes with its card, and ends with the map.
+#include "designer/kit/own_window.h"
+
 #include <QDragMoveEvent>
 #include <QMdiArea>
 #include <QSignalSpy>
@@ -14,7 +16,7 @@
 namespace weft::designer {
 namespace {
 
-class OwnWindow : public PersonTest {
+class CardBesideTheWindow : public PersonTest {
   protected:
     void SetUp() override {
         MakeOrders(folder_);
@@ -31,13 +33,12 @@ class OwnWindow : public PersonTest {
     QStringList Titles() {
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         QStringList titles;
-        for (const QMdiSubWindow* const open : window_.findChild<QMdiArea*>()->subWindowList())
-            if (open->objectName() == "ownCard") titles.append(open->windowTitle());
+        for (const OwnWindow* const open : window_.findChildren<OwnWindow*>()) titles.append(open->windowTitle());
         return titles;
     }
 };
 
-TEST_F(OwnWindow, GoesWithItsCard) {
+TEST_F(CardBesideTheWindow, GoesWithItsCard) {
     Open(Side::Input, "OrdersIn");
     Open(Side::Input, "OrdersIn");
     Open(Side::Output, "InvoicesOut");
@@ -54,18 +55,22 @@ TEST_F(OwnWindow, GoesWithItsCard) {
     EXPECT_TRUE(Titles().isEmpty());
 }
 
-TEST_F(OwnWindow, StaysWithinReachInASmallerWindow) {
+TEST_F(CardBesideTheWindow, HearsTheKeysOfTheMainWindow) {
     Open(Side::Input, "OrdersIn");
-    auto* const area = window_.findChild<QMdiArea*>();
-    auto* const own = window_.findChild<QMdiSubWindow*>("ownCard");
-    own->move(area->viewport()->rect().bottomRight() - QPoint(100, 100));
-    const QSize before = window_.size();
-    window_.resize(700, 500);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return area->viewport()->rect().contains(own->pos() + QPoint(30, 30)); }));
-    window_.resize(before);  // the next window begins with it
+    auto* const own = window_.findChild<OwnWindow*>();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return QApplication::activeWindow() == own; }));
+    ASSERT_TRUE(own->isAncestorOf(QApplication::focusWidget()));
+    const MapNumber map = Source().CurrentMap();
+    ASSERT_TRUE(DeleteCards(Source(), map, Side::Output, {"InvoicesOut"}));
+    Press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(Source().Source().CardNames(map, Side::Output), QStringList("InvoicesOut"));
+    Press(Qt::Key_F6, Qt::ControlModifier);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return QApplication::activeWindow() == &window_; }));
+    window_.close();
+    EXPECT_TRUE(Titles().isEmpty()) << "it goes with the main window";
 }
 
-TEST_F(OwnWindow, ACardDraggedByItsTitleIsOnlyCopied) {
+TEST_F(CardBesideTheWindow, ACardDraggedByItsTitleIsOnlyCopied) {
     const auto carried =
         CarriedFrom({.source = &Source(), .maps = {Source().CurrentMap()}, .side = Side::Input, .cards = {"OrdersIn"}});
     QTreeView& navigator = View("navigator");
@@ -83,7 +88,7 @@ TEST_F(OwnWindow, ACardDraggedByItsTitleIsOnlyCopied) {
     }
 }
 
-TEST_F(OwnWindow, OpensWhereACardIsDroppedBesideTheOthers) {
+TEST_F(CardBesideTheWindow, OpensWhereACardIsDroppedBesideTheOthers) {
     const auto drop = [&](QWidget* target, const char* map, const char* card) {
         const auto carried = CarriedFrom(
             {.source = &Source(), .maps = {Source().Source().Find(map)}, .side = Side::Input, .cards = {card}});

@@ -142,6 +142,8 @@ TEST_F(Rows, ManyRulesAreOneEdit) {
 
 TEST_F(Rows, OfASeriesThatIsFullNothingIsLeftForFurtherRules) {
     ChangeTypes("<GROUP>Trade,InvoiceFile\n<Sequence>\n<SequenceComponent>Invoice,[<Range>2,2]\n");
+    ASSERT_TRUE(Edits().Add(Row("Invoice:InvoicesOut")).isValid());
+    EXPECT_EQ(Card().WhyNoRule(Row("Customer:Invoice:InvoicesOut")), Obstacle::EmptyBefore);
     for (const char* object : {"Tier:Invoice[1]:InvoicesOut", "Tier:Invoice[2]:InvoicesOut"})
         ASSERT_TRUE(StoreRule(*source_, source_->CurrentMap(), object, "=\"x\""));
     for (const char* series : {"Invoice[1]:InvoicesOut", "Invoice[2]:InvoicesOut", "Invoice:InvoicesOut"})
@@ -157,29 +159,42 @@ TEST_F(Rows, WhereTheyTakeRulesABuildTakesThemToo) {
     const MapNumber map = source_->CurrentMap();
     const QModelIndex whole = Card().index(0, 0);
     Card().Open(whole);
+    const auto expectPlaced = [&] {
+        UnwatchedWork work;
+        const QList<BuildReport> reports = BuildMaps(*source_, {map}, kNativePlatform, {}, work);
+        for (const BuildFinding& finding : reports.front().findings)
+            ASSERT_FALSE(finding.number == "M101")
+                << finding.object.toStdString() << ": " << finding.sentence.toStdString();
+    };
+    const auto open = [this](const QModelIndex& row) {
+        if (Card().canFetchMore(row)) Card().fetchMore(row);
+        Card().Open(row);
+    };
     int stored = 0;
     for (int step = 0; step < 2000; ++step) {
+        if (step % 100 == 0) expectPlaced();
+        if (HasFatalFailure()) return;
         QModelIndex row = whole;
         do {
             row = Card().index(int(random() % unsigned(Card().rowCount(row))), 0, row);
         } while (Card().rowCount(row) > 0 && random() % 8 != 0);
         const unsigned choice = random() % 4;
         if (choice == 0 || Card().WhyNoRule(row) != Obstacle::None) {
-            Card().Open(row);
+            open(row);
             continue;
         }
-        // An occurrence gets its rule at once: a build knows only those that have one.
-        if (const QModelIndex added = choice == 1 ? Edits().Add(row) : QModelIndex(); added.isValid()) row = added;
+        const QModelIndex added = choice == 1 ? Edits().Add(row) : QModelIndex();
+        if (added.isValid() && random() % 2 == 0) {
+            open(row);  // the occurrence stays without a rule: a build does not know it
+            continue;
+        }
+        if (added.isValid()) row = added;
         const QString object = row.data(COutputCardTreeInfo::ObjectNameRole).toString();
         ASSERT_TRUE(StoreRule(*source_, map, object, "=\"x\"")) << object.toStdString();
         ++stored;
     }
     EXPECT_GT(stored, 100);
-    UnwatchedWork work;
-    const QList<BuildReport> reports = BuildMaps(*source_, {map}, kNativePlatform, {}, work);
-    for (const BuildFinding& finding : reports.front().findings)
-        EXPECT_FALSE(finding.number == "M101")
-            << finding.object.toStdString() << ": " << finding.sentence.toStdString();
+    expectPlaced();
 }
 
 TEST_F(Rows, ARuleThatFindsNoRowIsUnresolvedAndSaysWhy) {

@@ -199,19 +199,10 @@ TEST_F(RuleSearch, GoesOverAllRulesOfTheMapAndReplacesThemAtOnce) {
     EXPECT_EQ(bar->Editor().textCursor().selectedText(), "Quantity");
     EXPECT_TRUE(bar->FindNext(request));
     EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut");
-    for (const auto& [answer, object] :
-         {std::pair{"&This rule again", "Tier:InvoiceOut"}, {"&Other rules", "Total:InvoiceOut"}}) {
-        QTimer::singleShot(0, [answer] {
-            const auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-            ASSERT_TRUE(box);
-            for (QAbstractButton* const button : box->buttons())
-                if (button->text() == answer) return button->click();
-            FAIL() << answer;
-        });
-        EXPECT_TRUE(bar->FindNext(request));
-        EXPECT_EQ(window_.Focus().Place().object, object);
-        EXPECT_EQ(bar->Editor().textCursor().selectedText(), "Quantity");
-    }
+    EXPECT_TRUE(bar->FindNext(request));
+    EXPECT_EQ(window_.Focus().Place().object, "Total:InvoiceOut");
+    EXPECT_EQ(bar->Editor().textCursor().selectedText(), "Quantity");
+    EXPECT_EQ(Said(), "Nothing more below. This is the first one from the top.");
 
     CMapEditDoc& source = *window_.Focus().Shown();
     const std::string before = ExportOf(source);

@@ -9,7 +9,7 @@
 #include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/cards/card_holder_view.h"
-#include "designer/windows/cards/card_wnd.h"
+#include "designer/windows/cards/to_wnd.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -72,7 +72,7 @@ TEST_F(WorkingDay, EachOfThreeCardsHasItsTitleInSight) {
         card.name = name;
         ASSERT_TRUE(AddCard(source, source.CurrentMap(), Side::Output, card));
     }
-    auto& outputs = dynamic_cast<CCardWnd&>(*window_.findChild<QMdiSubWindow*>("outputs"));
+    auto& outputs = *window_.findChild<CToWnd*>();
     auto* const stack = outputs.findChild<CCardHolderView*>();
     const auto click = [&](int line) {
         constexpr int kLine = 24;

@@ -276,8 +276,8 @@ void FileView::Do(EditCommand command) {
     if (command == EditCommand::Copy) return Copy();
     if (command == EditCommand::Print) return Print();
     if (command == EditCommand::SelectAll) return Select(Size(), 0);
-    if (command == EditCommand::Find || LastFind().find.isEmpty()) return ShowFind(this, *this);
-    if (command == EditCommand::FindNext && !FindNext(LastFind())) Say(this, QString("Nothing found."), "warning");
+    if (command == EditCommand::Find) return ShowFind(this, *this);
+    if (command == EditCommand::FindNext) return FindAgain(this, *this);
 }
 
 void FileView::Copy() {
@@ -341,14 +341,12 @@ bool FileView::FindNext(const FindRequest& request) {
     const quint64 from = request.backwards ? SelectionStart() : SelectionEnd();
     const quint64 otherEnd = request.backwards ? file->Size() : 0;
     std::optional<Hit> hit = find(from);
-    if (!hit && !isStopped && from != otherEnd) {
-        const QString question = request.backwards ? QString("Nothing found up to the beginning. Go on from the end?")
-                                                   : QString("Nothing found up to the end. Go on from the beginning?");
-        if (Confirm(this, question, QString("Go on"))) hit = find(otherEnd);
-    }
+    const bool goesOn = !hit && !isStopped && from != otherEnd;
+    if (goesOn) hit = find(otherEnd);
     if (isStopped) Say(this, QString("The search was stopped."), "information");
     if (!hit) return isStopped;
     Select(hit->first, hit->second);
+    if (goesOn) TellFromOtherEnd(this, request);
     return true;
 }
 

@@ -1,12 +1,9 @@
 #include "designer/model/debug/appliance_run.h"
 
-#include <QCoreApplication>
 #include <QFile>
 #include <QFileInfo>
 #include <array>
 #include <cstdlib>
-#include <mutex>
-#include <thread>
 
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
@@ -47,35 +44,6 @@ class Request {
 
     QString text_, problem_;
 };
-
-struct End {
-    bool isDone = false;
-    QString sentence;
-};
-
-End Call(const ApplianceCall& call) {
-    const JavaEntry entry = EnterJava();
-    if (!entry) return {false, QString("The appliance is called through Java, which is not there.")};
-    if (!entry.findClass(entry.env, kClient))
-        return {false, QString("The client of the appliance is not there: Java does not find its class %1.")
-                           .arg(QString(kClient).replace('/', '.'))};
-    try {
-        JavaFrame java(entry.env, entry.findClass);
-        const jint flags = (call.keepsRequest ? kKeepRequest : 0) | (call.keepsResponse ? kKeepResponse : 0) |
-                           (call.retries ? kRetry : 0);
-        const jobject client =
-            java.New(java.Class(kClient), "(Ljava/lang/String;Ljava/lang/String;III)V", call.request.toStdString(),
-                     call.url.toStdString(), flags, jint(call.retryCount), jint(call.retryInterval));
-        const int result = java.Call<jint>(client, "deployAndRun", "()I");
-        if (result >= kClientFailures)
-            return {false, QString("The client of the appliance has failed with %1.").arg(result)};
-        std::array<char, 260> text{};
-        MapReturnText(std::abs(result), text.data(), uint32_t(text.size()));
-        return {result == 0, QString::fromUtf8(text.data())};
-    } catch (const JavaError& error) {
-        return {false, QString::fromUtf8(error.what())};
-    }
-}
 
 }  // namespace
 
@@ -119,26 +87,27 @@ void RemoveApplianceLogs(const CMapEditDoc& doc, MapNumber map) {
     for (const char* const ending : {".log", ".qtr"}) QFile::remove(start + ending);
 }
 
-struct ApplianceRun::Shared {
-    std::mutex lock;
-    ApplianceRun* run = nullptr;  ///< null: nobody listens
-};
-
-ApplianceRun::ApplianceRun(const ApplianceCall& call) : shared_(std::make_shared<Shared>()) {
-    shared_->run = this;
-    std::thread([shared = shared_, call] {
-        const End end = Call(call);
-        const std::lock_guard guard(shared->lock);
-        if (shared->run)
-            QMetaObject::invokeMethod(
-                shared->run, [run = shared->run, end] { Q_EMIT run->Ended(end.isDone, end.sentence); },
-                Qt::QueuedConnection);
-    }).detach();
-}
-
-ApplianceRun::~ApplianceRun() {
-    const std::lock_guard guard(shared_->lock);
-    shared_->run = nullptr;
+QString RunOnAppliance(const ApplianceCall& call) {
+    const JavaEntry entry = EnterJava();
+    if (!entry) return QString("The appliance is called through Java, which is not there.");
+    if (!entry.findClass(entry.env, kClient))
+        return QString("The client of the appliance is not there: Java does not find its class %1.")
+            .arg(QString(kClient).replace('/', '.'));
+    try {
+        JavaFrame java(entry.env, entry.findClass);
+        const jint flags = (call.keepsRequest ? kKeepRequest : 0) | (call.keepsResponse ? kKeepResponse : 0) |
+                           (call.retries ? kRetry : 0);
+        const jobject client =
+            java.New(java.Class(kClient), "(Ljava/lang/String;Ljava/lang/String;III)V", call.request.toStdString(),
+                     call.url.toStdString(), flags, jint(call.retryCount), jint(call.retryInterval));
+        const int result = java.Call<jint>(client, "deployAndRun", "()I");
+        if (result >= kClientFailures) return QString("The client of the appliance has failed with %1.").arg(result);
+        std::array<char, 260> text{};
+        MapReturnText(std::abs(result), text.data(), uint32_t(text.size()));
+        return QString::fromUtf8(text.data());
+    } catch (const JavaError& error) {
+        return QString::fromUtf8(error.what());
+    }
 }
 
 QString ElapsedText(qint64 seconds) {
@@ -149,5 +118,3 @@ QString ElapsedText(qint64 seconds) {
 }
 
 }  // namespace weft::designer
-
-#include "moc_appliance_run.cpp"

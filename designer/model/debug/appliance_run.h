@@ -1,9 +1,5 @@
-// Running a map of the integration appliance: its client in Java, which is no part of the system, sends it there. The
-// call has a thread of its own and goes on when nobody listens any more.
+// Running a map of the integration appliance: its client in Java, which is no part of the system, sends it there.
 #pragma once
-
-#include <QObject>
-#include <memory>
 
 #include "designer/model/base/outcome.h"
 #include "designer/model/source/map_edit_doc.h"
@@ -23,18 +19,8 @@ Outcome PlanApplianceRun(const CMapEditDoc&, MapNumber, ApplianceCall*);
 /// So that nobody takes the logs of the run before for those of the next one.
 void RemoveApplianceLogs(const CMapEditDoc&, MapNumber);
 
-class ApplianceRun : public QObject {
-    Q_OBJECT
-  public:
-    explicit ApplianceRun(const ApplianceCall&);
-    ~ApplianceRun() override;
-  signals:
-    void Ended(bool isDone, const QString& sentence);  ///< on the thread where this object lives
-
-  private:
-    struct Shared;
-    std::shared_ptr<Shared> shared_;
-};
+/// Waits for the appliance, and says how the run has ended.
+QString RunOnAppliance(const ApplianceCall&);
 
 /// "59:59", then "01:00:00".
 QString ElapsedText(qint64 seconds);

@@ -1,6 +1,7 @@
 #include "designer/windows/cards/card_commands.h"
 
 #include "designer/kit/ask.h"
+#include "designer/kit/own_window.h"
 #include "designer/model/base/counted.h"
 #include "designer/model/base/outside_program.h"
 #include "designer/model/base/stored_paths.h"
@@ -152,7 +153,7 @@ QString WhyNotOwnWindow(const MapFocus& focus) {
 }
 
 void OpenIt(MapFocus& focus, QWidget* parent) {
-    OpenOwnWindow(focus, *WorkArea::Of(parent), *focus.Place().side, focus.Place().Card());
+    OpenOwnWindow(focus, *MainWindowOf(parent), *focus.Place().side, focus.Place().Card());
 }
 
 constexpr Command kCommands[] = {

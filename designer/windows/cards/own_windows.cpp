@@ -1,8 +1,11 @@
 #include "designer/windows/cards/own_windows.h"
 
+#include <QApplication>
 #include <QDropEvent>
+#include <QMainWindow>
 
-#include "designer/kit/theme.h"
+#include "designer/kit/own_window.h"
+#include "designer/kit/work_area.h"
 #include "designer/model/source/carried.h"
 #include "designer/windows/cards/from_wnd.h"
 #include "designer/windows/cards/to_wnd.h"
@@ -13,33 +16,22 @@ namespace {
 constexpr char kName[] = "ownCard";
 constexpr QSize kSize(400, 270);
 
-CCardWnd* Find(const WorkArea& area, Side side, const QString& card) {
-    for (QMdiSubWindow* const open : area.subWindowList()) {
-        auto* const cards = qobject_cast<CCardWnd*>(open);
-        if (cards && cards->IsOnly(side, card)) return cards;
-    }
+QWidget* Find(const QMainWindow& main, Side side, const QString& card) {
+    for (const CCardWnd* const cards : main.findChildren<CCardWnd*>())
+        if (cards->IsOnly(side, card) && cards->window()->isVisible()) return cards->window();
     return nullptr;
-}
-
-/// In the middle, each a little lower than the one before, as all have the same size.
-QPoint FreePlace(const WorkArea& area) {
-    const QRect all = area.viewport()->rect();
-    QPoint place = all.center() - QPoint(kSize.width(), kSize.height()) / 2;
-    const auto isTaken = [&](const QMdiSubWindow* open) { return open->objectName() == kName && open->pos() == place; };
-    const QList<QMdiSubWindow*> windows = area.subWindowList();
-    while (std::ranges::any_of(windows, isTaken)) place += QPoint(measure::kBar, measure::kBar);
-    return place;
 }
 
 class TornCards : public QObject {
   public:
-    TornCards(MapFocus& focus, WorkArea& area) : QObject(&area), focus_(focus), area_(area) {
-        area.viewport()->setAcceptDrops(true);
-        area.viewport()->installEventFilter(this);
+    TornCards(MapFocus& focus, QMainWindow& main) : QObject(&main), focus_(focus), main_(main) {
+        QWidget* const ground = WorkArea::Of(&main)->viewport();
+        ground->setAcceptDrops(true);
+        ground->installEventFilter(this);
     }
 
   protected:
-    bool eventFilter(QObject*, QEvent* event) override {
+    bool eventFilter(QObject* ground, QEvent* event) override {
         const bool isDrop = event->type() == QEvent::Drop;
         if (!isDrop && event->type() != QEvent::DragEnter && event->type() != QEvent::DragMove) return false;
         auto& drag = *static_cast<QDropEvent*>(event);
@@ -48,8 +40,8 @@ class TornCards : public QObject {
             drag.ignore();
             return true;
         }
-        const QPoint place = drag.position().toPoint();
-        if (isDrop) OpenOwnWindow(focus_, area_, *carried->from.side, carried->from.cards.front(), &place);
+        const QPoint place = static_cast<QWidget*>(ground)->mapToGlobal(drag.position().toPoint());
+        if (isDrop) OpenOwnWindow(focus_, main_, *carried->from.side, carried->from.cards.front(), &place);
         drag.setDropAction(Qt::CopyAction);
         drag.accept();
         return true;
@@ -62,26 +54,33 @@ class TornCards : public QObject {
     }
 
     MapFocus& focus_;
-    WorkArea& area_;
+    QMainWindow& main_;
 };
 
 }  // namespace
 
-void OpenOwnWindow(MapFocus& focus, WorkArea& area, Side side, const QString& card, const QPoint* at) {
-    if (CCardWnd* const open = Find(area, side, card)) return area.setActiveSubWindow(open);
+void OpenOwnWindow(MapFocus& focus, QMainWindow& main, Side side, const QString& card, const QPoint* at) {
     constexpr QPoint kGrip(320, 80);  // where the pointer holds it
-    const QRect all = area.viewport()->rect();
-    const QPoint wanted = at ? *at - kGrip : FreePlace(area);
-    const QPoint last(std::max(0, all.width() - kSize.width()), std::max(0, all.height() - kSize.height()));
-    CCardWnd* const made =
-        side == Side::Input ? static_cast<CCardWnd*>(new CFromWnd(focus, card)) : new CToWnd(focus, card);
-    area.Show(made, kName, WorkArea::First::Middle);
-    made->setGeometry({{std::clamp(wanted.x(), 0, last.x()), std::clamp(wanted.y(), 0, last.y())}, kSize});
-    area.setActiveSubWindow(made);
+    QWidget* window = Find(main, side, card);
+    if (!window) {
+        CCardWnd* const cards =
+            side == Side::Input ? static_cast<CCardWnd*>(new CFromWnd(focus, card)) : new CToWnd(focus, card);
+        window = new OwnWindow(cards, main, kName, kSize);
+        if (at) window->move(*at - kGrip);
+        window->show();
+        if (auto* const objects = cards->findChild<ObjectView*>()) objects->setFocus();
+    }
+    window->raise();
+    window->activateWindow();
 }
 
-void TakeTornCards(MapFocus& focus, WorkArea& area) {
-    new TornCards(focus, area);
+void TakeTornCards(MapFocus& focus, QMainWindow& main) {
+    new TornCards(focus, main);
+}
+
+/// Who gives a drag up by Esc still holds the button.
+bool WasDroppedOutside() {
+    return QGuiApplication::mouseButtons() == Qt::NoButton && !QApplication::widgetAt(QCursor::pos());
 }
 
 }  // namespace weft::designer

@@ -6,11 +6,12 @@
 #include <QPushButton>
 
 #include "designer/kit/theme.h"
+#include "designer/model/base/background.h"
 
 namespace weft::designer {
 
 ApplianceDialog::ApplianceDialog(const QString& map, const ApplianceCall& call, QWidget* parent)
-    : QDialog(parent), elapsed_(new QLabel), state_(new QLabel), close_(new QPushButton("Cancel")), run_(call) {
+    : QDialog(parent), elapsed_(new QLabel), state_(new QLabel), close_(new QPushButton("Cancel")) {
     setWindowTitle("Run on the appliance");
     constexpr int kWidth = 380, kLines = 2, kSecond = 1000;
     auto* const parts = new QFormLayout(this);
@@ -34,12 +35,18 @@ ApplianceDialog::ApplianceDialog(const QString& map, const ApplianceCall& call, 
     connect(&clock_, &QTimer::timeout, this, tick);
     clock_.start(kSecond);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-    connect(&run_, &ApplianceRun::Ended, this, [this](bool, const QString& sentence) {
-        clock_.stop();
-        isRunning_ = false;
-        Show(sentence);
-        close_->setText("Close");
-    });
+    InBackground(
+        this, [call] { return RunOnAppliance(call); },
+        [](ApplianceDialog& dialog, const QString& sentence) { dialog.End(sentence); });
+}
+
+/// What comes after the first end is for nobody.
+void ApplianceDialog::End(const QString& sentence) {
+    if (!isRunning_) return;
+    clock_.stop();
+    isRunning_ = false;
+    Show(sentence);
+    close_->setText("Close");
 }
 
 void ApplianceDialog::Show(const QString& sentence) {
@@ -50,11 +57,7 @@ void ApplianceDialog::Show(const QString& sentence) {
 /// Nobody can call the appliance back, so the first press says what that means and the second one closes.
 void ApplianceDialog::reject() {
     if (!isRunning_) return QDialog::reject();
-    clock_.stop();
-    isRunning_ = false;
-    disconnect(&run_, nullptr, this, nullptr);
-    Show("Cancelled here. The appliance may still finish the map.");
-    close_->setText("Close");
+    End("Cancelled here. The appliance may still finish the map.");
 }
 
 }  // namespace weft::designer

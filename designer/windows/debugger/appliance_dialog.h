@@ -20,13 +20,13 @@ class ApplianceDialog : public QDialog {
 
   private:
     void Show(const QString& sentence);
+    void End(const QString& sentence);
 
     QLabel *elapsed_, *state_;
     QPushButton* close_;
     QElapsedTimer since_;
     QTimer clock_;
     bool isRunning_ = true;
-    ApplianceRun run_;
 };
 
 }  // namespace weft::designer

@@ -2,11 +2,10 @@
 
 #include <QDialogButtonBox>
 #include <QVBoxLayout>
-#include <mutex>
-#include <thread>
 
 #include "designer/kit/hint_line.h"
 #include "designer/kit/theme.h"
+#include "designer/model/base/background.h"
 
 namespace weft::designer {
 namespace {
@@ -15,20 +14,9 @@ enum Role { IsFolder = Qt::UserRole, IsRead };
 
 }  // namespace
 
-/// What the threads that wait for the server know of the window; it may be gone first.
-struct RemoteBrowser::Shared {
-    std::mutex lock;
-    RemoteBrowser* browser = nullptr;
-};
-
 RemoteBrowser::RemoteBrowser(const FtpLogin& login, QWidget* parent)
-    : QDialog(parent),
-      login_(login),
-      files_(new QTreeWidget),
-      below_(new HintLine(2)),
-      shared_(std::make_shared<Shared>()) {
+    : QDialog(parent), login_(login), files_(new QTreeWidget), below_(new HintLine(2)) {
     constexpr QSize kSize(420, 480);
-    shared_->browser = this;
     setWindowTitle(QString("Files of %1").arg(login.host));
     resize(kSize);
     auto* const parts = new QVBoxLayout(this);
@@ -52,11 +40,6 @@ RemoteBrowser::RemoteBrowser(const FtpLogin& login, QWidget* parent)
     root->setExpanded(true);
 }
 
-RemoteBrowser::~RemoteBrowser() {
-    const std::lock_guard guard(shared_->lock);
-    shared_->browser = nullptr;
-}
-
 QString RemoteBrowser::PathOf(const QTreeWidgetItem* item) {
     QString path;
     for (; item && item->parent(); item = item->parent()) path.prepend('/' + item->text(0));
@@ -73,15 +56,16 @@ void RemoteBrowser::Read(QTreeWidgetItem* folder) {
     if (folder->data(0, IsRead).toBool()) return;
     folder->setData(0, IsRead, true);
     below_->Tell(QString("Waiting for %1").arg(login_.host));
-    std::thread([shared = shared_, login = login_, path = PathOf(folder)] {
+    using Answer = std::pair<Outcome, QStringList>;
+    const QString path = PathOf(folder);
+    const auto ask = [login = login_, path]() -> Answer {
         QStringList names;
         const Outcome end = ListRemoteFolder(login, path + '/', &names);
-        const std::lock_guard guard(shared->lock);
-        if (shared->browser)
-            QMetaObject::invokeMethod(
-                shared->browser, [browser = shared->browser, path, end, names] { browser->Fill(path, end, names); },
-                Qt::QueuedConnection);
-    }).detach();
+        return {end, names};
+    };
+    InBackground(this, ask, [path](RemoteBrowser& browser, const Answer& answer) {
+        browser.Fill(path, answer.first, answer.second);
+    });
 }
 
 void RemoteBrowser::Fill(const QString& folder, const Outcome& end, const QStringList& names) {

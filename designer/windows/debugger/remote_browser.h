@@ -3,7 +3,6 @@
 
 #include <QDialog>
 #include <QTreeWidget>
-#include <memory>
 #include <optional>
 
 #include "designer/model/debug/remote_files.h"
@@ -16,12 +15,10 @@ class RemoteBrowser : public QDialog {
     Q_OBJECT
   public:
     RemoteBrowser(const FtpLogin&, QWidget* parent);
-    ~RemoteBrowser() override;
     QString Path() const;  ///< of the chosen file; empty: a folder is chosen
     void accept() override;
 
   private:
-    struct Shared;
     void Read(QTreeWidgetItem* folder);
     void Fill(const QString& folder, const Outcome&, const QStringList& names);
     static QString PathOf(const QTreeWidgetItem*);
@@ -29,7 +26,6 @@ class RemoteBrowser : public QDialog {
     const FtpLogin login_;
     QTreeWidget* files_;
     HintLine* below_;
-    std::shared_ptr<Shared> shared_;
 };
 
 std::optional<QString> AskRemoteFile(QWidget* parent, const FtpLogin&);

@@ -83,13 +83,7 @@ void GoToMap(MapFocus& focus, QWidget* parent) {
         if (!action) return;
         chosen = action->text();
     }
-    // With a card, as the keys go there: the view that had them is gone with its map.
-    MapPlace there{.source = source, .maps = {source->Source().Find(chosen)}};
-    if (const QStringList cards = source->Source().CardNames(there.Map(), Side::Output); !cards.isEmpty()) {
-        there.side = Side::Output;
-        there.cards = {cards.front()};
-    }
-    focus.Ask(there);
+    focus.Ask(BeginningOf(*source, source->Source().Find(chosen)));
 }
 
 /// Those that the rule calls and that are not in the source.

@@ -7,14 +7,13 @@
 #include <optional>
 #include <unordered_map>
 
+#include "host/cache_line.h"
 #include "host/immortal.h"
 
 namespace {
 
-constexpr size_t kCacheLine = 64;
-
 /// The live blocks whose addresses fall into one part, with their sizes. Threads that use different ones share nothing.
-class alignas(kCacheLine) Shard {
+class alignas(weft::kCacheLine) Shard {
   public:
     void Add(const void* block, size_t size) {
         std::lock_guard guard(lock_);
@@ -39,11 +38,11 @@ class alignas(kCacheLine) Shard {
 };
 
 Shard& ShardOf(const void* block) {
-    constexpr size_t kShards = 64;
-    constexpr int kBitsThatHardlyDiffer = 4;
-    static weft::Immortal<std::array<Shard, kShards>> shards;
-    auto address = reinterpret_cast<uintptr_t>(block) >> kBitsThatHardlyDiffer;
-    return (*shards)[(address ^ (address >> 8)) % kShards];
+    constexpr int kShardBits = 6;
+    // Threads have heaps of their own, which are alike but for the highest bits of their addresses.
+    constexpr uint64_t kSpreadsAllBits = 0x9E3779B97F4A7C15;
+    static weft::Immortal<std::array<Shard, size_t{1} << kShardBits>> shards;
+    return (*shards)[reinterpret_cast<uintptr_t>(block) * kSpreadsAllBits >> (64 - kShardBits)];
 }
 
 size_t AtLeastOne(size_t size) {

@@ -53,6 +53,8 @@ std::string Text(const char* key) {
 }
 
 std::string ReturnText(int32_t code, std::string_view wrong) {
+    static const std::string completed = Text(RunCodeKey(kMapCompleted));  // of nearly all runs
+    if (code == kMapCompleted) return completed;
     constexpr std::string_view kPlace = "%s";
     std::string text = Text(RunCodeKey(code));
     const size_t place = text.find(kPlace);

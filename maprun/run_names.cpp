@@ -84,8 +84,8 @@ void SetRunFolder(MapRun& map) {
 }
 
 std::string UniqueName(const RunCall& call, const MapRun& map) {
-    const std::string_view start = call.caller == Caller::RunFunction ? "Run_" : kUniqueStart;
-    return FormatTemplate("%s%s%s%d", start, map.name, ProcessPart(), map.sequence);
+    std::string name(call.caller == Caller::RunFunction ? "Run_" : kUniqueStart);
+    return name.append(map.name).append(ProcessPart()).append(std::to_string(map.sequence));
 }
 
 std::string ShadowName(const RunCall& call, const MapRun& map, const RunCard& card, uint32_t attempt) {

@@ -1,15 +1,14 @@
-// Memory that runs of a loaded map leave for the next ones: to get it from the system, and to give it back, takes longer
-// than a small run.
+// Memory that runs leave for the next ones on their thread: to get it from the system, and to give it back, takes
+// longer than a small run. Threads share nothing of it, so none waits for another.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace weft::engine {
 
-/// Any thread may call.
 class SpareMemory {
   public:
     struct Piece {
@@ -17,33 +16,38 @@ class SpareMemory {
         size_t size = 0;
     };
 
-    /// Its bytes are whatever they were.
-    Piece Take(size_t size) {
-        {
-            const std::lock_guard guard(lock_);
-            for (Piece& piece : pieces_) {
-                if (piece.size != size) continue;
-                Piece taken = std::move(piece);
-                piece = std::move(pieces_.back());
-                pieces_.pop_back();
-                held_ -= size;
-                return taken;
-            }
-        }
-        return {std::make_unique_for_overwrite<char[]>(size), size};
+    /// The calling thread's, which goes with it.
+    static SpareMemory& OfThread() {
+        thread_local SpareMemory memory;
+        return memory;
     }
 
-    /// Keeps it when that is not too much.
-    void Give(Piece piece) {
-        constexpr size_t kMostHeld = size_t{1} << 20;
-        const std::lock_guard guard(lock_);
-        if (held_ + piece.size > kMostHeld) return;
+    /// Its bytes are whatever they were.
+    Piece Take(size_t size) {
+        const auto found = std::ranges::find(pieces_.rbegin(), pieces_.rend(), size, &Piece::size);
+        if (found == pieces_.rend()) return {std::make_unique_for_overwrite<char[]>(size), size};
+        Piece taken = std::move(*found);
+        pieces_.erase(std::next(found).base());
+        held_ -= size;
+        return taken;
+    }
+
+    /// Keeps it when that is not too much; those that nobody has wanted for longest go first.
+    void Give(Piece piece) noexcept {
+        if (piece.size > kMostHeld) return;
+        while (pieces_.size() == kMostPieces || held_ + piece.size > kMostHeld) {
+            held_ -= pieces_.front().size;
+            pieces_.erase(pieces_.begin());
+        }
         held_ += piece.size;
         pieces_.push_back(std::move(piece));
     }
 
   private:
-    std::mutex lock_;
+    static constexpr size_t kMostHeld = size_t{1} << 20, kMostPieces = 16;
+
+    SpareMemory() { pieces_.reserve(kMostPieces); }
+
     std::vector<Piece> pieces_;
     size_t held_ = 0;
 };

@@ -309,11 +309,17 @@ std::string OpenQuote(Run& run, Card& card, const Object& item) {
     return sentence + " is closed only " + (lines == 1 ? "in the next line" : std::to_string(lines) + " lines further");
 }
 
+/// Whether no data follow. A part of a card is looked at, so that it knows that more might have.
+bool EndsAt(Run& run, Card& card, uint32_t at) {
+    const Arena::Scope scope(run.arena);
+    return at >= card.data.Size() && card.data.Peek(at, 1, run.arena).empty();
+}
+
 /// What stands where the terminator should.
 std::string InPlaceOfTerminator(Run& run, Card& card, const Object& object) {
     constexpr uint32_t kEnough = 20;
     const auto end = static_cast<uint32_t>(object.End());
-    if (end >= card.data.Size()) return ": the data end there";
+    if (EndsAt(run, card, end)) return ": the data end there";
     return " but by " + Quoted(run, card, end, kEnough, object.type);
 }
 
@@ -330,9 +336,7 @@ std::string StrayQuote(Run& run, Card& card, const Object& item, const Object& r
 
 std::string BeforeWhat(Run& run, Card& card, uint32_t at) {
     constexpr uint32_t kEnough = 20;
-    const uint32_t size = card.data.Size();
-    return at >= size ? "where the data end"
-                      : "before " + Quoted(run, card, at, std::min(size - at, kEnough), card.record.type);
+    return EndsAt(run, card, at) ? "where the data end" : "before " + Quoted(run, card, at, kEnough, card.record.type);
 }
 
 std::string TooMuch(Run& run, Card& card) {
@@ -348,7 +352,7 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
     std::string text = PathTo(run, card, invalid);
     const std::string name(run.map.file.TypeName(object.type));
     if (object.Fault() == ObjectFault::SkippedData && object.length == 0) {
-        const bool isAtEnd = WasRead(card) && object.start >= card.data.Size();
+        const bool isAtEnd = WasRead(card) && EndsAt(run, card, object.start);
         const Misfit& misfit = card.misfit;
         if (misfit.kind == Misfit::Kind::TooMuch && misfit.type == object.type && misfit.start >= object.start)
             return text + TooMuch(run, card);

@@ -314,8 +314,8 @@ class SliceSize {
         constexpr uint32_t kLeast = 16 * 1024, kMost = 128 * 1024, kForEach = 4;
         constexpr uint64_t kLeastOfAll = 4 * 1024 * 1024;
         slice_ = all < kLeastOfAll ? 0 : std::clamp(static_cast<uint32_t>(card / (kForEach * threads)), kLeast, kMost);
-        if (const char* const text = std::getenv("WEFT_SLICE"))
-            slice_ = std::max<uint32_t>(static_cast<uint32_t>(std::strtoul(text, nullptr, 10)), 1);
+        static const char* const wanted = std::getenv("WEFT_SLICE");
+        if (wanted) slice_ = std::max<uint32_t>(static_cast<uint32_t>(std::strtoul(wanted, nullptr, 10)), 1);
     }
 
     bool IsWorthIt() const { return slice_ != 0; }

@@ -5,6 +5,7 @@
 
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -14,6 +15,7 @@
 
 #include "engine/engine.h"
 #include "engine/run/run.h"
+#include "host/cache_line.h"
 
 namespace weft::engine {
 
@@ -31,18 +33,20 @@ struct OpenMap {
     std::atomic<bool> calledSchemaExits = false;
 };
 
-struct Instance {
+/// Threads run one each, which shares no cache line with those of others.
+struct alignas(kCacheLine) Instance {
     void SetNumber(uint32_t) {}
 
     std::shared_ptr<OpenMap> map;
     InstanceContext* handle = nullptr;
     MapEnvironment* environment = nullptr;  ///< of the last run
     std::shared_ptr<Services> services;     ///< from the first run on
+    KeptStates kept;                        ///< of the last run
     std::unique_ptr<Profiler> profiler;     ///< of the outermost profiled run
     std::atomic<bool> inUse = false;
     std::atomic<bool> isFreed = false;
     bool hasEnded = false;  ///< only for whoever has it in use
-    Run* run = nullptr;  ///< while one goes on; for callbacks on its thread
+    Run* run = nullptr;     ///< while one goes on; for callbacks on its thread
 };
 
 /// Calls the caller's lock, where there is one, for the length of a scope. The process's own lock comes after it and is
@@ -62,38 +66,46 @@ class CallerLock {
     MapEnvironment* environment_;
 };
 
-/// All functions may be called from any thread. Those that find nothing answer null.
+/// All functions may be called from any thread. Those that find nothing answer null. Handles lie in parts with locks of
+/// their own: threads that run instances of their own do not wait for each other.
 template <class Object, class Handle>
 class HandleTable {
   public:
-    Handle* Add(std::shared_ptr<Object> object) {
-        const std::lock_guard lock(mutex_);
-        do ++last_;
-        while (last_ == 0 || objects_.contains(last_));
-        object->handle = reinterpret_cast<Handle*>(uintptr_t{last_});
-        object->SetNumber(last_);
-        objects_[last_] = object;
-        return object->handle;
+    Handle* Add(const std::shared_ptr<Object>& object) {
+        for (;;) {
+            const uint32_t number = ++last_;
+            Part& part = PartOf(number);
+            const std::lock_guard lock(part.mutex);
+            if (number == 0 || part.objects.contains(number)) continue;
+            object->handle = reinterpret_cast<Handle*>(uintptr_t{number});
+            object->SetNumber(number);
+            part.objects[number] = object;
+            return object->handle;
+        }
     }
-    std::shared_ptr<Object> Find(const Handle* handle) const {
-        const std::lock_guard lock(mutex_);
-        const auto found = objects_.find(NumberOf(handle));
-        return found == objects_.end() ? nullptr : found->second;
+    std::shared_ptr<Object> Find(const Handle* handle) {
+        Part& part = PartOf(NumberOf(handle));
+        const std::lock_guard lock(part.mutex);
+        const auto found = part.objects.find(NumberOf(handle));
+        return found == part.objects.end() ? nullptr : found->second;
     }
     std::shared_ptr<Object> Remove(const Handle* handle) {
-        const std::lock_guard lock(mutex_);
-        const auto found = objects_.extract(NumberOf(handle));
+        Part& part = PartOf(NumberOf(handle));
+        const std::lock_guard lock(part.mutex);
+        const auto found = part.objects.extract(NumberOf(handle));
         return found ? std::move(found.mapped()) : nullptr;
     }
     template <class Test>
     std::vector<std::shared_ptr<Object>> RemoveIf(Test&& test) {
-        const std::lock_guard lock(mutex_);
         std::vector<std::shared_ptr<Object>> removed;
-        std::erase_if(objects_, [&](const auto& entry) {
-            if (!test(*entry.second)) return false;
-            removed.push_back(entry.second);
-            return true;
-        });
+        for (Part& part : parts_) {
+            const std::lock_guard lock(part.mutex);
+            std::erase_if(part.objects, [&](const auto& entry) {
+                if (!test(*entry.second)) return false;
+                removed.push_back(entry.second);
+                return true;
+            });
+        }
         return removed;
     }
 
@@ -103,9 +115,14 @@ class HandleTable {
     }
 
   private:
-    mutable std::mutex mutex_;
-    std::unordered_map<uint32_t, std::shared_ptr<Object>> objects_;
-    uint32_t last_ = 0;
+    struct alignas(kCacheLine) Part {
+        std::mutex mutex;
+        std::unordered_map<uint32_t, std::shared_ptr<Object>> objects;
+    };
+    Part& PartOf(uint32_t number) { return parts_[number % parts_.size()]; }
+
+    std::array<Part, 64> parts_;
+    std::atomic<uint32_t> last_ = 0;
 };
 
 HandleTable<OpenMap, MapContext>& Maps();

@@ -99,8 +99,12 @@ uint16_t RunOnce(Instance& instance, const RunRequest& request) {
         run.debugger = &debugger.emplace(run, map.breakpoints);
     }
 
+    run.kept = std::move(instance.kept);
+    if (run.kept.plan != map.input) run.kept = {.plan = map.input};
+
     const Put<Run*> current(instance.run, &run);
     const RunCode code = DriveProfiled(instance, run);
+    instance.kept = std::move(run.kept);
     if (code == kMapFailFunction && request.failText) {
         const std::string& text = run.FailText();
         request.failText->lpszText = static_cast<char*>(Block::CopyOf(text.c_str(), text.size() + 1).Release());

@@ -12,16 +12,16 @@ constexpr size_t kLiteralReach = 1024;  // bytes that a literal with symbols may
 
 }  // namespace
 
-CardReader::CardReader(Run& owner, Card& readCard, LiteralsInForce& literalsInForce)
+CardReader::CardReader(Run& owner, Card& readCard, InputState& state)
     : run(owner),
       card(readCard),
-      literals(literalsInForce),
+      literals(state.literals),
       takesFastWays_(owner.TakesFastWays()),
       passesRows_(!owner.map.rows.empty() && owner.PassesRows() && !readCard.record.usesGetAndSet),
-      check_(owner, literalsInForce),
+      check_(owner, state.literals),
       items_(*this, check_),
       flats_(*this, check_),
-      runs_(*this) {
+      runs_(*this, state.records) {
     literals.BeginCard();
 }
 

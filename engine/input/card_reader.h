@@ -1,6 +1,6 @@
 // Finds the objects of a card's type tree in its data. Private to this folder.
 //
-//     CardReader reader(run, card);
+//     CardReader reader(run, card, state);
 //     Found root = reader.Read(type, 0, {.known = true});
 //
 // Reading goes down the tree: a group asks for its components one after the other, and each answers whether an object
@@ -17,6 +17,7 @@
 
 #include "engine/input/decisions.h"
 #include "engine/input/flat_reader.h"
+#include "engine/input/input_state.h"
 #include "engine/input/item_reader.h"
 #include "engine/input/record_runs.h"
 #include "engine/run/run.h"
@@ -80,7 +81,7 @@ class CardReader {
     static constexpr int kDeepest = 255;  ///< levels have a byte in objects
     static constexpr uint32_t kNoLimit = UINT32_MAX;
 
-    CardReader(Run& run, Card& card, LiteralsInForce& literals);
+    CardReader(Run& run, Card& card, InputState& state);
 
     /// Whether an object of the type begins at `at`, and what it is like.
     Found Read(const InputType& type, uint32_t at, const Context& context);
@@ -98,6 +99,8 @@ class CardReader {
         return type.isRecorded || (type.isRecordedForAudit && run.settings.auditLogOpen) || type.IsSyntaxItem();
     }
 
+    /// What IsWanted and RowsOf answer hangs on the type and on this.
+    int RecordingMode() const { return (passesRows_ ? 1 : 0) | (run.settings.auditLogOpen ? 2 : 0); }
     RowUse RowsOf(const InputType& type) const { return passesRows_ ? run.map.rows[type.number] : RowUse::None; }
 
     /// For an object that turned out to be wrong just after it was recorded, as `first`.

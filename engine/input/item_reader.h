@@ -63,7 +63,7 @@ class ItemReader {
     CardReader& r_;
     ItemCheck& check_;
     std::vector<const InputSyntax*> marks_;  // delimiters and terminators of all that the card can hold
-    Scan lastScan_;  // where data ended that had no release characters
+    Scan lastScan_;                          // where data ended that had no release characters
     std::string value_;
     bool isMovedOut_ = false;  // it is large: what was in value_ is in the card's stored values
 };

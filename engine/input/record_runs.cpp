@@ -112,20 +112,23 @@ class RecordRuns::Planner {
     int count_ = 0;
 };
 
-const RecordRuns::Known& RecordRuns::KnownOf(const InputType& type, const InputSyntax* release) {
+const KnownRecords::Record& RecordRuns::KnownOf(const InputType& type, const InputSyntax* release) {
     constexpr size_t kMost = 16;
+    std::vector<KnownRecords::Record>& all = known_.all;
     const StopSet* const stops = &r_.literals.Stops();
-    const auto fits = [&](const Known& known) {
-        return known.type == &type && known.stops == stops && known.release == release && known.depth == r_.depth;
+    const auto fits = [&](const KnownRecords::Record& known) {
+        return known.type == &type && known.stops == stops && known.release == release && known.depth == r_.depth &&
+               known.recording == r_.RecordingMode();
     };
-    if (latest_ < known_.size() && fits(known_[latest_])) return known_[latest_];
-    const auto found = std::ranges::find_if(known_, fits);
-    latest_ = static_cast<size_t>(found - known_.begin());
-    if (found != known_.end()) return *found;
+    if (known_.latest < all.size() && fits(all[known_.latest])) return all[known_.latest];
+    const auto found = std::ranges::find_if(all, fits);
+    known_.latest = static_cast<size_t>(found - all.begin());
+    if (found != all.end()) return *found;
 
-    if (known_.size() == kMost) known_.clear();
-    latest_ = known_.size();
-    Known& known = known_.emplace_back(Known{.type = &type, .release = release, .stops = stops, .depth = r_.depth});
+    if (all.size() == kMost) all.clear();
+    known_.latest = all.size();
+    KnownRecords::Record& known = all.emplace_back(KnownRecords::Record{
+        .type = &type, .release = release, .stops = stops, .depth = r_.depth, .recording = r_.RecordingMode()});
     Planner planner(r_);
     RecordScan::Part part;
     known.isUsable = planner.Plan(type, release, r_.depth, part);
@@ -137,8 +140,9 @@ const RecordRuns::Known& RecordRuns::KnownOf(const InputType& type, const InputS
 uint32_t RecordRuns::Read(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most) {
     constexpr size_t kLook = 32 * 1024;  // stays in the cache until its objects are recorded
     if (r_.limit != CardReader::kNoLimit || r_.isProbing || r_.isRestarting || !component.type) return 0;
-    const Known& known = KnownOf(*component.type, release);
+    const KnownRecords::Record& known = KnownOf(*component.type, release);
     if (!known.isUsable) return 0;
+    RecordScan::Result& result = known_.result;
     uint32_t count = 0;
     while (count < most) {
         std::string_view data = r_.card.data.AtMost(at, kLook);
@@ -149,12 +153,12 @@ uint32_t RecordRuns::Read(const InputComponent& component, const InputSyntax* re
             isAll = isAll && end == data.size();
             data = data.substr(0, end);
         }
-        known.scan.Read(data, isAll, most - count, result_);
-        if (result_.count == 0) break;
-        r_.card.objects.AddAll(result_.objects, at);
-        r_.run.CountObjects(result_.found);
-        count += result_.count;
-        at += static_cast<uint32_t>(result_.end);
+        known.scan.Read(data, isAll, most - count, result);
+        if (result.count == 0) break;
+        r_.card.objects.AddAll(result.objects, at);
+        r_.run.CountObjects(result.found);
+        count += result.count;
+        at += static_cast<uint32_t>(result.end);
     }
     return count;
 }

@@ -14,32 +14,39 @@ namespace weft::engine {
 
 class CardReader;
 
+/// What was found out about records. It holds as long as the sets of literals do that it names.
+struct KnownRecords {
+    /// Of a type at places of one kind.
+    struct Record {
+        const InputType* type = nullptr;
+        const InputSyntax* release = nullptr;
+        const StopSet* stops = nullptr;
+        int depth = 0;
+        int recording = 0;  ///< CardReader::RecordingMode
+        bool isUsable = false;
+        char releaseByte = 0;  ///< 0: there is none
+        RecordScan scan;
+    };
+
+    std::vector<Record> all;
+    size_t latest = 0;
+    RecordScan::Result result;  ///< keeps its memory
+};
+
 class RecordRuns {
   public:
-    explicit RecordRuns(CardReader& reader) : r_(reader) {}
+    RecordRuns(CardReader& reader, KnownRecords& known) : r_(reader), known_(known) {}
 
     /// How many were recorded; `at` moves behind them. `release`: of the group that they are in.
     uint32_t Read(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most);
 
   private:
-    /// What was found out about records of a type at places of one kind.
-    struct Known {
-        const InputType* type = nullptr;
-        const InputSyntax* release = nullptr;
-        const StopSet* stops = nullptr;
-        int depth = 0;
-        bool isUsable = false;
-        char releaseByte = 0;  ///< 0: there is none
-        RecordScan scan;
-    };
     class Planner;
 
-    const Known& KnownOf(const InputType& type, const InputSyntax* release);
+    const KnownRecords::Record& KnownOf(const InputType& type, const InputSyntax* release);
 
     CardReader& r_;
-    std::vector<Known> known_;
-    size_t latest_ = 0;
-    RecordScan::Result result_;
+    KnownRecords& known_;
 };
 
 }  // namespace weft::engine

@@ -9,14 +9,6 @@
 
 namespace weft::engine {
 
-/// Literals that were made ready serve every card of the run.
-class InputState {
-  public:
-    explicit InputState(const InputPlan& plan) : literals(plan) {}
-
-    LiteralsInForce literals;
-};
-
 namespace {
 
 void Tell(Run& run, Card& card, TraceEvent event, int64_t number = 0) {
@@ -69,8 +61,9 @@ RunCode ReadCard(Run& run, Card& card) {
         return kMapCompleted;
     }
     const InputType& type = run.map.input->Type(card.record.type);
-    if (!run.input) run.input = std::make_shared<InputState>(*run.map.input);
-    CardReader reader(run, card, run.input->literals);
+    std::shared_ptr<InputState>& state = run.kept.input;
+    if (!state || state->literals.HaveLearned()) state = std::make_shared<InputState>(*run.map.input);
+    CardReader reader(run, card, *state);
     reader.depth = 1;
     const auto mark = static_cast<uint32_t>(card.orderMark.size());
     const uint32_t start = mark != 0 && card.data.Ahead(0, mark).starts_with(card.orderMark) ? mark : 0;

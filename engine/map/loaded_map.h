@@ -14,7 +14,6 @@
 
 #include "engine/base/card_source.h"
 #include "engine/base/settings.h"
-#include "engine/base/spare_memory.h"
 #include "formats/calls/debug_session.h"
 #include "formats/calls/map_environment.h"
 #include "formats/compiled_map_reader.h"
@@ -54,7 +53,6 @@ class LoadedMap {
     uint32_t number = 0;  ///< names the map in DatabaseKey; 0 for a map that nobody looks up
     /// A run has found that work files can be written.
     std::shared_ptr<std::atomic<bool>> hasWorkFolder = std::make_shared<std::atomic<bool>>(false);
-    std::shared_ptr<SpareMemory> spare = std::make_shared<SpareMemory>();
     RunSettings settings;              ///< for runs that bring none
     ById<CardId, CardSource> sources;  ///< of the compiled map's own cards, inputs first
     std::vector<BreakpointRecord> breakpoints;

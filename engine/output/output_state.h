@@ -22,10 +22,10 @@ struct AsideCard {
 
 class OutputState {
   public:
-    explicit OutputState(Run& run) : literals(*run.map.input), run_(run) {}
+    explicit OutputState(Run& run) : literals(ReadyLiterals(run)), run_(run) {}
 
     /// Of the whole run: values of syntax items hold in called maps too.
-    LiteralsInForce literals;
+    LiteralsInForce& literals;
     /// Of the card that is being built, with all that called maps add.
     Losses losses;
 
@@ -43,6 +43,12 @@ class OutputState {
     void ReleaseAsides(size_t count);
 
   private:
+    static LiteralsInForce& ReadyLiterals(Run& run) {
+        std::shared_ptr<LiteralsInForce>& literals = run.kept.output;
+        if (!literals || literals->HaveLearned()) literals = std::make_shared<LiteralsInForce>(*run.map.input);
+        return *literals;
+    }
+
     Run& run_;
     std::vector<std::unique_ptr<AsideCard>> asides_, free_;
 };

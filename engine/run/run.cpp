@@ -15,8 +15,8 @@ PagePool MakePages(const LoadedMap& map, const RunSettings& settings) {
     const size_t types = map.file.Types().size();
     const PageLayout layout(PageLayout::ChoosePageSize(settings.pageSize, types), types);
     const auto inPool = [&layout](uint16_t pages) { return size_t{pages} * layout.asked / layout.size; };
-    if (settings.InMemory()) return {layout, PagePool::kNoLimit, 0, map.spare};
-    return {layout, std::max(inPool(settings.objectPages), kFewPages), inPool(settings.mostObjectPages), map.spare};
+    if (settings.InMemory()) return {layout, PagePool::kNoLimit};
+    return {layout, std::max(inPool(settings.objectPages), kFewPages), inPool(settings.mostObjectPages)};
 }
 
 size_t ThreadsOf(const RunSettings& settings) {

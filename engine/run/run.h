@@ -43,13 +43,22 @@
 namespace weft::engine {
 
 // What a stage keeps from one call to the next. Each defines its own class in its own folder and makes it when it is
-// first needed: if (!run.input) run.input = std::make_shared<InputState>(run);
-class InputState;
+// first needed: if (!run.output) run.output = std::make_shared<OutputState>(run);
 class RuleState;
 class FunctionState;
 class OutputState;
 class Debugger;
 class Services;
+
+class InputState;
+class LiteralsInForce;
+
+/// What stages have worked out for the map's types alone. The next run of the same instance goes on with it.
+struct KeptStates {
+    std::shared_ptr<const InputPlan> plan;  ///< that all is made of
+    std::shared_ptr<InputState> input;
+    std::shared_ptr<LiteralsInForce> output;  ///< see OutputState
+};
 
 /// What outlives the run; both missing in tests of a stage.
 struct RunOwner {
@@ -86,7 +95,7 @@ class Run {
 
     EnvironmentFile handleInFile;  ///< opened by the HANDLEIN function; closed and removed when the run ends
 
-    std::shared_ptr<InputState> input;
+    KeptStates kept;
     std::shared_ptr<RuleState> rules;
     std::shared_ptr<FunctionState> functions;
     std::shared_ptr<OutputState> output;

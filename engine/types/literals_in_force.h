@@ -52,6 +52,8 @@ class LiteralsInForce {
         stops_ = Widen(stops_, entries_.back());
     }
 
+    /// Whether any item ever had a value here. All of them are kept, so a long work should go on with a new object.
+    bool HaveLearned() const { return !values_.empty(); }
     /// The item has this value from now on, and so have the literals that name it.
     void Learn(TypeId item, std::string_view value);
     /// The last value of the item; empty when it has none yet.

@@ -35,7 +35,7 @@ Page* PagePool::MakePage() {
     constexpr size_t kLargestSlab = size_t{4} << 20;
     if (unusedPages_ == 0) {
         slabPages_ = slabPages_ == 0 ? 2 : std::max<size_t>(std::min(2 * slabPages_, kLargestSlab / layout_.size), 1);
-        slabs_.push_back(spare_->Take(slabPages_ * layout_.size));
+        slabs_.push_back(SpareMemory::OfThread().Take(slabPages_ * layout_.size));
         unusedPages_ = slabPages_;
     }
     if (pages_.size() == pages_.capacity()) pages_.reserve(2 * pages_.size() + 1);

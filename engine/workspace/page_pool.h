@@ -85,15 +85,12 @@ class PagePool {
   public:
     static constexpr size_t kNoLimit = SIZE_MAX;
 
-    /// `limit`: pages in memory; they may become `most` when too few. `spare` has those of earlier runs, and gets these.
-    PagePool(PageLayout layout, size_t limit, size_t most = 0, std::shared_ptr<SpareMemory> spare = nullptr)
-        : layout_(layout),
-          limit_(std::max<size_t>(limit, 1)),
-          most_(std::max(limit_, most)),
-          spare_(spare ? std::move(spare) : std::make_shared<SpareMemory>()) {}
+    /// `limit`: pages in memory; they may become `most` when too few.
+    PagePool(PageLayout layout, size_t limit, size_t most = 0)
+        : layout_(layout), limit_(std::max<size_t>(limit, 1)), most_(std::max(limit_, most)) {}
     PagePool(const PagePool&) = delete;
     ~PagePool() {
-        for (SpareMemory::Piece& slab : slabs_) spare_->Give(std::move(slab));
+        for (SpareMemory::Piece& slab : slabs_) SpareMemory::OfThread().Give(std::move(slab));
     }
 
     const PageLayout& Layout() const { return layout_; }
@@ -120,7 +117,6 @@ class PagePool {
     size_t most_;
     size_t hand_ = 0;
     std::vector<std::unique_ptr<Page>> pages_;
-    std::shared_ptr<SpareMemory> spare_;
     std::vector<SpareMemory::Piece> slabs_;  // each twice as large as the one before, up to a limit
     size_t slabPages_ = 0;
     size_t unusedPages_ = 0;  // at the end of the last slab

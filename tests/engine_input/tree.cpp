@@ -227,8 +227,8 @@ Reading Tree::Read(TypeId root, std::string_view data, RunSettings settings) con
 void Tree::Visit(TypeId root, std::string_view data,
                  const std::function<void(CardReader& reader, const InputType& type)>& look) const {
     Run(root, data, {}, [&](engine::Run& run, Card& card) {
-        LiteralsInForce literals(*run.map.input);
-        CardReader reader(run, card, literals);
+        InputState state(*run.map.input);
+        CardReader reader(run, card, state);
         look(reader, run.map.input->Type(root));
     });
 }

@@ -68,6 +68,20 @@ TEST_F(MapSets, RunInMemoryOnManyThreads) {
     EXPECT_EQ(Names().size(), 2u);
 }
 
+TEST_F(MapSets, RunAlikeWhateverTheirInstanceDidBefore) {
+    MapInstanceRecord* const used = LoadMapInstance(set);
+    options->dwDataLog = AUDIT_ALWAYS;  // then other objects are recorded
+    for (const bool isAudited : {false, true, false}) {
+        options->bAuditOn = isAudited;
+        for (const char* const orders : {"A1,2,4.50\nA2,1,3.00\n", "A1,x,1.00\nA3,2,1.00\n", "", "A4,1,1.00\n"}) {
+            MapInstanceRecord* const fresh = LoadMapInstance(set);
+            EXPECT_EQ(Invoice(used, orders), Invoice(fresh, orders)) << isAudited;
+            FreeMapInstance(fresh);
+        }
+    }
+    FreeMapInstance(used);
+}
+
 TEST_F(MapSets, GiveBackTheLogAndWhatWentWrong) {
     EchoEntry given{const_cast<char*>("A1,x,1.00\n"), 10, 1}, wanted[] = {{nullptr, 0, 1}, {nullptr, 0, 0}};
     const EchoData input{nullptr, &given, 1};
@@ -78,8 +92,9 @@ TEST_F(MapSets, GiveBackTheLogAndWhatWentWrong) {
     options->dwFailFlags = 0xFF;
     EXPECT_EQ(RunMapSet(set, options, cards, cardCount, &input, &output, message, sizeof message),
               static_cast<uint16_t>(-kMapInContainsErrWarn));
-    EXPECT_TRUE(std::string_view(message).starts_with("An input card contains errors:\n"
-                                                      "  input card 1 line 1: Order, Count 'x' is no number"))
+    EXPECT_TRUE(
+        std::string_view(message).starts_with("An input card contains errors:\n"
+                                              "  input card 1 line 1: Order, Count 'x' is no number"))
         << message;
     EXPECT_EQ(wanted[0].lpData, nullptr);
     EXPECT_TRUE(std::string(static_cast<char*>(wanted[1].lpData), wanted[1].dwLength).starts_with("<MapAudit"));

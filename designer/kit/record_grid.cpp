@@ -58,31 +58,11 @@ class RecordCells : public RuleCells {
 
     QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex& index) const override {
         const QPersistentModelIndex cell = index;
-        if (!typed_.Leave() || !cell.isValid()) return nullptr;
-        switch (CellOf(cell)) {
-            case Cell::Choice:
-                return ChoiceEditor(parent, cell);
-            case Cell::Name: {
-                auto* const field = new QLineEdit(cell.data(Qt::EditRole).toString(), parent);
-                field->setTextMargins(-measure::kGap / 2, 0, 0, 0);  // its text stands where that of the cell did
-                connect(field, &QLineEdit::textEdited, field, [=, this] { Watch(field, cell, field->text()); });
-                return field;
-            }
-            case Cell::Rule:
-            case Cell::Text: {
-                const bool isRule = CellOf(cell) == Cell::Rule;
-                auto* const field = new RuleEdit(parent, isRule ? RuleEdit::Tokens::Coloured : RuleEdit::Tokens::Plain);
-                field->setFont(grid_->font());
-                field->SetRule(cell.data(Qt::EditRole).toString());
-                if (!isRule) field->selectAll();
-                connect(field, &RuleEdit::TooLong, grid_, [this](const QString& why) { Say(grid_, why, "warning"); });
-                connect(field, &QPlainTextEdit::textChanged, field, [=, this] { Watch(field, cell, field->Rule()); });
-                return field;
-            }
-            case Cell::None:
-                return nullptr;
-        }
-        return nullptr;
+        QWidget* const editor = typed_.Leave() && cell.isValid() ? Editor(parent, cell) : nullptr;
+        if (!editor) return nullptr;
+        connect(qApp, &QApplication::focusChanged, editor,
+                [this, editor](const QWidget*, const QWidget* now) { Leave(*editor, now); });
+        return editor;
     }
 
     /// It has its text from the beginning; a change of the rows leaves alone what is being typed.
@@ -116,7 +96,6 @@ class RecordCells : public RuleCells {
             event->accept();
             return true;
         }
-        if (event->type() == QEvent::FocusOut) Leave(*editor, static_cast<QFocusEvent*>(event)->reason());
         if (event->type() != QEvent::KeyPress) return false;
         const auto& key = *static_cast<QKeyEvent*>(event);
         const bool isEnter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
@@ -135,6 +114,33 @@ class RecordCells : public RuleCells {
 
   private:
     static constexpr int kNoObstacle = Qt::UserRole + 100;  // a role without data
+
+    QWidget* Editor(QWidget* parent, const QPersistentModelIndex& cell) const {
+        switch (CellOf(cell)) {
+            case Cell::Choice:
+                return ChoiceEditor(parent, cell);
+            case Cell::Name: {
+                auto* const field = new QLineEdit(cell.data(Qt::EditRole).toString(), parent);
+                field->setTextMargins(-measure::kGap / 2, 0, 0, 0);  // its text stands where that of the cell did
+                connect(field, &QLineEdit::textEdited, field, [=, this] { Watch(field, cell, field->text()); });
+                return field;
+            }
+            case Cell::Rule:
+            case Cell::Text: {
+                const bool isRule = CellOf(cell) == Cell::Rule;
+                auto* const field = new RuleEdit(parent, isRule ? RuleEdit::Tokens::Coloured : RuleEdit::Tokens::Plain);
+                field->setFont(grid_->font());
+                field->SetRule(cell.data(Qt::EditRole).toString());
+                if (!isRule) field->selectAll();
+                connect(field, &RuleEdit::TooLong, grid_, [this](const QString& why) { Say(grid_, why, "warning"); });
+                connect(field, &QPlainTextEdit::textChanged, field, [=, this] { Watch(field, cell, field->Rule()); });
+                return field;
+            }
+            case Cell::None:
+                return nullptr;
+        }
+        return nullptr;
+    }
 
     QWidget* ChoiceEditor(QWidget* parent, const QPersistentModelIndex& cell) const {
         auto* const choices = new QComboBox(parent);
@@ -165,14 +171,15 @@ class RecordCells : public RuleCells {
         });
     }
 
-    /// A menu or another program gives the keys back; for all else the editor closes. Not from within the change of
+    /// A question or another program gives the keys back; for all else the editor closes. Not from within the change of
     /// focus: a text that is refused takes it back.
-    void Leave(QWidget& editor, Qt::FocusReason reason) {
-        if (reason == Qt::PopupFocusReason || reason == Qt::ActiveWindowFocusReason) return;
+    void Leave(QWidget& editor, const QWidget* now) const {
+        if (!now || now->window()->isModal()) return;
         QTimer::singleShot(0, &editor, [this, &editor] {
+            if (editor.isHidden()) return;  // the view has closed it
             for (const QWidget* focus = QApplication::focusWidget(); focus; focus = focus->parentWidget())
                 if (focus == &editor) return;  // also in the list of a choice, which is a window of its own
-            if (typed_.Leave()) Q_EMIT closeEditor(&editor, NoHint);
+            if (typed_.Leave()) Q_EMIT const_cast<RecordCells*>(this)->closeEditor(&editor, NoHint);
         });
     }
 

@@ -62,7 +62,8 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     const std::pair<const char*, std::function<void()>> kWaysOut[] = {
         {"another row", [&] { Click(View("output:InvoiceOut"), "OrderId"); }},
         {"another map", [&] { ShowMap("MakeInvoices"); }},
-        {"a rule of another map", [&] {
+        {"a rule of another map",
+         [&] {
              ShowMap("MakeInvoices");
              QApplication::processEvents();
              Click(View("output:InvoicesOut"), "Invoice (s)");
@@ -76,8 +77,11 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
         {"a build", [&] { EXPECT_GE(questions("map.build"), 1); }},
     };
     const QString before = Stored("Tier:InvoiceOut");
-    const MapPlace tier{.source = &source, .maps = {source.CurrentMap()}, .side = Side::Output,
-                        .cards = {"InvoiceOut"}, .object = "Tier:InvoiceOut"};
+    const MapPlace tier{.source = &source,
+                        .maps = {source.CurrentMap()},
+                        .side = Side::Output,
+                        .cards = {"InvoiceOut"},
+                        .object = "Tier:InvoiceOut"};
     for (const auto& [way, go] : kWaysOut) {
         Click(Output(), "Tier");
         Type("=1 +");
@@ -92,12 +96,15 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
         EXPECT_EQ(Edit().toPlainText(), before) << way;
         EXPECT_FALSE(WaitingRules::Of(source).At(tier.Map(), tier.object)) << way;
     }
-    // With its card the text goes, too.
+    // With its card the text goes, too, and comes back.
     Click(View("output:InvoiceOut"), "Tier");
     Type("=1 +");
     ASSERT_TRUE(DeleteCards(source, source.CurrentMap(), Side::Output, {"InvoiceOut"}));
     EXPECT_FALSE(window_.Focus().Typed().IsAny());
     EXPECT_EQ(Edit().toPlainText(), "");
+    Do("edit.undo");
+    window_.Focus().Ask(tier);
+    EXPECT_EQ(Edit().toPlainText(), "=1 +");
 }
 
 TEST_F(RuleBarTest, StaysWithThePersonWhileItsTypeTreeIsWrittenAnew) {

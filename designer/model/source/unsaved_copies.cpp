@@ -3,6 +3,10 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QTemporaryFile>
 
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
@@ -12,19 +16,45 @@ namespace weft::designer {
 namespace {
 
 constexpr char kKnown[] = "unsaved copies";
-constexpr QLatin1String kEnding(".unsaved");
+constexpr QLatin1String kEnding(".unsaved"), kEndingOfRules(".rules");
 constexpr QChar kLine = u'|', kPart = u'*';  ///< between copies, and between the parts of one
 
+/// A new file, so that nobody's copy is written over. Empty: there is one, or none can be made.
 QString Beside(const QString& source) {
-    return source + kEnding;
+    QFile file(source + kEnding);
+    const bool isNew = file.open(QIODevice::NewOnly, QFile::ReadOwner | QFile::WriteOwner);
+    return isNew ? file.fileName() : QString();
 }
 
-/// Of this process alone.
 QString BesideSettings(const QString& source) {
     const QDir folder(QFileInfo(QString::fromStdString(SettingsPath())).absolutePath() + "/unsaved");
     folder.mkpath(".");
-    const QString name = QFileInfo(source).fileName();
-    return folder.filePath(QString("%1.%2%3").arg(name).arg(QCoreApplication::applicationPid()).arg(kEnding));
+    QTemporaryFile file(folder.filePath(QFileInfo(source).fileName() + ".XXXXXX" + kEnding));
+    file.setAutoRemove(false);
+    return file.open() ? file.fileName() : QString();
+}
+
+// ------ What waits at the rows of a copy, as text that a person can read, too
+
+bool WriteRules(const QString& copy, const StoredSource& source, const QList<WaitingRule>& rules) {
+    const QString file = copy + kEndingOfRules;
+    if (rules.isEmpty()) return !QFile::exists(file) || QFile::remove(file);
+    QJsonArray all;
+    for (const WaitingRule& rule : rules)
+        all.append(QJsonObject{{"map", source.Name(rule.map)}, {"object", rule.object}, {"rule", rule.text}});
+    FileReplacement written(file.toStdString(), copy.toStdString());
+    written.Content().Write(QJsonDocument(all).toJson().toStdString());
+    return !written.Commit();
+}
+
+void TakeRules(const QString& copy, CMapEditDoc& source) {
+    const auto text = ReadTextFile((copy + kEndingOfRules).toStdString());
+    const QJsonArray rules = QJsonDocument::fromJson(QByteArray::fromStdString(text.value_or(""))).array();
+    for (const QJsonValue& rule : rules) {
+        const MapNumber map = source.Source().Find(rule["map"].toString());
+        if (map != MapNumber::None)
+            WaitingRules::Of(source).Put({map, rule["object"].toString(), rule["rule"].toString()});
+    }
 }
 
 File Lock(const QString& copy) {
@@ -49,9 +79,7 @@ void Keep(const QList<LeftCopy>& copies) {
 }
 
 bool IsLeft(const LeftCopy& left) {
-    const QFileInfo copy(left.copy), source(left.source);
-    const bool isNewer = !left.hasFile || !source.exists() || copy.lastModified() > source.lastModified();
-    return copy.isFile() && isNewer && Lock(left.copy);
+    return QFileInfo(left.copy).size() > 0 && Lock(left.copy);
 }
 
 }  // namespace
@@ -64,7 +92,8 @@ UnsavedCopies& UnsavedCopies::Of(MapSources& sources) {
 UnsavedCopies::UnsavedCopies(MapSources& sources) : QObject(&sources), sources_(sources) {
     connect(&sources, &MapSources::Opened, this, [this](CMapEditDoc* source) {
         connect(source, &CMapEditDoc::Saved, this, [this, source] {
-            if (!source->IsChanged()) Drop(source);
+            Drop(source);
+            Follow(*source);
         });
     });
     connect(&sources, &MapSources::Closing, this, &UnsavedCopies::Drop);
@@ -75,37 +104,47 @@ UnsavedCopies::~UnsavedCopies() {
 }
 
 void UnsavedCopies::Write() {
+    for (CMapEditDoc* const source : sources_.All()) Follow(*source);
+}
+
+void UnsavedCopies::Follow(CMapEditDoc& source) {
     if (CMapEditWorkSpace::GetItsInstance().Options().minutesBetweenSaves == 0) return;
-    for (CMapEditDoc* const source : sources_.All()) {
-        const auto known = copies_.find(source);
-        if (!source->IsChanged()) {
-            Drop(source);
-            continue;
-        }
-        const bool isOld = known == copies_.end() || known->second.edit != source->LastEdit();
-        if (isOld && !WriteOne(*source))
-            Q_EMIT Failed(QString("No copy could be made of the edits in %1. Save them.").arg(source->Name()));
-    }
+    const QList<WaitingRule>& waiting = WaitingRules::Of(source).All();
+    if (!source.IsChanged() && waiting.isEmpty()) return Drop(&source);
+    const auto known = copies_.find(&source);
+    const bool isWritten =
+        known != copies_.end() && known->second.edit == source.LastEdit() && known->second.waiting == waiting;
+    if (!isWritten && !WriteOne(source))
+        Q_EMIT Failed(QString("No copy could be made of the edits in %1. Save them.").arg(source.Name()));
 }
 
 bool UnsavedCopies::WriteOne(CMapEditDoc& source) {
-    const QString path = source.Source().Path();
-    const bool isOwn = copies_.contains(&source);
-    // Another designer may work on the same source.
-    const bool isBeside =
-        source.HasFile() && (isOwn || !QFileInfo::exists(Beside(path)) || Lock(Beside(path)).IsOpen());
-    QString file = Beside(path);
-    if (!isBeside || !source.WriteCopy(file)) {
-        file = BesideSettings(path);
-        if (!source.WriteCopy(file)) return false;
+    const QList<WaitingRule>& waiting = WaitingRules::Of(source).All();
+    const auto write = [&](const QString& file) {
+        return !file.isEmpty() && source.WriteCopy(file) && WriteRules(file, source.Source(), waiting);
+    };
+    LeftCopy place{source.Source().Path(), {}, source.HasFile()};
+    const auto known = copies_.find(&source);
+    const bool isOwn = known != copies_.end() && known->second.place.source == place.source &&
+                       known->second.place.hasFile == place.hasFile;
+    if (isOwn)
+        place.copy = known->second.place.copy;
+    else if (place.hasFile)
+        place.copy = Beside(place.source);
+    if (!write(place.copy)) {
+        if (!place.copy.isEmpty()) Remove(place);
+        place.copy = BesideSettings(place.source);
+        if (!write(place.copy)) {
+            Remove(place);
+            return false;
+        }
     }
-    const LeftCopy place{path, file, source.HasFile()};
-    if (isOwn && copies_[&source].place != place) Drop(&source);
+    if (known != copies_.end() && known->second.place != place) Drop(&source);
     // One of a source that can only be read is written again all the same.
-    QFile::setPermissions(file, QFile::permissions(file) | QFile::WriteOwner | QFile::ReadOwner);
-    copies_[&source] = {place, source.LastEdit(), Lock(file)};
-    QList<LeftCopy> known = Known();
-    if (!known.contains(place)) Keep(known << place);
+    QFile::setPermissions(place.copy, QFile::permissions(place.copy) | QFile::WriteOwner | QFile::ReadOwner);
+    copies_[&source] = {place, source.LastEdit(), waiting, Lock(place.copy)};
+    QList<LeftCopy> all = Known();
+    if (!all.contains(place)) Keep(all << place);
     return true;
 }
 
@@ -116,6 +155,7 @@ void UnsavedCopies::Drop(CMapEditDoc* source) {
 
 void UnsavedCopies::Remove(const LeftCopy& left) {
     QFile::remove(left.copy);
+    QFile::remove(left.copy + kEndingOfRules);
     QList<LeftCopy> known = Known();
     if (known.removeAll(left) > 0) Keep(known);
 }
@@ -126,11 +166,16 @@ QList<LeftCopy> UnsavedCopies::AllLeft() {
     return left;
 }
 
-std::optional<LeftCopy> UnsavedCopies::LeftFor(const QString& source) {
-    if (const LeftCopy beside{source, Beside(source)}; IsLeft(beside)) return beside;
-    for (const LeftCopy& left : AllLeft())
-        if (left.hasFile && left.source == source) return left;
-    return {};
+QList<LeftCopy> UnsavedCopies::LeftFor(const QString& source) {
+    QList<LeftCopy> left = AllLeft();
+    left.removeIf([&](const LeftCopy& copy) { return !copy.hasFile || copy.source != source; });
+    // One that came with its folder is known to nobody.
+    if (const LeftCopy beside{source, source + kEnding}; !left.contains(beside) && IsLeft(beside)) left.prepend(beside);
+    return left;
+}
+
+bool UnsavedCopies::IsOld(const LeftCopy& left) {
+    return QFileInfo(left.copy).lastModified() < QFileInfo(left.source).lastModified();
 }
 
 QString UnsavedCopies::CopyOf(CMapEditDoc& source) const {
@@ -140,7 +185,8 @@ QString UnsavedCopies::CopyOf(CMapEditDoc& source) const {
 
 Outcome UnsavedCopies::Take(CMapEditDoc& source, const LeftCopy& left) {
     if (const Outcome end = source.TakeCopy(left.copy); !end) return end;
-    copies_[&source] = {left, source.LastEdit(), Lock(left.copy)};
+    TakeRules(left.copy, source);
+    copies_[&source] = {left, source.LastEdit(), WaitingRules::Of(source).All(), Lock(left.copy)};
     return Done();
 }
 

@@ -1,13 +1,16 @@
 // Copies for emergencies. Whatever ends the designer, edits that were not saved are there at its next start: a copy of
-// the source with them lies beside it ("trade.qms.unsaved"). A source without a file, or in a folder that cannot be
-// written, has it in a folder beside the settings. A save, or closing without one, removes it.
+// the source with them lies beside it ("trade.qms.unsaved"), and what waits at its rows beside that. A source without a
+// file, or in a folder that cannot be written, has it in a folder beside the settings; so has the second of two
+// designers that work on one source. A save, or closing without one, removes it.
 //
-// Nobody else may take a copy while its designer lives: it keeps the file locked.
+// Nobody else may take a copy while its designer lives: it keeps the file locked. Nor does anybody write over one that
+// was left.
 #pragma once
 
 #include <map>
 
 #include "designer/model/source/map_sources.h"
+#include "designer/model/source/waiting_rules.h"
 #include "host/files.h"
 
 namespace weft::designer {
@@ -31,9 +34,10 @@ class UnsavedCopies : public QObject {
     /// Of each source whose edits are not all in its copy. The person may have switched it off.
     void Write();
 
-    /// Only what is newer than its source.
     static QList<LeftCopy> AllLeft();
-    static std::optional<LeftCopy> LeftFor(const QString& source);
+    static QList<LeftCopy> LeftFor(const QString& source);
+    /// Whether the source was written after it.
+    static bool IsOld(const LeftCopy&);
     /// Into the source, as edits that are not saved.
     Outcome Take(CMapEditDoc&, const LeftCopy&);
     static void Remove(const LeftCopy&);
@@ -48,8 +52,10 @@ class UnsavedCopies : public QObject {
     struct Copy {
         LeftCopy place;
         quint64 edit = 0;  ///< the last one that it holds
+        QList<WaitingRule> waiting;
         File lock;
     };
+    void Follow(CMapEditDoc&);
     bool WriteOne(CMapEditDoc&);
     void Drop(CMapEditDoc*);
 

@@ -1,6 +1,7 @@
 #include "designer/model/source/waiting_rules.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "designer/model/base/counted.h"
 #include "designer/model/source/stored_source.h"
@@ -12,7 +13,7 @@ WaitingRules& WaitingRules::Of(CMapEditDoc& source) {
     return made ? *made : *new WaitingRules(source);
 }
 
-WaitingRules::WaitingRules(CMapEditDoc& source) : QObject(&source) {
+WaitingRules::WaitingRules(CMapEditDoc& source) : QObject(&source), source_(source) {
     connect(&source, &CMapEditDoc::Changed, this, &WaitingRules::Follow);
 }
 
@@ -23,12 +24,11 @@ const WaitingRule* WaitingRules::At(MapNumber map, const QString& object) const 
 }
 
 void WaitingRules::Put(const WaitingRule& rule) {
-    const WaitingRule* const known = At(rule.map, rule.object);
-    if (known && known->text == rule.text) return;
-    if (known)
+    if (const WaitingRule* const known = At(rule.map, rule.object)) {
         rules_[known - rules_.constData()].text = rule.text;
-    else
-        rules_.append(rule);
+        return;
+    }
+    rules_.append(rule);
     Q_EMIT Changed();
 }
 
@@ -41,12 +41,20 @@ void WaitingRules::Drop(MapNumber map, const QString& object) {
 
 void WaitingRules::Follow(const SourceChanges& changes) {
     if (rules_.isEmpty()) return;
-    for (WaitingRule& rule : rules_) {
-        rule.object = NowCalled(rule.object, rule.map, changes);
-        rule.map = NowNumbered(rule.map, changes);
+    QList<WaitingRule> gone;
+    for (const WaitingRule& rule : std::exchange(rules_, {})) {
+        const QString object = NowCalled(rule.object, rule.map, changes);
+        if (object.isEmpty())
+            gone.append(rule);
+        else
+            rules_.append({NowNumbered(rule.map, changes), object, rule.text});
     }
-    rules_.removeIf([](const WaitingRule& rule) { return rule.object.isEmpty(); });
     Q_EMIT Changed();
+    const auto comeBack = [this, gone] {
+        for (const WaitingRule& rule : gone) Put(rule);
+    };
+    if (gone.isEmpty() || source_.WhenUndone(comeBack)) return;
+    for (const WaitingRule& rule : gone) Q_EMIT Lost(rule);
 }
 
 QString TextOfWaiting(CMapEditDoc& source) {

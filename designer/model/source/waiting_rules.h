@@ -1,5 +1,5 @@
-// Rules that a person has begun and that are none yet. Each waits at its object beside the rule that is stored there,
-// in nobody's way, until it is finished or dropped. They go with their objects.
+// Rules that a person has begun and that are not stored yet. Each waits at its object beside the rule that is stored
+// there, in nobody's way, until it is finished or dropped. They go with their objects, and come back with them.
 #pragma once
 
 #include "designer/model/source/map_edit_doc.h"
@@ -9,6 +9,7 @@ namespace weft::designer {
 struct WaitingRule {
     MapNumber map;
     QString object, text;
+    bool operator==(const WaitingRule&) const = default;
 };
 
 class WaitingRules : public QObject {
@@ -21,11 +22,14 @@ class WaitingRules : public QObject {
     void Put(const WaitingRule&);
     void Drop(MapNumber, const QString& object);
   signals:
-    void Changed();
+    void Changed();  ///< one more, or one less
+    /// With an object that an undo took away, so nothing brings it back.
+    void Lost(const weft::designer::WaitingRule&);
 
   private:
     explicit WaitingRules(CMapEditDoc&);
     void Follow(const SourceChanges&);
+    CMapEditDoc& source_;
     QList<WaitingRule> rules_;
 };
 

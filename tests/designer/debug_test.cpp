@@ -188,7 +188,7 @@ TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
     // Nor is one of another machine, or of another source, taken for it.
     QTest::qSleep(10);  // files that were written within one tick of the clock are of one age
     BuildMaps(*source_, {Map("MakeInvoices")}, 22, source_->Source().FileOf(Map("MakeInvoices"), ".qmc"), work);
-    EXPECT_TRUE(WhyBuildIsOld(*source_, Map("MakeInvoices")).contains("not the one that was built here"));
+    EXPECT_TRUE(WhyBuildIsOld(*source_, Map("MakeInvoices")).contains("Something else has written"));
     Build();
 
     // What maps are made of lies in other files, too.

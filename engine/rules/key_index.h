@@ -113,6 +113,8 @@ class KeyIndex {
     static std::optional<Candidates> Find(RuleFrame& frame, const RuleNode& call);
     /// All rows that a search wants, null when there are none. No answer where Find has to be asked.
     static std::optional<const RowGroup*> FindGroup(RuleFrame& frame, const RuleNode& call);
+    /// All rows that UNIQUE is asked about. Null when their keys have to be compared with each other.
+    static std::shared_ptr<const RowGroups> FindGroups(RuleFrame& frame, const RuleNode& call);
     /// The field that LOOKUP finds in these rows, whose keys are of the type. Empty where FindGroup has to be asked, as
     /// it is first. 64 bytes behind the field may be read.
     static std::string_view FindField(const RuleState& state, const RuleNode& call, const Place& rows,
@@ -121,6 +123,8 @@ class KeyIndex {
     Card* card = nullptr;
 
   private:
+    /// With groups, unless there can be none or it is too early for them.
+    static KeyIndex* OfRows(RuleFrame& frame, const RuleNode& call);
     /// That of the call while its members lie in that object; null when these may change.
     static KeyIndex* Of(RuleFrame& frame, const RuleNode& call, const Place& whole);
 

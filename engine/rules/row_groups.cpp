@@ -167,6 +167,7 @@ std::shared_ptr<const RowGroups> RowGroups::Make(Run& run, const Rule& rule, con
     const Reader reader(run, rule, search, whole);
     const ObjectRef first = reader.First();
     if (!first || !reader.IsUsable()) return nullptr;
+    if (!whole.card->objects.AreInMemory()) threads = 1;
     const char* const data = whole.card->data.Whole();
     const auto groups = std::make_shared<RowGroups>(data);
 

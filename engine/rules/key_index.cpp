@@ -162,8 +162,7 @@ KeyIndex* KeyIndex::Of(RuleFrame& frame, const RuleNode& call, const Place& whol
         index.card = whole.card;
         index.whole_ = whole.object;
         // Other threads search a whole card at the same time, or have done so.
-        const bool isShared = whole.card->isShared && whole.object == whole.card->root;
-        if (isShared) index.searches_ = kSearchesBefore;
+        if (whole.card->isShared && index.IsOfCard()) index.searches_ = kSearchesBefore;
     }
     return &index;
 }
@@ -191,9 +190,10 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
 
 std::optional<const RowGroup*> KeyIndex::FindGroup(RuleFrame& frame, const RuleNode& call) {
     KeyIndex* const index = OfRows(frame, call);
+    if (!index) return std::nullopt;
     // LOOKUP may be done with the first row, EXTRACT never. Find counts them.
-    const bool isEarly = call.code == Opcode::Lookup && index && index->searches_ < kSearchesBefore;
-    if (!index || isEarly) return std::nullopt;
+    const bool seesCard = call.code == Opcode::Extract && index->IsOfCard();
+    if (!seesCard && index->searches_ < kSearchesBefore) return std::nullopt;
     const Arena::Scope scope(frame.run.arena);
     const TypeId key = frame.StepOf(*call.keyed->key).type;
     const Value wanted = frame.Evaluate(*call.keyed->wanted);
@@ -203,7 +203,7 @@ std::optional<const RowGroup*> KeyIndex::FindGroup(RuleFrame& frame, const RuleN
 
 std::shared_ptr<const RowGroups> KeyIndex::FindGroups(RuleFrame& frame, const RuleNode& call) {
     KeyIndex* const index = OfRows(frame, call);
-    if (!index) return nullptr;
+    if (!index || !index->IsOfCard()) return nullptr;
     if (!index->groups_) index->MakeGroups(frame, call);
     const bool areCertain = index->groups_ && std::ranges::all_of(index->groups_->All(), &RowGroup::isWhole);
     return areCertain ? index->groups_ : nullptr;

@@ -123,11 +123,13 @@ class KeyIndex {
     Card* card = nullptr;
 
   private:
-    /// With groups, unless there can be none or it is too early for them.
-    static KeyIndex* OfRows(RuleFrame& frame, const RuleNode& call);
     /// That of the call while its members lie in that object; null when these may change.
     static KeyIndex* Of(RuleFrame& frame, const RuleNode& call, const Place& whole);
+    /// The same for rows. Null when they cannot be grouped.
+    static KeyIndex* OfRows(RuleFrame& frame, const RuleNode& call);
 
+    /// Whether the members may be many, and are the same for all who search.
+    bool IsOfCard() const { return whole_ == card->root; }
     std::optional<const RowGroup*> GroupOf(Run& run, const Value& wanted, TypeId key) const;
     bool LoadCard(const Run& run) const;
     template <class Table, class Make>

@@ -13,7 +13,10 @@ NUMBER = (r"(?:std::)?(?:u?int(?:8|16|32|64)_t|size_t|ptrdiff_t|u?intptr_t)"
           r"|int|unsigned|long|short|char|char16_t|char32_t|bool|double|float")
 # Behind a name stands a declaration, behind "<" the type of a function.
 CAST = (rf"(?:^|[^\w<:.> ]|[^\w:.>)*&] |\breturn )({NUMBER})\((?!\s*(?:[*&]|\)))", r"static_cast<\1>(...)")
+NAME = r"(?!k[A-Z])[a-z][\w.>\[\]-]*"  # no constant: those of one kind are declared in one row
+SET = rf"{NAME} [-+*/|&^]?= "
 WAYS = [
+    (rf"^\s*(?:if \(.*\) |else )?{SET}[^;{{]*, {SET}[^;]*;$", "one statement does one thing"),
     (r"\btemplate <.*\b(typename)(?= [A-Z]|\.\.\.)", "template <class ...>"),
     (r"\bauto ([A-Z]\w*) = \[", r"a small letter first, as in other variables: \1"),
     (r"^\s*(// ---) \S", "// -------- name, with the name at the end of the line"),

@@ -11,6 +11,7 @@
 #include <cstddef>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "formats/patterns.h"
 
@@ -78,6 +79,9 @@ struct ColumnPresentation {
 std::string NumberInRows(const NumberPattern& pattern);
 /// All of these texts; nothing when each is empty.
 std::string ListPatterns(std::span<const std::string> patterns);
+
+/// For people: query file, database, and query or table, then the card's options; empty when the block is cut off.
+std::string PlaceInDatabase(std::string_view block, std::string_view options);
 
 /// Stands as a release character in the data of an output card whose rows have none: whatever a value holds is to reach
 /// its column.

@@ -112,6 +112,7 @@ void Dispatcher::Wake() {
 
 uint32_t Dispatcher::Loop() {
     Clock::time_point earliest = Clock::now();
+    size_t first = 0;  // where there is room for few runs, watches take turns
     while (!isClosed_) {
         JoinEnded();
         const int64_t now = SecondsSince1970();
@@ -121,10 +122,13 @@ uint32_t Dispatcher::Loop() {
             const std::lock_guard guard(lock_);
             hasNews_ = false;
         }
-        for (const std::unique_ptr<Watch>& watch : watches_) {
+        for (size_t i = 0, begin = first; i < watches_.size(); ++i) {
             const std::lock_guard guard(starts_);
             if (isClosed_ || isPaused_) break;
-            hasStarted |= Look(*watch, now, next);
+            const size_t at = (begin + i) % watches_.size();
+            if (!Look(*watches_[at], now, next)) continue;
+            hasStarted = true;
+            first = at + 1;
         }
         std::unique_lock guard(lock_);
         const auto isDisturbed = [this] { return isClosed_.load(); };

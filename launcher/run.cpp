@@ -66,6 +66,7 @@ std::unique_ptr<WaitingRun> TriggeredRun::Run() {
     faultReport_.reset();
     record_.elapsed = SteadyNanoseconds() - begin_;
     record_.endTick = Tick();
+    RemoveEarlierBackups();
     const bool isTriedAgain = !isGivenUp_ && WaitForNextAttempt();
     if (!isGivenUp_) Report(code, isTriedAgain);
     TraceRun(record_.instance, LauncherEvent::RunHasEnded, definition.map);
@@ -77,14 +78,21 @@ void TriggeredRun::Waits(std::chrono::seconds time, const std::string& why) {
     if (std::exchange(waitsFor_, why) != why) services_.summary.RunWaits(record_, time, why);
 }
 
-/// The files that arrived are still there, and the run has changed nothing. What others than files have told is gone.
+/// Nobody shall enter again by hand what a later attempt has stored.
+void TriggeredRun::RemoveEarlierBackups() {
+    if (!record_.succeeded && record_.backups.empty()) return;
+    for (const std::string& backup : std::exchange(waiting_->backups, record_.backups))
+        if (std::ranges::find(record_.backups, backup) == record_.backups.end()) RemoveExactly(backup);
+}
+
+/// What arrived is still there, and the run has changed nothing.
 bool TriggeredRun::WaitForNextAttempt() {
     if (waiting_->attempts >= record_.attempts) return false;
-    bool isLeft = std::ranges::none_of(watch_.Definition().cards, [](const WatchedCard& card) {
-        return card.triggers && !IsFileAdapter(card.adapter);
-    });
+    bool isLeft = true;
     ForEachArrivedFile([&](size_t, const std::string& path) { isLeft &= FileExists(Exactly(path)); });
     if (!isLeft) return false;
+    for (size_t i = 0; i < waiting_->inputs.size(); ++i)
+        if (!IsFileAdapter(watch_.Definition().cards[i].adapter)) RMRepeatEvent(waiting_->inputs[i].text.c_str());
     ++waiting_->attempts;
     Waits(record_.pause, record_.trouble);
     constexpr std::chrono::milliseconds kStep(100);
@@ -299,7 +307,9 @@ void TriggeredRun::Ends(const RunEnd& end) {
     record_.succeeded = end.bSucceeded != 0;
     record_.trouble = TextView(end.lpszTrouble);
     record_.ends.assign(end.lpCards, end.lpCards + end.nCards);
-    for (RunEndCard& card : record_.ends) record_.databases.emplace_back(std::exchange(card.lpszDatabase, nullptr));
+    for (RunEndCard& card : record_.ends)
+        if (const std::string backup = std::exchange(card.lpszBackup, nullptr); !backup.empty())
+            record_.backups.push_back(backup);
     record_.attempts = static_cast<uint32_t>(end.nAttempts);
     record_.pause = std::chrono::seconds(end.nInterval);
 }

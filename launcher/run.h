@@ -57,6 +57,7 @@ class TriggeredRun {
     uint16_t CallMap();
     void TakeInputs();
     void Waits(std::chrono::seconds time, const std::string& why);
+    void RemoveEarlierBackups();
     bool WaitForNextAttempt();
     bool IsTaken();
     void StartClock();

@@ -26,13 +26,13 @@ struct RunRecord {
     int64_t elapsed = 0;  ///< nanoseconds
     int32_t code = 0;     ///< below 0 a warning that failed the map
     bool succeeded = false;
-    std::string message;           ///< the text of the code
-    std::string trouble;           ///< the first file that failed, and why
-    std::vector<RunEndCard> ends;  ///< of `cards`; empty when they were not reached
-    std::vector<std::string> databases;  ///< as `ends`: what a card reads or writes there
-    std::vector<std::string> left;        ///< files for which it ran, and which are still there after a failure
-    uint32_t attempts = 0;               ///< that may follow this one
-    std::chrono::seconds pause{};        ///< before the next one
+    std::string message;               ///< the text of the code
+    std::string trouble;               ///< the first file that failed, and why
+    std::vector<RunEndCard> ends;      ///< of `cards`; empty when they were not reached
+    std::vector<std::string> backups;  ///< that it has made
+    std::vector<std::string> left;     ///< files for which it ran, and which are still there after a failure
+    uint32_t attempts = 0;             ///< that may follow this one
+    std::chrono::seconds pause{};      ///< before the next one
 
     /// From 1; 0 when no card failed.
     uint16_t FailedCard() const {

@@ -73,10 +73,6 @@ std::string CardType(uint16_t adapter) {
     return PlaceOfData(adapter) == DataPlace::Application ? "Application" : Text("LnchLogUnknown");
 }
 
-std::string Resource(uint16_t adapter, std::string_view text) {
-    return InOneLine(ShownSource(adapter, text));
-}
-
 /// For runs that ended before the run library had anything to say.
 std::string CodeText(int32_t code) {
     constexpr size_t kSize = 256;
@@ -180,10 +176,10 @@ std::string ScheduleText(const Watch& watch) {
            LastLine("LnchLogTimeTriggerOmit", Omitted(schedule));
 }
 
-std::string CardText(const WatchedCard& card, size_t number) {
+std::string CardText(const WatchedCard& card, size_t number, const std::string& resource) {
     const char* name = !card.isInput ? "LnchLogOutOutput" : card.triggers ? "LnchLogInInputTrig" : "LnchLogInInput";
     std::string text = FormatTemplate("%s\t%s: %s%s", FormatTemplate(Text(name), number), CardType(card.adapter),
-                                      Resource(card.adapter, card.text), kEnd);
+                                      InOneLine(resource), kEnd);
     text.insert(0, "\t");
     text += Line("LnchLogRollback", YesOrNo(card.rollback));
     const std::string deleted = card.afterSuccess == AfterSuccess::Keep     ? Text("LnchLogNo")
@@ -222,7 +218,8 @@ std::string WatchText(const Watch& watch) {
     text += Options(definition) + ScheduleText(watch);
     for (size_t i = 0; i < definition.cards.size(); ++i) {
         const size_t inputs = definition.InputCount();
-        text += CardText(definition.cards[i], i < inputs ? i + 1 : i + 1 - inputs);
+        const WatchedCard& card = definition.cards[i];
+        text += CardText(card, i < inputs ? i + 1 : i + 1 - inputs, watch.ShownCard(i, card.text));
     }
     return text + Audit(definition.options);
 }
@@ -267,12 +264,11 @@ class FolderCheck {
 };
 
 std::string ErrorText(const StartError& error) {
-    constexpr const char* kKeys[] = {"LnchLogStartupUnknown",   "LnchLogStartupNoMap",   "LnchLogStartupNoDir",
-                                     "LnchLogStartupMismatch",  "LnchLogStatupAdapInit", "LnchLogStartupInvMSL",
-                                     "LnchLogStartupReadMSL",   "LnchLogStartupOpenMSL", "LnchLogStartupNoSystems",
-                                     "LnchLogStartupCardCount", "LnchLogStartupNoINI",   "LnchLogStartupPortTaken",
-                                     "LnchLogStartupInUse",     "LnchLogStartupNoNames", "LnchLogStartupClash",
-                                     "LnchLogStartupOpenName"};
+    constexpr const char* kKeys[] = {
+        "LnchLogStartupUnknown",   "LnchLogStartupNoMap",     "LnchLogStartupNoDir",   "LnchLogStartupMismatch",
+        "LnchLogStatupAdapInit",   "LnchLogStartupInvMSL",    "LnchLogStartupReadMSL", "LnchLogStartupOpenMSL",
+        "LnchLogStartupNoSystems", "LnchLogStartupCardCount", "LnchLogStartupNoINI",   "LnchLogStartupPortTaken",
+        "LnchLogStartupInUse",     "LnchLogStartupNoNames",   "LnchLogStartupClash",   "LnchLogStartupOpenName"};
     const auto kind = static_cast<size_t>(error.kind);
     const std::string key = kKeys[kind < std::size(kKeys) ? kind : 0];
     if (error.kind >= StartError::Kind::NoSystems) return LastLine(key, InOneLine(error.about));
@@ -400,6 +396,16 @@ std::string Sentence(const RunRecord& run) {
     return text;
 }
 
+/// What becomes of that for which a failed run was started, when it is no file.
+std::string FateOfFetched(const RunRecord& run) {
+    for (const WatchedCard& card : run.watch->Definition().cards) {
+        if (!card.triggers || IsFileAdapter(card.adapter)) continue;
+        if (AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases)) return Line("LnchLogMapAsked");
+        if (run.backups.empty()) return Line("LnchLogMapGone");
+    }
+    return {};
+}
+
 }  // namespace
 
 void SummaryLog::RunEnds(const RunRecord& run) {
@@ -422,14 +428,13 @@ void SummaryLog::RunEnds(const RunRecord& run) {
         const bool isInput = card.byFlag & CARD_INPUT;
         inputs += isInput;
         text += Line(isInput ? "LnchLogMapInput" : "LnchLogMapOutput", isInput ? i + 1 : i + 1 - inputs,
-                     CardType(card.wIOType),
-                     i < run.databases.size() && !run.databases[i].empty()
-                         ? InOneLine(GetAdptMaskedCmd(run.databases[i]))
-                         : Resource(card.wIOType, TextView(card.szFileName)));
+                     CardType(card.wIOType), InOneLine(watch.ShownCard(i, TextView(card.szFileName))));
     }
     std::istringstream reasons(run.trouble);
     for (std::string reason; std::getline(reasons, reason);)
         if (!reason.empty()) text += "\t" + InOneLine(reason) + std::string(kEnd);
+    for (const std::string& file : run.backups) text += Line("LnchLogMapKept", InOneLine(file));
+    if (!run.succeeded) text += FateOfFetched(run);
     for (const std::string& file : run.left) text += Line("LnchLogMapLeft", InOneLine(file));
     text += std::string(kEnd) + LastLine("LnchLogMapAudit", run.auditFile.empty() ? None() : InOneLine(run.auditFile));
     Write(text + Rule());
@@ -438,10 +443,11 @@ void SummaryLog::RunEnds(const RunRecord& run) {
 void SummaryLog::RunWaits(const RunRecord& run, std::chrono::seconds time, std::string_view why) {
     if (IsOn() && !Has(kWarnings) && !Has(kErrors)) return;
     std::string reason(why);
-    std::ranges::replace_if(reason, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
+    std::ranges::replace_if(
+        reason, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
     const std::string now = Time(SecondsSince1970());
-    const std::string text = FormatTemplate(Text("LnchLogMapWaits"), now, run.watch->Definition().map, time.count(),
-                                            InOneLine(reason));
+    const std::string text =
+        FormatTemplate(Text("LnchLogMapWaits"), now, run.watch->Definition().map, time.count(), InOneLine(reason));
     if (IsOn()) return Write(text + std::string(kEnd));
     Notify("launcherapp", text.substr(now.size() + 1));
 }

@@ -34,7 +34,8 @@ struct WaitingRun {
     std::optional<std::string> wildcard;  ///< what a "*" in the names of this run stands for
     int64_t created = 0;
     int64_t notBefore = 0;
-    uint32_t attempts = 0;  ///< that failed for a passing reason
+    uint32_t attempts = 0;             ///< that failed for a passing reason
+    std::vector<std::string> backups;  ///< that they have made
 
     bool IsComplete() const;
     bool HasFetched() const;

@@ -5,6 +5,7 @@
 
 #include "formats/adapters.h"
 #include "formats/database_key.h"
+#include "formats/query_blocks.h"
 #include "formats/run_codes.h"
 #include "formats/watched_cards.h"
 #include "host/blocks.h"
@@ -125,9 +126,18 @@ void Watch::FindDatabase(size_t index) {
     CARDINFO& card = cards_[index];
     std::string_view text = definition_.cards[index].text = TextView(card.szFileName);
     const std::optional<DatabaseKey> key = TakeDatabaseKey(text);
-    if (!key || !card.bSourceEvent) return;
-    GetDatabaseInfo(definition_.map.c_str(), WriteDatabaseKey(*key).c_str(), &card.lpCardData);
-    databases_.push_back(Block::Adopt(card.lpCardData));
+    void* information = nullptr;
+    if (!key || !GetDatabaseInfo(definition_.map.c_str(), WriteDatabaseKey(*key).c_str(), &information)) return;
+    databases_[index] = Block::Adopt(information);
+    if (card.bSourceEvent) card.lpCardData = information;
+}
+
+std::string Watch::ShownCard(size_t card, std::string_view text) const {
+    const auto database = databases_.find(card);
+    if (database == databases_.end()) return ShownSource(definition_.cards[card].adapter, text);
+    TakeDatabaseKey(text);
+    const Block& block = database->second;
+    return GetAdptMaskedCmd(PlaceInDatabase({block.As<char>(), block.Size()}, text));
 }
 
 bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartErrors& errors) {

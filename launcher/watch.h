@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -47,6 +48,8 @@ class Watch {
     const std::string& SystemFile() const { return systemFile_; }
     const WatchDefinition& Definition() const { return definition_; }
     const std::vector<CARDINFO>& Cards() const { return cards_; }
+    /// For people: what the card reads or writes in its database, else its file or command, which is `text`.
+    std::string ShownCard(size_t card, std::string_view text) const;
     /// One run at a time, as they all use the same work files.
     bool SharesWorkFiles() const { return definition_.options.nWorkFileType == WORK_FILES_OF_MAP; }
     bool HasTriggers() const;
@@ -72,8 +75,8 @@ class Watch {
     WatchDefinition definition_;
     std::string folder_;  ///< the map's
     std::vector<CARDINFO> cards_;
-    std::vector<Block> databases_;  ///< what the map knows of those that its cards wait for
-    LoadedMap map_;                 ///< null when each run loads it
+    std::map<size_t, Block> databases_;  ///< by card: what the map knows of its database
+    LoadedMap map_;                      ///< null when each run loads it
 };
 
 using Watches = std::vector<std::unique_ptr<Watch>>;

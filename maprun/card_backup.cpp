@@ -38,9 +38,9 @@ std::error_code Replace(CardFile& data, const std::string& path) {
 
 }  // namespace
 
-void BackUpData(MapRun& map, RunCard& card, CardFile& data, uint16_t code) {
+void BackUpData(MapRun& map, RunCard& card, CardFile& data, bool isWrong) {
     const bool isWanted =
-        card.backup == RunCard::Backup::Always || (card.backup == RunCard::Backup::OnError && code != 0);
+        card.backup == RunCard::Backup::Always || (card.backup == RunCard::Backup::OnError && isWrong);
     if (!isWanted) return;
     const bool appends = card.appendsBackup || std::exchange(card.isBackedUp, true);
     const std::error_code error = appends ? Add(data, card.backupFile) : Replace(data, card.backupFile);
@@ -53,10 +53,11 @@ uint16_t SettleWithBackup(MapRun& map, RunCard& card, CardFile& data, bool isNew
     // Without bursts, the data of a source are still there when the whole run fails.
     const bool isOnce = card.input && !map.hasBursts;
     const bool isDue = data.Size() != 0 && (isOnce ? !card.isBackedUp : isNew);
+    const bool isWrong = code != 0 || map.hasWarned;
     // An adapter that commits may remove what it got; one that cannot send what it was given has failed.
-    if (isDue && card.input) BackUpData(map, card, data, code);
+    if (isDue && card.input) BackUpData(map, card, data, isWrong);
     const uint16_t failure = settle();
-    if (isDue && !card.input) BackUpData(map, card, data, code != 0 ? code : failure);
+    if (isDue && !card.input) BackUpData(map, card, data, isWrong || failure != 0);
     return failure;
 }
 

@@ -9,8 +9,8 @@
 
 namespace weft::maprun {
 
-/// Writes the data when the card's settings ask for that after this run code; those of later bursts are added.
-void BackUpData(MapRun& map, RunCard& card, CardFile& data, uint16_t code);
+/// Writes the data when the card's settings ask for that; those of later bursts are added.
+void BackUpData(MapRun& map, RunCard& card, CardFile& data, bool isWrong);
 
 /// The same around the step in which an adapter ends its work for the card; that step's answer. `isNew` tells that the
 /// data are whole and came with this burst.

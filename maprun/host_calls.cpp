@@ -69,8 +69,9 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
         const uint64_t bytes = std::min<uint64_t>(card.reportedBytes, std::numeric_limits<uint32_t>::max());
         const auto time = static_cast<uint32_t>(card.time / kNanosecondsPerSecond);
         const int64_t modified = card.source ? card.source->modified : 0;
-        cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, modified,
-                         card.database.c_str()});
+        const bool isKept = card.isBackedUp && !card.backupFailed && !card.appendsBackup;
+        cards.push_back(
+            {static_cast<uint32_t>(bytes), time, card.adapterReturn, modified, isKept ? card.backupFile.c_str() : ""});
     }
     const std::string reason = map.Reason(code);
     const bool mayRetry = !succeeded && !map.hasStored && code != kMapUserAborted;

@@ -52,7 +52,10 @@ std::string LineCount::PlaceOf(uint64_t offset, uint64_t start) {
 
 uint64_t LineCount::LineAt(uint64_t offset) {
     constexpr size_t kBlock = 64 * 1024;
-    if (offset < at_) at_ = 0, line_ = 1;
+    if (offset < at_) {
+        at_ = 0;
+        line_ = 1;
+    }
     std::vector<char> block(std::min<uint64_t>(kBlock, offset - at_));
     while (at_ < offset) {
         const size_t got = card_.bytes->Read(at_, block.data(), std::min<uint64_t>(block.size(), offset - at_));

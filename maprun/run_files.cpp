@@ -489,6 +489,7 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
 
 uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     code = map_->CodeWithLosses(code);
+    map_->hasWarned = code != 0;
     uint16_t outcome = Classify(code, map_->options.dwFailFlags).succeeded ? uint16_t{0} : code;
     const auto note = [&](uint16_t failure) {
         if (failure == 0) failure = map_->CodeWithLosses(0);
@@ -508,7 +509,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
                 TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_, card));
             note(file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
             const bool liesHere = place == DataPlace::Memory || place == DataPlace::PartOfFile;
-            if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code);
+            if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code != 0);
         }
     }
     return code;

@@ -41,7 +41,7 @@ typedef struct RunEndCard {
     uint32_t dwTime;  /* of the data, seconds since 1970 */
     int32_t nStatus;  /* what the card's adapter returned; below 0 a failure */
     int64_t nModified; /* when a source had been written that the run opened, nanoseconds since 1970; else 0 */
-    const char* lpszDatabase; /* what a card of a database reads or writes there; for others empty */
+    const char* lpszBackup; /* the file of its own that has the card's data now; else empty */
 } RunEndCard;
 
 typedef struct RunEnd {

@@ -78,23 +78,23 @@ struct MemoryCard {
 
 /// How a card fared in a run.
 struct CardCourse {
-    int32_t handle = ENV_NO_HANDLE;  ///< in the RunFiles, once it was opened
-    bool isOpened = false;           ///< tried to be
-    bool isDone = false;             ///< the engine has finished it, at least for one burst
-    uint64_t bytes = 0;              ///< of all bursts
-    uint64_t reportedBytes = 0;      ///< of the whole file, once the run is settled and somebody wants to know
-    uint32_t burstBytes = 0;         ///< of the current one
-    int32_t adapterReturn = 0;       ///< below 0 a failure
-    uint16_t code = 0;               ///< the engine's run code
-    std::string message;             ///< of a failure
-    bool isBackedUp = false;         ///< at least the data of one burst
-    std::string losses;              ///< a line for each of the first values that are not whole
-    int64_t time = 0;                ///< nanoseconds since 1970; of the data
-    std::vector<SourcePart> parts;    ///< of a source that an adapter has put together; empty for one piece
-    std::optional<FileState> source;  ///< the plain file that was opened for an input
+    int32_t handle = ENV_NO_HANDLE;        ///< in the RunFiles, once it was opened
+    bool isOpened = false;                 ///< tried to be
+    bool isDone = false;                   ///< the engine has finished it, at least for one burst
+    uint64_t bytes = 0;                    ///< of all bursts
+    uint64_t reportedBytes = 0;            ///< of the whole file, once the run is settled and somebody wants to know
+    uint32_t burstBytes = 0;               ///< of the current one
+    int32_t adapterReturn = 0;             ///< below 0 a failure
+    uint16_t code = 0;                     ///< the engine's run code
+    std::string message;                   ///< of a failure
+    bool isBackedUp = false;               ///< at least the data of one burst
+    std::string losses;                    ///< a line for each of the first values that are not whole
+    int64_t time = 0;                      ///< nanoseconds since 1970; of the data
+    std::vector<SourcePart> parts;         ///< of a source that an adapter has put together; empty for one piece
+    std::optional<FileState> source;       ///< the plain file that was opened for an input
     std::optional<FileState> dataOfRules;  ///< what a rule, or a map that it ran, wrote where an output's data go
-    bool isUnread = false;            ///< data of a source that was to go were left
-    bool hasInvalid = false;          ///< the run went on without what is not valid in it, which nobody has allowed
+    bool isUnread = false;                 ///< data of a source that was to go were left
+    bool hasInvalid = false;  ///< the run went on without what is not valid in it, which nobody has allowed
 };
 
 /// A card of a running map.
@@ -167,6 +167,7 @@ struct MapRun {
     uint32_t burstCount = 0;    ///< bursts that are done
     uint32_t restarts = 0;      ///< after bursts that failed
     uint16_t failedBurst = 0;   ///< run code of the first one that failed for good
+    bool hasWarned = false;     ///< its run code so far is not 0, though the map may succeed with it
     int64_t started = 0;        ///< steady nanoseconds
     MAPSTATUS status{};         ///< the latest
     AuditLog* audit = nullptr;  ///< while one is written
@@ -176,7 +177,7 @@ struct MapRun {
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
     NotedObjects invalid;
-    uint32_t mostFaults = 0;  ///< wrong objects that are told one by one; 0: a handful
+    uint32_t mostFaults = 0;      ///< wrong objects that are told one by one; 0: a handful
     Remarks remarks;              ///< whatever has no code of its own
     uint64_t lossesOfBursts = 0;  ///< of those, in bursts that are done
     FailedCall failedCall;        ///< the latest; empty when it only found nothing
@@ -235,10 +236,10 @@ struct RunChain {
         int32_t depth;  ///< of that run
     };
     std::vector<Transaction> transactions;
-    uint64_t runs = 0;                 ///< that rules have begun
-    bool tookSources = false;          ///< data of one of the maps are no longer where they were
-    std::vector<ReadSource> sources;   ///< of called maps, to be removed once the outermost one has succeeded
-    std::set<std::string> folders;     ///< in which called maps put data of which there is no other copy
+    uint64_t runs = 0;                ///< that rules have begun
+    bool tookSources = false;         ///< data of one of the maps are no longer where they were
+    std::vector<ReadSource> sources;  ///< of called maps, to be removed once the outermost one has succeeded
+    std::set<std::string> folders;    ///< in which called maps put data of which there is no other copy
     std::map<std::string, OwnedEntry, std::less<>> maps;  ///< loaded, by path
 };
 

@@ -160,9 +160,9 @@ bool IsTarget(const MapRun& map, const RunCard& source) {
 /// Whether the target that a card does not want has the data of another one, or of a rule.
 bool HasOtherData(const MapRun& map, const RunCard& target) {
     return HidesDataOfRules(target) || std::ranges::any_of(map.cards, [&target](const RunCard& card) {
-        return !card.input && &card != &target && card.IsFile() && card.isDone && card.bytes != 0 &&
-               card.success != OnSuccess::Delete && IsSameFile(card.text, target.text);
-    });
+               return !card.input && &card != &target && card.IsFile() && card.isDone && card.bytes != 0 &&
+                      card.success != OnSuccess::Delete && IsSameFile(card.text, target.text);
+           });
 }
 
 /// Whether a card's new file counts. A target of its own scope stands for itself, unless it grows over several bursts.
@@ -215,6 +215,7 @@ void WriteBackup(const RunCall& call, MapRun& map, RunCard& card) {
     if (!error && !copy.empty()) error = AppendFile(card.backupFile, copy);
     if (error && !copy.empty()) RemoveFile(copy);
     card.backupFailed = static_cast<bool>(error);
+    card.isBackedUp = true;
     if (error) map.NoteTrouble(card.backupFile, error.message());
 }
 

@@ -120,7 +120,10 @@ WEFT_EXPORT int32_t RMContinueTrigger(QPIOBJ* map);
 WEFT_EXPORT int32_t RMFinishTriggers(void);
 /* Messages that were fetched and that no run has taken yet, or can take any more. */
 WEFT_EXPORT int32_t RMCountMessages(void);
-/* The run of an event of an adapter is over, or there will be none: what has arrived goes. `data` as in the event. */
+/* The run of an event of an adapter has failed and will be repeated: what has arrived is there again. `data` as in the
+ * event. */
+WEFT_EXPORT void RMRepeatEvent(const char* data);
+/* The run is over, or there will be none: what has arrived goes. */
 WEFT_EXPORT void RMForgetEvent(const char* data);
 
 /* ---- Runs of this process that would disturb each other. Processes share the table of resources/tally/tally.h. */

@@ -130,22 +130,26 @@ bool HttpRun::ReadTlsOptions(const std::string& protocolWord, const std::string&
     return protocol && strength;
 }
 
-bool HttpRun::ReadCommand() {
-    HttpSettings& s = settings;
-    // Users give the login with the URL. These are known so that their values are not taken for something else.
-    std::string user, password;
+namespace {
+
+/// What options say before it is known what that means.
+struct Words {
+    std::string user, password;  ///< are given with the URL, and known so that nobody takes them for something else
     std::string protocol, sslProtocol, sslStrength, timeout;
     bool limitsRedirects = false;
-    std::vector<adapters::OptionEntry> options = {
-        {.name = "-login", .shortName = "-l", .value = &user},
-        {.name = "-user", .shortName = "-u", .help = "user id", .value = &user},
-        {.name = "-pass", .shortName = "-p", .help = "password", .value = &password},
-        {.name = "-proto", .shortName = "-pr", .help = "protocol", .value = &protocol},
+};
+
+std::vector<adapters::OptionEntry> OptionsOf(HttpSettings& s, Words& words) {
+    return {
+        {.name = "-login", .shortName = "-l", .value = &words.user},
+        {.name = "-user", .shortName = "-u", .help = "user id", .value = &words.user},
+        {.name = "-pass", .shortName = "-p", .help = "password", .value = &words.password},
+        {.name = "-proto", .shortName = "-pr", .help = "protocol", .value = &words.protocol},
         {.name = "-method", .shortName = "-m", .help = "HTTP request method", .value = &s.method},
         {.name = "-redirect",
          .shortName = "-redir",
          .help = "Redirection limit",
-         .given = &limitsRedirects,
+         .given = &words.limitsRedirects,
          .value = &s.redirectLimit},
         {.name = "-modified", .shortName = "-mod", .help = "Modification date to check", .value = &s.modifiedSince},
         {.name = "-from", .help = "User Agent Contact", .value = &s.from},
@@ -181,10 +185,18 @@ bool HttpRun::ReadCommand() {
         {.name = "-cpass", .help = "Client Certificate Password", .value = &s.tls.certificatePassword},
         {.name = "-pkey", .help = "Client Private Key Path", .value = &s.tls.key},
         {.name = "-kpass", .help = "Client Private Key Password", .value = &s.tls.keyPassword},
-        {.name = "-sproto", .help = "SSL Protocol", .value = &sslProtocol},
-        {.name = "-str", .help = "SSL Encryption Strength", .value = &sslStrength},
-        {.name = "-timeout", .help = "Timeout in seconds", .value = &timeout},
+        {.name = "-sproto", .help = "SSL Protocol", .value = &words.sslProtocol},
+        {.name = "-str", .help = "SSL Encryption Strength", .value = &words.sslStrength},
+        {.name = "-timeout", .help = "Timeout in seconds", .value = &words.timeout},
         {.name = "-tunneling", .shortName = "-tn", .help = "Enable SSL proxy tunneling", .given = &s.tunnels}};
+}
+
+}  // namespace
+
+bool HttpRun::ReadCommand() {
+    HttpSettings& s = settings;
+    Words words;
+    std::vector<adapters::OptionEntry> options = OptionsOf(s, words);
     adapters::AddCommonOptions(options, *this);
     adapters::ParseAdapterCommand(*this, options);
     if (wantsHelp) return true;
@@ -192,31 +204,33 @@ bool HttpRun::ReadCommand() {
     if (s.hasStatusLine) s.hasHeader = true;
     if (!s.ignoredCodes.empty()) s.ignoredCodes = ":" + s.ignoredCodes + ":";
     constexpr int32_t kUsualRedirects = 4;
-    if (!limitsRedirects) s.redirectLimit = kUsualRedirects;
-    s.timeout = TimeoutOf(timeout);
+    if (!words.limitsRedirects) s.redirectLimit = kUsualRedirects;
+    s.timeout = TimeoutOf(words.timeout);
     if (s.url.empty()) {
         adapters::TraceErrorAndRecord(*trace, kNoUrl, "No_URL_was_specified");
         return false;
     }
-    s.target.isSecure = EqualFolded(protocol, "HTTPS");
+    s.target.isSecure = EqualFolded(words.protocol, "HTTPS");
     s.url = ParseHttpURL(s.url, s.target, *trace);
     if (!s.proxyUrl.empty()) ParseHttpURL(s.proxyUrl, s.proxy, *trace);
 
-    if (EqualFolded(protocol, "HTTP")) {
+    if (EqualFolded(words.protocol, "HTTP")) {
         if (s.target.isSecure)
             trace->Write(TraceLevel::Normal, "Warning! -proto specified with https: in URL.  Using https.");
-    } else if (EqualFolded(protocol, "HTTP/1.0")) {
+    } else if (EqualFolded(words.protocol, "HTTP/1.0")) {
         s.isHttp11 = 0;
-    } else if (!protocol.empty() && !EqualFolded(protocol, "HTTPS") && !EqualFolded(protocol, "HTTP/1.1")) {
-        trace->Print(TraceLevel::Normal, "Warning! -proto '%s' not understood.", protocol);
+    } else if (!words.protocol.empty() && !EqualFolded(words.protocol, "HTTPS") &&
+               !EqualFolded(words.protocol, "HTTP/1.1")) {
+        trace->Print(TraceLevel::Normal, "Warning! -proto '%s' not understood.", words.protocol);
     }
-    if (!ReadTlsOptions(sslProtocol, sslStrength)) return false;
+    if (!ReadTlsOptions(words.sslProtocol, words.sslStrength)) return false;
 
     trace->Print(TraceLevel::Normal, "Using http%s: protocol.", s.target.isSecure ? "s" : "");
     trace->Print(TraceLevel::Normal, "Using HTTP/1.%d.", s.isHttp11);
     if (s.target.isSecure)
-        trace->Print(TraceLevel::Normal, "Using %s, %s SSL algorithms.", sslProtocol.empty() ? "SSLv23" : sslProtocol,
-                     sslStrength.empty() ? "ALL" : sslStrength);
+        trace->Print(TraceLevel::Normal, "Using %s, %s SSL algorithms.",
+                     words.sslProtocol.empty() ? "SSLv23" : words.sslProtocol,
+                     words.sslStrength.empty() ? "ALL" : words.sslStrength);
     return true;
 }
 

@@ -528,7 +528,7 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
             CheckOwnReference(rule, path, steps);
             CheckInside(rule, path);
         } catch (const CompileError& error) {
-            if (wanted != Wanted::Object) wanted = Wanted::Object, in.SkipExpression();
+            if (std::exchange(wanted, Wanted::Object) != Wanted::Object) in.SkipExpression();
             const compiler::UnknownName unknown = error.unknown.value_or(compiler::UnknownName{path.front().name});
             const bool isComment =
                 std::ranges::any_of(path, [](const PathPart& part) { return part.relation == Opcode::Comment; });

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 
 #include "design/old_texts.h"
 #include "design/sourcestore/text_pair.h"
@@ -235,6 +236,8 @@ void ClearRuntime(MapSource& source) {
     for (MapRecord& map : source.tables.maps.records) map.flags.Clear(MapFlag::Runtime1);
 }
 
+constexpr uint8_t kSourcesThatAreGone[] = {113, 143, 152}, kTargetsThatAreGone[] = {4};
+
 /// Adapters that cards may no longer have, and scopes that theirs does not offer.
 void CheckAdapters(MapSource& source) {
     ForEachCard(source, [](CardRecord& card) {
@@ -242,9 +245,9 @@ void CheckAdapters(MapSource& source) {
         const uint16_t scopes =
             AdptGetFlags(card.adapter, isInput ? AdapterChoice::SourceScope : AdapterChoice::TargetScope);
         if (scopes != 0 && (scopes & card.scope) == 0) card.scope = CardScope::Map;
-        const uint8_t adapter = card.adapter;
-        const bool isGone = isInput ? adapter == 113 || adapter == 143 || adapter == 152 : adapter == 4;
-        if (isGone) card.adapter = 0;
+        const std::span<const uint8_t> gone =
+            isInput ? std::span<const uint8_t>(kSourcesThatAreGone) : kTargetsThatAreGone;
+        if (std::ranges::find(gone, card.adapter) != gone.end()) card.adapter = 0;
     });
 }
 
@@ -290,14 +293,19 @@ size_t AdoptHeader(std::array<uint8_t, kHeaderSize>& header) {
 }
 
 RecordForms FormsOf(uint8_t revision) {
-    constexpr size_t kFirstMapSize = 16;
-    RecordForms forms = {MapRecord::kSize, &ReadMap, CardRecord::kSize, &ReadCard};
-    if (revision < 2) forms.mapSize = kFirstMapSize, forms.readMap = &ReadFirstMap;
-    if (revision < 16) forms.cardSize = 48, forms.readCard = &ReadThirdCard;
-    if (revision == 3) forms.readCard = &ReadThirdCardWithUnit;
-    if (revision < 3) forms.cardSize = 24, forms.readCard = &ReadSecondCard;
-    if (revision == 0) forms.cardSize = 16, forms.readCard = &ReadFirstCard;
-    return forms;
+    struct Row {
+        uint8_t below;  ///< for files of a revision below this one
+        RecordForms forms;
+    };
+    constexpr Row kRows[] = {
+        {1, {16, &ReadFirstMap, 16, &ReadFirstCard}},
+        {2, {16, &ReadFirstMap, 24, &ReadSecondCard}},
+        {3, {MapRecord::kSize, &ReadMap, 24, &ReadSecondCard}},
+        {4, {MapRecord::kSize, &ReadMap, 48, &ReadThirdCardWithUnit}},
+        {16, {MapRecord::kSize, &ReadMap, 48, &ReadThirdCard}},
+    };
+    const auto row = std::ranges::find_if(kRows, [revision](const Row& one) { return revision < one.below; });
+    return row == std::end(kRows) ? RecordForms{MapRecord::kSize, &ReadMap, CardRecord::kSize, &ReadCard} : row->forms;
 }
 
 void Upgrade(MapSource& source, uint8_t revision, Flags<FileFlag> flags) {

@@ -128,7 +128,7 @@ void StructureCheck::NewName(Pool pool, uint16_t& name, std::string_view before,
     constexpr size_t kPrefixes = 26 * 26 * 26;
     RecordPool& names = source_.Texts(pool);
     const auto text = [&] { return std::string(before).append(prefix).append(std::to_string(number)); };
-    if (names.Find(text()) != 0) prefix[1] = 'A', prefix[2] = 'P';
+    if (names.Find(text()) != 0) prefix.replace(1, 2, "AP");
     for (size_t tried = 0; names.Find(text()) != 0 && tried < kPrefixes; ++tried) {
         for (size_t letter : {2, 1, 0}) {
             if (prefix[letter] != 'Z') {

@@ -3,10 +3,10 @@
 #include <QApplication>
 #include <QDateTime>
 #include <QFileInfo>
+#include <algorithm>
 
 #include "designer/kit/ask.h"
 #include "designer/kit/command.h"
-#include "designer/model/base/stored_paths.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/source/waiting_rules.h"
 #include "designer/shell/run_control.h"
@@ -59,12 +59,8 @@ void FollowWrittenSources(MapFocus& focus, QWidget* window) {
 bool ReadWritten(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
     focus.Sources().ReadReferences();
     if (!ReadOne(source, parent)) return false;
-    for (const MapNumber map : source.Source().Maps()) {
-        const std::optional<QString> file = source.Source().Reference(map);
-        CMapEditDoc* const open = file ? focus.Sources().Find(FullPath(source.Source().Path(), *file)) : nullptr;
-        if (open && !ReadOne(*open, parent)) return false;
-    }
-    return true;
+    const QList<CMapEditDoc*> called = focus.Sources().CalledBy(source);
+    return std::ranges::all_of(called, [&](CMapEditDoc* open) { return ReadOne(*open, parent); });
 }
 
 }  // namespace weft::designer

@@ -44,8 +44,10 @@ class Decisions {
         constexpr uint64_t kSpread = 0x9E3779B97F4A7C15;
         uint64_t hash = 0;
         for (const uint64_t part : {reinterpret_cast<uint64_t>(key.about), reinterpret_cast<uint64_t>(key.around),
-                                    uint64_t{key.at} << 2 | static_cast<uint64_t>(key.mode)})
-            hash = (hash ^ part) * kSpread, hash ^= hash >> 32;
+                                    uint64_t{key.at} << 2 | static_cast<uint64_t>(key.mode)}) {
+            hash = (hash ^ part) * kSpread;
+            hash ^= hash >> 32;
+        }
         return static_cast<size_t>(hash % kSize);
     }
 

@@ -53,6 +53,16 @@ class Profiler::Report {
         if (text_.size() > kBufferSize) Flush();
     }
 
+    void Head(const std::string& map, uint32_t entries, uint16_t runs) {
+        const CalendarTime now = LocalNow();
+        const std::string title = Label("MapProfilerResults");
+        Print("%s\r\n", title.c_str());
+        Print("%s %s %s\r\n", kProductName, kProductVersion, title.c_str());
+        Print("%04d-%02d-%02d %02d:%02d:%02d\r\n", now.year, now.month, now.day, now.hour, now.minute, now.second);
+        Print("%s %s\r\n", Label("ProfilingFor").c_str(), map.c_str());
+        Print("%s: %u\r\n", Label("TotalEntries").c_str(), entries);
+        Print("%s: %d\r\n\r\n", Label("TotalMapSets").c_str(), int{runs});
+    }
     void Section(const char* label) { Print("\r\n\r\n%s\r\n", Label(label).c_str()); }
 
     void Call(const std::string& function, const Entry& entry, const std::string& map, const std::string& type) {
@@ -153,15 +163,7 @@ void Profiler::WriteReport(Environment environment, const std::string& mapName, 
     if (!tell("GatheringProfileData")) return;
     std::ranges::stable_sort(late_, {}, &LateTime::number);
 
-    const CalendarTime now = LocalNow();
-    const std::string title = report.Label("MapProfilerResults");
-    report.Print("%s\r\n", title.c_str());
-    report.Print("%s %s %s\r\n", kProductName, kProductVersion, title.c_str());
-    report.Print("%04d-%02d-%02d %02d:%02d:%02d\r\n", now.year, now.month, now.day, now.hour, now.minute, now.second);
-    report.Print("%s %s\r\n", report.Label("ProfilingFor").c_str(), mapName.c_str());
-    report.Print("%s: %u\r\n", report.Label("TotalEntries").c_str(),
-                 firstEntry_ + static_cast<uint32_t>(entries_.size()));
-    report.Print("%s: %d\r\n\r\n", report.Label("TotalMapSets").c_str(), int{runCount_});
+    report.Head(mapName, firstEntry_ + static_cast<uint32_t>(entries_.size()), runCount_);
 
     struct Total {
         uint32_t count = 0;

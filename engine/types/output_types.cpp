@@ -130,7 +130,9 @@ void OutputItem::Form::Pad(const Charset& set, bool onTheLeft, std::string& text
     const size_t size = text.size(), length = LengthOf(set, text);
     if (padText.empty() || length >= padLength) return;
     const size_t unit = std::max<size_t>(LengthOf(set, padText), 1);
-    for (size_t pads = (padLength - length) / unit; pads > 0; --pads) text += padText;
+    const size_t pads = (padLength - length) / unit;
+    if (padText.size() == 1) text.append(pads, padText[0]);
+    for (size_t i = 0; padText.size() > 1 && i < pads; ++i) text += padText;
     if (onTheLeft) std::rotate(text.begin(), text.begin() + static_cast<ptrdiff_t>(size), text.end());
 }
 

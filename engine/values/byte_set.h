@@ -40,10 +40,12 @@ class ByteSet {
         const char* at = text.data() + from;
         const char* const end = text.data() + text.size();
 #ifdef __SSE2__
-        if (size_ <= kVectorLimit) {
-            for (; end - at >= kBlock; at += kBlock)
+        if (size_ <= kVectorLimit && end - at >= kBlock) {
+            for (;; at = std::min(at + kBlock, end - kBlock)) {  // the last block has bytes of the one before
                 if (const unsigned mask = MaskOf(at))
                     return static_cast<size_t>(at - text.data()) + std::countr_zero(mask);
+                if (end - at == kBlock) return text.size();
+            }
         }
 #endif
         while (at < end && !Has(*at)) ++at;

@@ -52,7 +52,8 @@ size_t StepOver(const Charset& set, std::string_view text, size_t& at, size_t en
     if (HasAsciiBlocks(set)) {
         while (at < end && count < limit) {
             const size_t ascii = std::min(AsciiBlocks(text.substr(0, end), at), limit - count);
-            at += ascii, count += ascii;
+            at += ascii;
+            count += ascii;
             if (at == end || count == limit) break;
             at += set.form == CharForm::Utf8 ? Utf8Length(text, at) : MultiByteLength(set, text, at);
             ++count;

@@ -202,7 +202,12 @@ void MakeBuiltIn(Charset& set) {
     set.ebcdic = known.ebcdic;
     set.classes = known.classes;
     FoldByClass(set);
-    if (set.ebcdic) set.zero = 0xF0, set.space = 0x40, set.quote = 0x7F, set.apostrophe = 0x7D;
+    if (set.ebcdic) {
+        set.zero = 0xF0;
+        set.space = 0x40;
+        set.quote = 0x7F;
+        set.apostrophe = 0x7D;
+    }
 
     set.lengths.fill(1);
     set.plainAscii = set.form == CharForm::Utf8 || (set.form == CharForm::Byte && !set.ebcdic);
@@ -285,8 +290,10 @@ void MakeFromConverter(Charset& set) {
     }
     if (ucnv_getType(loan.Get()) == UCNV_ISCII) ReadIndian(set, loan);
     set.ebcdic = set.unicode[0xC1] == u'A';
-    set.zero = ByteOf(set, '0'), set.space = ByteOf(set, ' ');
-    set.quote = ByteOf(set, '"'), set.apostrophe = ByteOf(set, '\'');
+    set.zero = ByteOf(set, '0');
+    set.space = ByteOf(set, ' ');
+    set.quote = ByteOf(set, '"');
+    set.apostrophe = ByteOf(set, '\'');
     for (unsigned byte = 0; byte < 256; ++byte) {
         set.folded[byte] = static_cast<uint8_t>(byte);
         if (set.unicode[byte] == Charset::kNoCharacter) continue;

@@ -90,6 +90,8 @@ std::string VainRestarts(const std::string& treePath, const std::set<std::string
     const TypeTreeHandle tree = OpenTypeDB(treePath.c_str(), kTreeRead);
     if (tree == 0) return warnings;
     for (const uint16_t group : WithTheirParts(tree, read)) {
+        StructTypeInfo info{};
+        if (GetTypeInfo(tree, group, &info) && info.wGroupFormat == kFormatDelimited) continue;  // such as line ends
         for (uint16_t i = 0; i < GetComponentCount(tree, group); ++i) {
             StructComponentEx component{};
             if (!GetComponentEx(tree, group, i, &component) || !component.bRecover) continue;

@@ -178,6 +178,10 @@ class Reader {
     }
     void On(Words& words) {
         TakeCard(words, true);
+        if (!AdptTestCondition(card_->adapter, AdapterAbility::StartsRuns))
+            throw Mistake(std::string(GetAdptString(card_->adapter, AdapterText::ShortName)) +
+                          " tells nobody when something comes: \"every 10 seconds\" looks there, with \"input\" in "
+                          "place of \"on\"");
         card_->triggers = true;
         // A query finds all that is new, also what a run before is still busy with: one run after the other.
         if (card_->adapter == CARD_ADAPTER_DATABASE && !saysRuns_) Watch().mostRuns = 1;

@@ -115,15 +115,7 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, con
 }
 
 std::string AdapterUse::Origin() const {
-    if (database_.Size() < sizeof(QueryBlock)) return {};
-    const auto& block = *database_.As<QueryBlock>();
-    const std::string_view texts(database_.As<char>() + sizeof block, database_.Size() - sizeof block);
-    const size_t at = std::min(NumberIn(block.nExtraAt), texts.size());
-    std::string origin(TextView(block.szPath, sizeof block.szPath));
-    for (const std::string_view options : {texts.substr(at, NumberIn(block.nExtra)), std::string_view(options_)}) {
-        if (!options.empty()) origin.append(origin.empty() ? "" : " ").append(options);
-    }
-    return origin;
+    return PlaceInDatabase({database_.As<char>(), database_.Size()}, options_);
 }
 
 AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request)

@@ -8,6 +8,8 @@ namespace weft::platform {
 //
 // A red node has no red child, and every way down from a node passes the same number of black ones. A missing node
 // counts as black. Left and right are chosen by member pointers, so that each case stands here once.
+//
+// It is no std::map, as callers see which entry a look-up meets last, and that follows from where its nodes hang.
 
 namespace {
 

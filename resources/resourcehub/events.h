@@ -1,5 +1,5 @@
-// What listeners have got, until the run that it started has taken it, or whoever starts runs has no more use for it.
-// The run finds it by the option "-event ID" in its card's command.
+// What listeners have got, until whoever starts runs has no more use for it. The run finds it by the option "-event ID"
+// in its card's command, once unless it is to be repeated.
 #pragma once
 
 #include <cstdint>
@@ -16,11 +16,11 @@ struct Connection;
 
 struct Event {
     Event() {
-        for (QPIOBJ** collection : {&messages, &taken_, &undone_}) qpiMsgCollCreate(collection);
+        for (QPIOBJ** collection : {&messages, &taken_, &undone_, &done_}) qpiMsgCollCreate(collection);
     }
     Event(const Event&) = delete;
     ~Event() {
-        for (QPIOBJ* collection : {messages, taken_, undone_}) qpiMsgCollDestroy(collection);
+        for (QPIOBJ* collection : {messages, taken_, undone_, done_}) qpiMsgCollDestroy(collection);
     }
 
     int Count() const {
@@ -39,11 +39,7 @@ struct Event {
     }
     void EndBurst(bool isUndone) {
         TakeOut();
-        if (isUndone) {
-            MoveAll(taken_, undone_);
-        } else {
-            qpiMsgCollEmpty(taken_);
-        }
+        MoveAll(taken_, isUndone ? undone_ : done_);
     }
     /// Those of undone bursts are there again, before the rest.
     void Restore() {
@@ -51,10 +47,18 @@ struct Event {
         MoveAll(messages, undone_);
         std::swap(messages, undone_);
     }
+    /// All messages are there again.
+    void Repeat() {
+        for (QPIOBJ* collection : {undone_, taken_, messages}) MoveAll(collection, done_);
+        std::swap(messages, done_);
+        connection = nullptr;
+        isOver = false;
+    }
 
     QPIOBJ* messages = nullptr;  ///< that the adapter has still to get
     /// On which they came, when the adapter wants its run to go on there.
     std::shared_ptr<Connection> connection;
+    bool isOver = false;  ///< its run has what it wanted
 
   private:
     static void Move(QPIOBJ* from, int count, QPIOBJ* to) {
@@ -70,6 +74,7 @@ struct Event {
 
     QPIOBJ* taken_ = nullptr;   ///< in the present burst
     QPIOBJ* undone_ = nullptr;  ///< in bursts that were rolled back
+    QPIOBJ* done_ = nullptr;    ///< in those that were not
 };
 
 class Events {
@@ -83,7 +88,18 @@ class Events {
     std::shared_ptr<Event> Find(uint32_t id) const {
         const std::lock_guard guard(lock_);
         const auto found = events_.find(id);
-        return found == events_.end() ? nullptr : found->second;
+        return found == events_.end() || found->second->isOver ? nullptr : found->second;
+    }
+    void End(uint32_t id) {
+        const std::lock_guard guard(lock_);
+        const auto found = events_.find(id);
+        if (found == events_.end()) return;
+        found->second->isOver = true;
+        found->second->connection = nullptr;
+    }
+    void Repeat(uint32_t id) {
+        const std::lock_guard guard(lock_);
+        if (const auto found = events_.find(id); found != events_.end()) found->second->Repeat();
     }
     void Remove(uint32_t id) {
         const std::lock_guard guard(lock_);
@@ -93,7 +109,7 @@ class Events {
     int Count() const {
         const std::lock_guard guard(lock_);
         int count = 0;
-        for (const auto& [id, event] : events_) count += event->Count();
+        for (const auto& [id, event] : events_) count += event->isOver ? 0 : event->Count();
         return count;
     }
 

@@ -323,6 +323,10 @@ int32_t RMCountMessages(void) {
     const Visit visit;
     return visit ? visit->events->Count() + visit->counters.droppedMessages : 0;
 }
+void RMRepeatEvent(const char* data) {
+    const Visit visit;
+    if (visit && data) visit->events->Repeat(ReadListenOptions(data).event);
+}
 void RMForgetEvent(const char* data) {
     const Visit visit;
     if (visit && data) visit->events->Remove(ReadListenOptions(data).event);

@@ -74,7 +74,7 @@ void Transfer::GiveEventBack(Outcome outcome) {
     if (!event_) return;
     if (outcome == Outcome::RollBack) event_->Restore();
     qpiPropertySetObject(adapter_, QPI_ADAPT_MESSAGES, 0, ownMessages_);
-    if (outcome == Outcome::Commit) hub_.events->Remove(listen_.event);
+    if (outcome == Outcome::Commit) hub_.events->End(listen_.event);
     event_ = nullptr;
 }
 

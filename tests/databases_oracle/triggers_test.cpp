@@ -41,6 +41,15 @@ TEST_F(Watched, RunsWhoseSessionBreaksAreTriedAgain) {
     launcher_.Stop();
     EXPECT_NE(Logs().find("MAP WAITS"), std::string::npos) << Logs();
     EXPECT_EQ(Logs().find("MAP ERROR"), std::string::npos) << Logs();
+
+    Start("IR public.orders");
+    ASSERT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << Logs();
+    Sql("select setval('attempts', 1)");
+    Sql("insert into orders values (2, 'second')");
+    EXPECT_TRUE(Comes("select count(*) from done", "2\n")) << Logs();
+    launcher_.Stop();
+    EXPECT_NE(Logs().find("MAP WAITS"), std::string::npos) << Logs();
+    EXPECT_EQ(Logs().find("MAP ERROR"), std::string::npos) << Logs();
 }
 
 TEST_F(Watched, NewRowsStartTheMap) {

@@ -125,12 +125,18 @@ TEST_F(Maps, ThatLiveElsewhereAreThoseOfItsFile) {
     EXPECT_EQ(user->Source().Cards(map, Side::Input).size(), cards);
     doc = sources.Open(home, &why);
     EXPECT_EQ(doc->Source().Cards(doc->Source().Find("MakeInvoice"), Side::Input).size(), cards);
+    const quint64 revision = user->Revision(map);
     ASSERT_TRUE(deleteCards(*doc));
+    EXPECT_GT(user->Revision(map), revision) << "what was built with it is old";
+    int told = 0;
+    QObject::connect(user, &CMapEditDoc::FileChanged, [&] {
+        ++told;
+        for (const CMapEditDoc* const open : sources.All()) EXPECT_FALSE(open->Source().Maps().isEmpty());
+    });
     ASSERT_TRUE(doc->Reload());
+    EXPECT_EQ(std::exchange(told, 0), 1);
     EXPECT_EQ(doc->Source().Cards(doc->Source().Find("MakeInvoice"), Side::Input).size(), cards);
 
-    int told = 0;
-    QObject::connect(user, &CMapEditDoc::FileChanged, [&] { ++told; });
     ASSERT_TRUE(deleteCards(*doc));
     ASSERT_TRUE(doc->Save());
     EXPECT_EQ(told, 1);

@@ -142,6 +142,8 @@ TEST_F(Rows, ManyRulesAreOneEdit) {
 
 TEST_F(Rows, OfASeriesThatIsFullNothingIsLeftForFurtherRules) {
     ChangeTypes("<GROUP>Trade,InvoiceFile\n<Sequence>\n<SequenceComponent>Invoice,[<Range>2,2]\n");
+    ASSERT_TRUE(Edits().Add(Row("Invoice:InvoicesOut")).isValid());
+    EXPECT_EQ(Card().WhyNoRule(Row("Customer:Invoice:InvoicesOut")), Obstacle::EmptyBefore);
     for (const char* object : {"Tier:Invoice[1]:InvoicesOut", "Tier:Invoice[2]:InvoicesOut"})
         ASSERT_TRUE(StoreRule(*source_, source_->CurrentMap(), object, "=\"x\""));
     for (const char* series : {"Invoice[1]:InvoicesOut", "Invoice[2]:InvoicesOut", "Invoice:InvoicesOut"})

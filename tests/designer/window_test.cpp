@@ -153,18 +153,20 @@ TEST(MainWindow, SavesWhatCanOnlyBeReadUnderANameThatIsFree) {
     window.Open(path);
     const CMapEditDoc& source = *window.Focus().Shown();
     const auto saveIn = [&](const QTemporaryDir& place) {
+        QTimer answer;
+        QObject::connect(&answer, &QTimer::timeout, &window, [&] {
+            auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            if (!box) return;
+            told = box->text();
+            box->accept();
+        });
+        answer.start(10);
         QTimer::singleShot(0, &window, [&] {
             auto* const ask = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
             ASSERT_TRUE(ask);
             ask->setOption(QFileDialog::DontConfirmOverwrite);
             ask->setDirectory(place.path());
             ask->findChild<QLineEdit*>()->setText(&place == &other ? "MakeInvoices.qms" : "own.qms");
-            QTimer::singleShot(10, &window, [&] {
-                auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-                if (!box) return;
-                told = box->text();
-                box->accept();
-            });
             QMetaObject::invokeMethod(ask, "accept");
         });
         window.findChild<QAction*>("file.save")->trigger();

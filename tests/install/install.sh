@@ -33,6 +33,7 @@ build_on() {
     cc -I"$1/include/weftmaker" c/orders.c -o own -L"$1/lib/weftmaker/bin" -lplatformapi -Wl,-rpath,"$1/lib/weftmaker/bin"
     ./own MakeInvoices.qmc | grep -x 'A1,SMITH.*'
     cd "$1/include/weftmaker"
+    printf '#include "%s"\n' formats/calls/*.h maprun/*.h platform/platform.h | cc -I. -fsyntax-only -x c -
     shopt -s nullglob  # the designer is not built everywhere
     printf '#include "%s"\n' maprun/*.h platform/*.h design/*/*.h querycatalog/*.h host/blocks.h designer/*/*.h | c++ -std=c++20 -I. -fsyntax-only -x c++ -
     cd "$work"

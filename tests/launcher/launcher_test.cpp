@@ -57,7 +57,8 @@ class Launched : public RunFolder {
     ~Launched() override { launcher_.reset(); }
 
     void WriteSystem() const {
-        const WatchedSystem system{"Sales", {watch}};
+        WatchedSystem system{"Sales", others};
+        system.watches.insert(system.watches.begin(), watch);
         ASSERT_FALSE(WriteFileSafely(Path("sales.qsl"), WriteSystemFile({&system, 1})));
     }
     void Start() {
@@ -143,6 +144,7 @@ class Launched : public RunFolder {
     }
 
     WatchDefinition watch;
+    std::vector<WatchDefinition> others;
     std::string settings;
     std::string logged = "CSEWH";          ///< sections of the summary log
     std::vector<std::string> environment;  ///< `env` and variables, or nothing
@@ -516,6 +518,19 @@ TEST_F(Launched, TriggersPauseWhileManyRunsWait) {
     const std::string trace = Read("trace.log");
     for (const char* line : {"HI-LO PAUSE for watch 0", "HI-LO CONTINUE for watch 0"})
         EXPECT_NE(trace.find(line), trace.npos) << line;
+}
+
+TEST_F(Launched, ManyFilesOfOneMapLeaveRoomForOthers) {
+    settings = "MaxThreads=1\n";
+    others = {watch};
+    others[0].cards[0].text = "late/*.txt";
+    ASSERT_FALSE(CreateFolder(Path("late")));
+    for (int i = 0; i < 300; ++i) Drop("in/" + std::to_string(i) + ".txt", "A1,3,12.25\n");
+    Drop("late/a.txt", "A1,3,12.25\n");
+    Start();
+    EXPECT_TRUE(Comes("out/a.inv"));
+    EXPECT_GT(Count("in"), 100u);
+    EXPECT_EQ(Stop(), 0);
 }
 
 TEST_F(Launched, SlowClientsHoldNobodyUp) {

@@ -104,7 +104,9 @@ TEST(MapImport, TakesBackEverySetting) {
         },
         [](EXEOPTS& o) { o.bTraceOn = o.bTraceIn = 1, o.dwTraceFlags = 3, o.dwTraceInStart = 2, o.dwTraceInEnd = ~0u; },
         [](EXEOPTS& o) {
-            o.bTraceIn = o.bTraceOut = o.bCardSummary = 1, o.dwTraceFlags = 0x20002, o.wTraceOCardNo = 4;
+            o.bTraceIn = o.bTraceOut = o.bCardSummary = 1;
+            o.dwTraceFlags = 0x20002;
+            o.wTraceOCardNo = 4;
         },
         [](EXEOPTS& o) { o.nWorkFileType = 2, o.wPageCount = 700; },
         [](EXEOPTS& o) { o.nWorkFileType = 1, o.bUseQMCforWork = 0, strcpy(o.szWorkDir, "/tmp/w&w"); },
@@ -257,9 +259,8 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
 
 TEST(MapImport, TellsWhatItPassedOver) {
     const auto remarksOf = [](const std::string& inside) {
-        const OpenSource source =
-            Import(WithMap("<Input><Schema cardname=\"In\"/><SourceRule><GET><FILE_Source>" + inside +
-                           "</FILE_Source></GET></SourceRule></Input>"));
+        const OpenSource source = Import(WithMap("<Input><Schema cardname=\"In\"/><SourceRule><GET><FILE_Source>" +
+                                                 inside + "</FILE_Source></GET></SourceRule></Input>"));
         EXPECT_NE(source, 0u);
         return std::string(GetLastImportRemarks());
     };

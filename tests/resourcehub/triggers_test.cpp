@@ -55,12 +55,13 @@ TEST_F(Triggers, TellWhatArrives) {
     EXPECT_EQ(arrived.Next(), "1.0 wild " + pairs + " -event 2");
     EXPECT_EQ(Counted(RM_STAT_ACTIVE_TRIGGERS), 2u);
 
-    // The runs that follow find their messages by the commands.
+    // The runs that follow find their messages by the commands, once unless they are repeated.
     const std::vector<QPIOBJ*> cards = MakeMap({{kQueueAdapter, true, pairs + " -event 2"}}, 5);
-    for (const int32_t expected : {static_cast<int32_t>(QPI_SUCCESS), static_cast<int32_t>(QPI_INVALID_ARGUMENT)}) {
+    for (const bool isThere : {true, false, true}) {
         uint8_t flags = RM_CALL_DATA;
-        EXPECT_EQ(Get(cards.at(0), flags), expected) << RMGetLastError();
-        EXPECT_EQ(Received(cards[0]), expected == QPI_SUCCESS ? "twothree" : "");
+        EXPECT_EQ(Get(cards.at(0), flags) == QPI_SUCCESS, isThere) << RMGetLastError();
+        EXPECT_EQ(Received(cards[0]), isThere ? "twothree" : "");
+        if (!isThere) RMRepeatEvent((pairs + " -event 2").c_str());
     }
 
     EXPECT_EQ(RMPauseTrigger(maps[0]), 0);

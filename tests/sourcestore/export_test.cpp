@@ -222,12 +222,14 @@ TEST(SourceExport, SettingsByTheirLines) {
               },
               "<Directory.Custom>/var/log</Directory.Custom>\n      <FileName.Default/>"},
              {[](EXEOPTS& o) {
-                  o.bUseQMCforAudit = 0, o.bUniqueLog = 1;
+                  o.bUseQMCforAudit = 0;
+                  o.bUniqueLog = 1;
                   SetFolder(o.szAuditDir, "C:\\a");
               },
               "<Directory.Custom>C:\\a</Directory.Custom>\n     <FileName.Unique/>"},
              {[](EXEOPTS& o) {
-                  o.bUseQMCforTrace = 0, o.bAppendLog = 1, o.bDefaultTraceFileName = 0;
+                  o.bUseQMCforTrace = o.bDefaultTraceFileName = 0;
+                  o.bAppendLog = 1;
                   SetFolder(o.szTraceDir, "\\trace");
               },
               "<Directory.Custom>\\trace</Directory.Custom>\n      <FileName.Custom "

@@ -177,7 +177,8 @@ int OracleTriggers::CloseEarlier(const Registration& registration, int64_t event
     const Texts values{registration.trigger, std::to_string(registration.server), std::to_string(registration.watch),
                        std::to_string(registration.card), std::to_string(event)};
     std::vector<int64_t> changes;
-    int code = Run("UPDATE Trigger_Registry SET Reprocess = 'T', ProcessDate = SYSDATE WHERE " + earlier, values);
+    int code =
+        Run("UPDATE Trigger_Registry SET Reprocess = 'T', ProcessDate = LOCALTIMESTAMP WHERE " + earlier, values);
     if (code == 0) {
         code = Numbers(
             "SELECT COUNT(ID) FROM Trigger_Events WHERE ID IN (SELECT ID FROM Trigger_Registry WHERE " + earlier + ")",

@@ -23,6 +23,11 @@ std::string OwnFile(std::string_view name) {
 
 constexpr std::string_view kSettings = "ImporterData.ini";
 
+/// The file that was imported last; empty: none.
+std::string LastSource() {
+    return IniFile::Load(OwnFile(kSettings)).value_or(IniFile()).Get("TTMAKER", "Info", "");
+}
+
 }  // namespace
 
 // ------------------------------------------------------------------------------------------------- any importer
@@ -76,13 +81,11 @@ int CImporter::CreateJavaVirtualMachine(const char16_t* classPath, JavaVM_** mac
 
 // ------------------------------------------------------------------------------------------------- scripts
 
-CTreewizard::CTreewizard(std::string_view name) : CImporter(name) {
-    if (const auto settings = IniFile::Load(OwnFile(kSettings))) source_ = settings->Get("TTMAKER", "Info", "");
-}
+CTreewizard::CTreewizard(std::string_view name) : CImporter(name), source_(LastSource()) {}
 
 CTreewizard::~CTreewizard() {
-    // Other importers keep their last choices in the same file.
-    SetIniValue(OwnFile(kSettings), "TTMAKER", "Info", source_);
+    // Other importers keep their last choices in the same file, perhaps just now.
+    if (source_ != LastSource()) SetIniValue(OwnFile(kSettings), "TTMAKER", "Info", source_);
 }
 
 const char* CTreewizard::GetCommandLineW() {

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/why_not.h"
 #include "designer/kit/work_area.h"
 #include "designer/model/base/outside_program.h"
 #include "designer/model/rows/type_rows.h"
@@ -99,11 +100,10 @@ bool CallsMissing(const StoredSource& source, const QString& rule) {
 }
 
 QString WhyNotMakeMaps(const MapFocus& focus) {
-    const MapPlace& place = focus.Place();
-    if (!place.source || place.Map() == MapNumber::None) return QString("Select one map.");
-    const StoredSource& source = place.source->Source();
-    if (source.Reference(place.Map())) return QString("This map lives in another map source.");
+    if (const QString why = WhyNotOwnMap(focus); !why.isEmpty()) return why;
     if (focus.Typed().IsAny()) return {};
+    const MapPlace& place = focus.Place();
+    const StoredSource& source = place.source->Source();
     const QStringList called = place.source->Calls().CalledBy(place.Map());
     const bool isAnyMissing =
         std::ranges::any_of(called, [&](const QString& map) { return source.Find(map) == MapNumber::None; });

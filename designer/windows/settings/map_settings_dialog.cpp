@@ -22,8 +22,8 @@ SettingsDialog* MakeDialog(const MapPlace& place, QWidget* parent) {
         return QString("Settings of %1").arg(now.source->Source().Name(now.Map()));
     };
     const SettingsTask task{.title = title(place),
-                            .where = place.source->Name(),
-                            .whereTip = place.source->Source().Path(),
+                            .where = {},
+                            .whereTip = {},
                             .rows = [edited] { return MapRecordRows(*edited); },
                             .stored =
                                 [](const MapPlace& now) {

@@ -121,7 +121,7 @@ class RecordCells : public RuleCells {
                 return ChoiceEditor(parent, cell);
             case Cell::Name: {
                 auto* const field = new QLineEdit(cell.data(Qt::EditRole).toString(), parent);
-                field->setFrame(false);
+                field->setTextMargins(-measure::kGap / 2, 0, 0, 0);  // its text stands where that of the cell did
                 connect(field, &QLineEdit::textEdited, field, [=, this] { Watch(field, cell, field->text()); });
                 return field;
             }

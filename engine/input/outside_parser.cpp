@@ -43,25 +43,24 @@ class OutsideObjects final : public ObjectReceiver {
     }
 
     bool AddItem(TypeId number, std::string_view value, uint32_t position) override {
-        if (!Begin(number, position)) return false;
-        Object& object = Top();
-        if (object.type->item) {
-            Close(object, static_cast<uint32_t>(value.size()), value, false);
-            return true;
-        }
-        --depth_;
-        return !object.type->outside && ReadOwn(*object.type, position, position + static_cast<uint32_t>(value.size()));
+        size_t component = kNone;
+        const InputType* const type = FindType(number, component);
+        if (!type) return false;
+        const auto size = static_cast<uint32_t>(value.size());
+        if (!type->item) return !type->outside && ReadOwn(*type, position, position + size);
+        Found found = FoundAt(*type, position, size, Fault::None);
+        CheckValue(found, value);
+        Keep(found, component);
+        return true;
     }
 
     bool Begin(TypeId number, uint32_t position) override {
-        if (!r_.literals.Plan().Has(number)) return false;
-        const InputType& type = r_.literals.Plan().Type(number);
-        const size_t component = FindComponent(type);
-        if (depth_ == 0 && component == kNone) return false;
-        if (depth_ + static_cast<size_t>(r_.depth) > CardReader::kDeepest) return false;
+        size_t component = kNone;
+        const InputType* const type = FindType(number, component);
+        if (!type) return false;
         if (depth_ == open_.size()) open_.emplace_back();
         Object& object = open_[depth_++];
-        object.type = &type;
+        object.type = type;
         object.component = component;
         object.start = position;
         object.before = r_.card.objects.Latest();
@@ -69,7 +68,7 @@ class OutsideObjects final : public ObjectReceiver {
         object.hasValue = object.mayLackParts = false;
         object.note.clear();
         object.lastComponent = 0;
-        object.counts.assign(type.group ? type.group->components.size() : 0, 0);
+        object.counts.assign(type->group ? type->group->components.size() : 0, 0);
         return true;
     }
 
@@ -154,6 +153,16 @@ class OutsideObjects final : public ObjectReceiver {
         return false;
     }
 
+    /// Null for one that cannot be here.
+    const InputType* FindType(TypeId number, size_t& component) {
+        if (!r_.literals.Plan().Has(number)) return nullptr;
+        const InputType& type = r_.literals.Plan().Type(number);
+        component = FindComponent(type);
+        const bool isPossible =
+            (depth_ != 0 || component != kNone) && depth_ + static_cast<size_t>(r_.depth) <= CardReader::kDeepest;
+        return isPossible ? &type : nullptr;
+    }
+
     /// The component of the innermost open object that the type can be now; 0 for the root itself.
     size_t FindComponent(const InputType& type) {
         if (depth_ == 0) return !found_ && IsOf(type, &root_) ? 0 : kNone;
@@ -197,29 +206,39 @@ class OutsideObjects final : public ObjectReceiver {
     /// The object ends and is recorded. `isOwn`: the card does not hold the value as it is.
     void Close(Object& object, uint32_t length, std::string_view value, bool isOwn) {
         --depth_;
-        Found found{.type = object.type,
-                    .fault = object.fault,
-                    .hasSyntax = true,
-                    .start = object.start,
-                    .length = length,
-                    .end = object.start + length,
-                    .valueStart = object.start,
-                    .valueLength = length};
+        Found found = FoundAt(*object.type, object.start, length, object.fault);
         if (object.type->item) {
-            const Fault fault =
-                value.empty() || found.fault != Fault::None ? Fault::None : r_.FaultOf(*object.type, value);
-            if (fault != Fault::None && !IsFarDate(r_.run.map.file.Types()[object.type->number], value))
-                r_.SetItemFault(found, fault);
+            CheckValue(found, value);
             if (isOwn) r_.SetOwnValue(found, value);
         } else if (found.fault == Fault::None && !object.counts.empty() && !object.mayLackParts) {
             found.fault = CountFault(object, length);
         }
-        if (depth_ == 0) {
-            found_ = found;  // whoever asked for it records it
-            return;
-        }
-        const ObjectRef ref = RecordPart(found, object.component);
+        const ObjectRef ref = Keep(found, object.component);
         if (ref && !object.note.empty()) r_.card.objects.KeepNote(ref, object.note);
+    }
+
+    static Found FoundAt(const InputType& type, uint32_t start, uint32_t length, Fault fault) {
+        return {.type = &type,
+                .fault = fault,
+                .hasSyntax = true,
+                .start = start,
+                .length = length,
+                .end = start + length,
+                .valueStart = start,
+                .valueLength = length};
+    }
+
+    void CheckValue(Found& item, std::string_view value) {
+        const Fault fault = value.empty() || item.fault != Fault::None ? Fault::None : r_.FaultOf(*item.type, value);
+        if (fault != Fault::None && !IsFarDate(r_.run.map.file.Types()[item.type->number], value))
+            r_.SetItemFault(item, fault);
+    }
+
+    /// Whoever asked for the root records that.
+    ObjectRef Keep(const Found& found, size_t component) {
+        if (depth_ != 0) return RecordPart(found, component);
+        found_ = found;
+        return {};
     }
 
     /// Of the innermost open object.

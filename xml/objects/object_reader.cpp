@@ -272,9 +272,9 @@ void ObjectReader::DocumentType(Extent extent) {
 
 /// The parser has one text for all elements of a name, as long as the document lasts.
 NameId ObjectReader::IdOf(std::u16string_view name) {
-    constexpr uintptr_t kGrain = 16;
-    KnownName& known = knownNames_[reinterpret_cast<uintptr_t>(name.data()) / kGrain % knownNames_.size()];
+    constexpr uint64_t kSpreadsAllBits = 0x9E3779B97F4A7C15;
     const size_t hash = TypeModel::Hash()(name);
+    KnownName& known = knownNames_[(hash * kSpreadsAllBits >> 32) % knownNames_.size()];
     if (known.text != name.data() || known.hash != hash) known = {name.data(), hash, model_.Find(name)};
     return known.id;
 }

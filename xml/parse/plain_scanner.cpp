@@ -4,14 +4,16 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstring>
 #include <utility>
+
+#include "host/bytes.h"
 
 namespace weft::xml {
 namespace {
 
 constexpr std::u16string_view kXml = u"http://www.w3.org/XML/1998/namespace";
 constexpr std::u16string_view kXmlns = u"http://www.w3.org/2000/xmlns/";
+constexpr std::u16string_view kDeclaring = u"xmlns";  // prefix of attributes that declare others
 
 enum CharacterClass : uint8_t {
     kName = 1,   ///< of names without accents
@@ -41,6 +43,18 @@ bool Is(char c, CharacterClass wanted) {
 
 bool IsNameStart(char c) {
     return Is(c, kName) && (c == '_' || c >= 'A');
+}
+
+/// Names are short: to call somebody for it would take longer.
+bool BeginsWith(std::string_view text, const std::string& name) {
+    const size_t size = name.size();
+    if (text.size() < size) return false;
+    const char *const a = text.data(), *const b = name.data();
+    size_t at = 0;
+    for (; at + sizeof(uint64_t) <= size; at += sizeof(uint64_t))
+        if (LoadLe64(a + at) != LoadLe64(b + at)) return false;
+    while (at < size && a[at] == b[at]) ++at;
+    return at == size;
 }
 
 void SkipBlanks(const char*& at) {
@@ -245,6 +259,22 @@ PlainScanner::Step PlainScanner::ReadSection(std::string_view begin, std::string
 }
 
 PlainScanner::KnownName* PlainScanner::NameAt(const char*& at) {
+    // Documents repeat themselves: behind a name mostly comes the one that came there before.
+    KnownName* const next = latestName_ ? latestName_->next : nullptr;
+    if (next && BeginsWith({at, static_cast<size_t>(end_ - at)}, next->bytes)) {
+        const char behind = at[next->bytes.size()];
+        if (!Is(behind, kName) && static_cast<uint8_t>(behind) < 0x80) {
+            at += next->bytes.size();
+            return latestName_ = next;
+        }
+    }
+    KnownName* const found = LookUpName(at);
+    if (found && latestName_) latestName_->next = found;
+    if (found) latestName_ = found;
+    return found;
+}
+
+PlainScanner::KnownName* PlainScanner::LookUpName(const char*& at) {
     const char* const begin = at;
     while (Is(*at, kName)) ++at;
     const std::string_view bytes(begin, static_cast<size_t>(at - begin));
@@ -292,11 +322,11 @@ PlainScanner::Step PlainScanner::ReadStartTag() {
     if (level > mostLevels_) return Step::Stops;
     for (const OpenAttribute& attribute : found_)
         if (!Declare(attribute)) return Step::Stops;
-    if (name->prefix == u"xmlns" || !Resolve(*name)) return Step::Stops;
+    if (name->prefix == kDeclaring || !Resolve(*name)) return Step::Stops;
     attributes_.clear();
     for (const OpenAttribute& found : found_) {
         KnownName& of = *found.name;
-        const bool isDeclaration = of.prefix == u"xmlns";
+        const bool isDeclaration = of.prefix == kDeclaring;
         if (!isDeclaration && !of.prefix.empty() && !Resolve(of)) return Step::Stops;
         const std::u16string_view nameSpace = isDeclaration       ? kXmlns
                                               : of.prefix.empty() ? std::u16string_view()
@@ -306,7 +336,7 @@ PlainScanner::Step PlainScanner::ReadStartTag() {
                                found.whole,
                                found.value});
     }
-    if (HasTwins()) return Step::Stops;
+    if (attributes_.size() > 1 && HasTwins()) return Step::Stops;
 
     StartTag tag;
     tag.name = {name->local, name->nameSpace, name->prefix};
@@ -395,7 +425,7 @@ PlainScanner::Step PlainScanner::ReadEndTag() {
     const std::string& name = open_.back()->bytes;
     const char* at = at_ + 2;
     if (static_cast<size_t>(end_ - at) <= name.size()) return Step::NeedsMore;
-    if (std::memcmp(at, name.data(), name.size()) != 0) return Step::Stops;
+    if (!BeginsWith({at, name.size()}, name)) return Step::Stops;
     at += name.size();
     SkipBlanks(at);
     if (at == end_) return Step::NeedsMore;
@@ -431,7 +461,7 @@ const std::u16string& PlainScanner::Kept(std::u16string_view nameSpace) {
 bool PlainScanner::Declare(const OpenAttribute& attribute) {
     const KnownName& name = *attribute.name;
     const bool isDefault = name.bytes == "xmlns";
-    if (!isDefault && name.prefix != u"xmlns") return true;
+    if (!isDefault && name.prefix != kDeclaring) return true;
     const std::u16string_view value =
         std::u16string_view(values_).substr(attribute.valueBegin, attribute.valueEnd - attribute.valueBegin);
     const bool isSpecial = value == kXml || value == kXmlns || name.local == u"xml" ||

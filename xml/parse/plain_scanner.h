@@ -41,6 +41,7 @@ class PlainScanner : public DocumentEvents::Prefixes {
         // What the prefix stood for when it was last looked up.
         uint64_t scope = 0;
         std::u16string_view nameSpace;
+        KnownName* next = nullptr;  ///< that came behind it last time
     };
     struct Declaration {
         std::u16string_view prefix, nameSpace;
@@ -69,6 +70,7 @@ class PlainScanner : public DocumentEvents::Prefixes {
     Step ReadCharacter(const char*& at, std::u16string& out);
 
     KnownName* NameAt(const char*& at);
+    KnownName* LookUpName(const char*& at);
     bool Declare(const OpenAttribute& attribute);
     bool Resolve(KnownName& name);
     const std::u16string& Kept(std::u16string_view nameSpace);
@@ -93,6 +95,7 @@ class PlainScanner : public DocumentEvents::Prefixes {
 
     std::unordered_map<std::string, KnownName> names_;
     std::array<KnownName*, 512> recentNames_{};
+    KnownName* latestName_ = nullptr;
     std::set<std::u16string, std::less<>> nameSpaces_;
     std::vector<Declaration> declarations_;
     std::unordered_map<std::u16string_view, size_t> innermost_;  ///< by prefix: number of its declaration, from 1

@@ -23,6 +23,17 @@ std::vector<std::string> FileNames(std::string name) {
     return {"lib" + name + ".so", name + ".so", name};
 }
 
+/// Libraries of others take BlockAlloc from here without naming this one. A program that has it for itself alone, as
+/// Java has what it loads, would leave them without.
+void OfferBlocks() {
+    static const void* const own = [] {
+        Dl_info info;
+        const bool isFound = dladdr(reinterpret_cast<const void*>(&FileNames), &info) != 0;
+        return isFound ? dlopen(info.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_GLOBAL) : nullptr;
+    }();
+    (void)own;
+}
+
 }  // namespace
 
 Library::Library(const PathArg& name, Binding binding) {
@@ -42,6 +53,7 @@ Library::Library(const PathArg& name, Binding binding) {
         error_ = "not a library name";
         return;
     }
+    OfferBlocks();
     std::vector<std::string> names = FileNames(std::string(parts.Name()));
     for (const std::string& file : names) {
         std::string path = ResolvePath(JoinPath(folder, file));

@@ -253,6 +253,20 @@ size_t FirstThreadStack() {
     return getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? limit.rlim_cur : SIZE_MAX;
 }
 
+size_t StackLeft() {
+    thread_local const uintptr_t end = [] {
+        pthread_attr_t attributes;
+        void* lowest = nullptr;
+        size_t size = 0;
+        if (pthread_getattr_np(pthread_self(), &attributes) != 0) return uintptr_t{0};
+        pthread_attr_getstack(&attributes, &lowest, &size);
+        pthread_attr_destroy(&attributes);
+        return reinterpret_cast<uintptr_t>(lowest);
+    }();
+    const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+    return here > end ? here - end : 0;
+}
+
 uint32_t ThreadId() {
     return static_cast<uint32_t>(gettid());
 }

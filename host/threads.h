@@ -103,6 +103,8 @@ class Thread {
 uint32_t ThreadId();
 /// Bytes to which the stack of the program's first thread may grow; SIZE_MAX without a limit.
 size_t FirstThreadStack();
+/// Bytes that the calling thread can still put on its stack, whoever started it.
+size_t StackLeft();
 /// Ends the calling thread, which Thread::Start must have started; destructors of its frames run.
 [[noreturn]] void ExitThread(uint32_t exitCode);
 void Sleep(std::chrono::milliseconds time);

@@ -198,7 +198,7 @@ void CommandParser::ReadBackup(CardReading& reading) {
 
 void CommandParser::ReadCardText(CardReading& reading) {
     const bool isFile = PlaceOfData(reading.card.adapter) == DataPlace::File;
-    if (!NextWord() || IsOption(isFile ? Value::Name : Value::AdapterCommand)) return;
+    if (!NextWord() || IsOption(isFile ? Value::File : Value::AdapterCommand)) return;
     const Quoted text = TakeValue();
     const std::string option = reading.shown.substr(2);
     if (!text.wasClosed) Refuse(reading.code, option);

@@ -46,12 +46,12 @@ bool CommandParser::NextWord() {
 /// where options have none.
 bool CommandParser::IsOption(Value otherwise) const {
     if (!isList_ || Peek() != '-') return Peek() == '-';
+    if (otherwise != Value::Map && !IsOptionLetter(Peek(1))) return false;  // "-12.5", "--help"
     const std::string_view word = text_.substr(at_);
     const size_t blank = word.find_first_of(kBlanks), quote = word.find('\'');
     if (otherwise == Value::Data) return blank == word.npos && quote == word.npos;
-    if (otherwise == Value::AdapterCommand && !IsOptionLetter(Peek(1))) return false;  // "-help"
     // Commands may quote what has blanks, names of options end at the quote that begins their value.
-    const size_t nameEnd = std::min(word.find('='), otherwise == Value::Name ? quote : word.npos);
+    const size_t nameEnd = std::min(word.find('='), otherwise == Value::AdapterCommand ? word.npos : quote);
     return blank == word.npos || nameEnd < blank;
 }
 
@@ -141,7 +141,7 @@ void CommandParser::Parse() {
             if (!arguments_.empty()) Refuse(kMapBadCmdLine, std::string(text_) + " must be the last argument");
             call_.commandFile = TextView(std::string(text_.substr(at_ + 1)).c_str());
             return;
-        } else if (IsOption(Value::Name)) {
+        } else if (IsOption(Value::Map)) {
             ++at_;
             ReadOption();
         } else {
@@ -260,7 +260,7 @@ void CommandParser::ReadOption() {
     const char letter = Peek();
     const auto* option = std::ranges::find(kOptions, UpperAscii(letter), &Option::letter);
     if (option == std::end(kOptions) || (option->letter == 'J' && !call_.server))
-        Refuse(kMapBadCmdLine, std::string(AtEnd() ? 0 : 1, letter));
+        Refuse(kMapBadCmdLine, letter == '-' ? '-' + TakeName().text : std::string(AtEnd() ? 0 : 1, letter));
     ++at_;
     (this->*option->read)();
 }

@@ -58,7 +58,7 @@ class CommandParser {
     /// Goes to the next map, option or value, unless it is there already. False when there is none.
     bool NextWord();
     /// What the word would be if it were no option. Of a shell's arguments, some that begin with a hyphen are values.
-    enum class Value { Name, AdapterCommand, Data };
+    enum class Value { Map, File, AdapterCommand, Data };
     bool IsOption(Value otherwise) const;
     static bool IsOptionLetter(char letter);
     void SkipComment();

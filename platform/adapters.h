@@ -6,6 +6,9 @@
  *     static QPI_ADAPTER_VTABLE operations = {.size = QPI_ADAPTER_VTABLE_LAYOUT, .Get = Get, .Put = Put};
  *     static int CreateAdapter(QPIOBJ** adapter, QPIOBJ* card) { return qpiAdapterCreate(adapter, card, &operations); }
  *
+ *     cc -shared -fPIC -I/opt/weftmaker/include/weftmaker queue.c -o libqueueadapter.so \
+ *         -L/opt/weftmaker/lib/weftmaker/bin -lplatformapi
+ *
  * in C, or as classes derived from CQpiAdapter and CQpiConnection. Get fills the adapter's output stream, Put sends its
  * input stream (streams.h). Operations answer 0 or more for success, a negative code of results.h for failure.
  * One that has done its work, but not all of it, answers 0 or more and leaves a warning on the adapter object,
@@ -90,7 +93,7 @@ typedef struct QPI_ADAPTER_VTABLE {
     int (*Get)(QPIOBJ* adapter, QPIOBJ* connection);
     int (*Put)(QPIOBJ* adapter, QPIOBJ* connection);
     int (*BeginTransaction)(QPIOBJ* adapter, QPIOBJ* connection);
-    int (*EndTransaction)(QPIOBJ* adapter, QPIOBJ* connection, int action);
+    int (*EndTransaction)(QPIOBJ* adapter, QPIOBJ* connection, int action); /* 0 commits, 1 rolls back */
     int (*Listen)(QPIOBJ* adapter, QPIOBJ* connection);
     int (*ValidateProperties)(QPIOBJ* adapter);
     /* QPI_CONNECTION_FAILED tells of a dead connection and is no error. */

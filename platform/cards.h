@@ -19,6 +19,7 @@ extern "C" {
 #endif
 
 WEFT_EXPORT int qpiCardCreate(QPIOBJ** card);
+/* When it cannot be had, QPI_ERROR_MSG of the card says why. */
 WEFT_EXPORT int qpiCardGetAdapterObject(QPIOBJ* card, QPIOBJ** adapter);
 WEFT_EXPORT int qpiCardGetMapObject(QPIOBJ* card, QPIOBJ** map);
 WEFT_EXPORT int qpiCardGetAdapterType(QPIOBJ* card, int* type);

@@ -119,12 +119,6 @@ std::string Decoded(std::u16string_view text, std::string_view lineEnd) {
     return out;
 }
 
-void SetBuffers(StructControlCharEx& record, TextBuffers& buffers) {
-    record.byInput = buffers.Next();
-    record.byOutput = buffers.Next();
-    record.nInputLen = record.nOutputLen = TextBuffers::kBytes;
-}
-
 template <size_t kLength, size_t kSize>
 void PutSyntax(char (&length)[kLength], char (&field)[kSize], std::string_view bytes) {
     constexpr size_t kLongest = 32;
@@ -136,7 +130,7 @@ void PutSyntax(char (&length)[kLength], char (&field)[kSize], std::string_view b
 std::string DelimiterOf(TypeTreeHandle tree, uint16_t group, std::string_view lineEnd) {
     TextBuffers buffers;
     StructDelimitedAttributesEx delimited{};
-    SetBuffers(delimited.ccDelimiter, buffers);
+    buffers.LendTo(delimited.ccDelimiter);
     delimited.lpszComment = buffers.Next();
     delimited.nCommentLen = TextBuffers::kBytes;
     if (!GetDelimitedAttributesEx(tree, group, &delimited)) return {};
@@ -146,7 +140,7 @@ std::string DelimiterOf(TypeTreeHandle tree, uint16_t group, std::string_view li
 std::string ControlOf(TypeTreeHandle tree, uint16_t group, ControlKind kind, std::string_view lineEnd) {
     TextBuffers buffers;
     StructControlCharEx control{};
-    SetBuffers(control, buffers);
+    buffers.LendTo(control);
     return GetControlEx(tree, group, kind, &control) ? Decoded(control.byInput, lineEnd) : std::string();
 }
 

@@ -9,6 +9,8 @@
 #include "design/ruleparse/ruleparse.h"
 #include "formats/patterns.h"
 #include "host/blocks.h"
+#include "host/libraries.h"
+#include "host/process.h"
 
 namespace weft::mapcheck {
 namespace {
@@ -340,7 +342,8 @@ RuleTypes::Operands RuleTypes::CheckOperator(RuleReader& in, uint16_t code) {
     Operands operands;
     RuleReader ahead = in;
     const RuleRecord first = ahead.Next().value_or(RuleRecord()), second = ahead.Next().value_or(RuleRecord());
-    if (IsComparison(code) && first.Is(Opcode::Type) && second.Is(Opcode::Type) && std::ranges::equal(first.data, second.data)) {
+    if (IsComparison(code) && first.Is(Opcode::Type) && second.Is(Opcode::Type) &&
+        std::ranges::equal(first.data, second.data)) {
         const std::u16string text = OperandText(first);
         Warn(Message::ComparedWithItself, second, FormatTemplate(Text("ComparedWithItself"), text, text), text);
     }
@@ -507,6 +510,14 @@ void RuleTypes::Warn(Message message, const RuleRecord& about, std::u16string re
                   .reason = std::move(reason)});
 }
 
+/// Why a library tells nothing of its function. Rules name one of a single folder, never a path.
+std::u16string WhyNotTold(std::u16string_view function) {
+    const std::string library = ToUtf8(function.substr(0, function.find(u"->")));
+    if (!SplitPath(std::string_view(library)).folder.empty()) return Text("LibraryPath");
+    const Library loaded(JoinPath(FunctionLibraryFolder(), library));
+    return loaded ? Text("LibrarySilent") : ToUtf16(loaded.Error());
+}
+
 void RuleTypes::ReportNoFunction(const RuleRecord& function) {
     const std::u16string name = OperandText(function);
     const bool isExternal = function.Is(Opcode::ExternalFunc);
@@ -516,8 +527,9 @@ void RuleTypes::ReportNoFunction(const RuleRecord& function) {
                   .text = FormatTemplate(Text(message), rule_.map, rule_.object, name),
                   .name = name,
                   .passage = PassageOf(function),
-                  .reason = FormatTemplate(
-                      Text(rule_.runtime != kNoAppliance ? "ApplianceFunction" : "NoLibraryFunction"), name)});
+                  .reason = rule_.runtime != kNoAppliance
+                                ? FormatTemplate(Text("ApplianceFunction"), name)
+                                : FormatTemplate(Text("NoLibraryFunction"), name, WhyNotTold(name))});
 }
 
 void RuleTypes::ReportArgument(const std::u16string& function, unsigned index, const RuleReader& argument,

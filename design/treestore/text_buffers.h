@@ -6,6 +6,8 @@
 #include <memory>
 #include <vector>
 
+#include "design/treestore/treestore.h"
+
 namespace weft {
 
 /// Buffers for the texts of one record of the store. Each begins empty.
@@ -17,6 +19,13 @@ class TextBuffers {
         buffers_.push_back(std::make_unique_for_overwrite<char16_t[]>(kBytes / sizeof(char16_t) + 1));
         buffers_.back()[0] = buffers_.back()[kBytes / sizeof(char16_t)] = u'\0';
         return buffers_.back().get();
+    }
+
+    /// To the record of a delimiter or another such text.
+    void LendTo(StructControlCharEx& record) {
+        record.byInput = Next();
+        record.byOutput = Next();
+        record.nInputLen = record.nOutputLen = kBytes;
     }
 
   private:

@@ -539,7 +539,7 @@ WEFT_EXPORT int MakeMTS(int file, TypeTreeHandle, uint16_t type);
 
 // ---- XML schemas ------------------------------------------------------------------------------------------------
 // A schema opens like any tree. The registry that reads schemas may keep a tree itself, under a handle below 598. The
-// wide entries above come here for such a tree. Sizes are characters with the zero, or bytes.
+// entries above come here for such a tree. Sizes are characters with the zero, or bytes.
 
 WEFT_EXPORT TypeTreeHandle __OpenTypeDBEx(const char16_t* path, uint32_t unused);
 WEFT_EXPORT int __CloseTypeDB(TypeTreeHandle);

@@ -37,17 +37,13 @@ bool IsThere(const MapPlace& place) {
 }  // namespace
 
 SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, QWidget* parent)
-    : QDialog(parent), task_(task), place_(place), below_(new HintLine) {
+    : QDialog(parent), task_(task), place_(place), where_(new QLabel), below_(new HintLine) {
     setWindowTitle(task.title);
-    setWindowFilePath(task.whereTip);  // paths in the rows are seen from there
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
-    if (!task.where.isEmpty()) {
-        auto* const where = new QLabel(task.where);
-        where->setForegroundRole(QPalette::PlaceholderText);
-        where->setToolTip(task.whereTip);
-        parts->addWidget(where);
-    }
+    where_->setForegroundRole(QPalette::PlaceholderText);
+    parts->addWidget(where_);
+    ShowWhere();
     parts->addWidget(&tree_, 1);
     parts->addWidget(below_);
 
@@ -69,6 +65,17 @@ SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, 
     atOpening_ = task_.rows();
     resize(kFirstSize);
     if (*task_.name) KeepPlace(this, task_.name);
+}
+
+void SettingsDialog::ShowWhere() {
+    const CMapEditDoc* const source = place_.source;
+    const QString name = source ? source->Name() : task_.where,
+                  path = source ? source->Source().Path() : task_.whereTip;
+    const bool isOfCard = source && place_.side;
+    where_->setText(isOfCard ? QString("%1, %2").arg(name, source->Source().Name(place_.Map())) : name);
+    where_->setToolTip(path);
+    where_->setVisible(!name.isEmpty());
+    setWindowFilePath(path);  // paths in the rows are seen from there
 }
 
 void SettingsDialog::TellOfRow() {
@@ -119,6 +126,7 @@ bool SettingsDialog::MayClose() {
 
 void SettingsDialog::Follow(const MapPlace& place) {
     place_ = place;
+    ShowWhere();
     if (task_.follow) task_.follow(place);
     if (task_.titleAt) setWindowTitle(task_.titleAt(place));
     if (!task_.stored) return;
@@ -184,6 +192,10 @@ void OpenDialogs::Show(const MapPlace& place, const std::function<SettingsDialog
 
 bool OpenDialogs::MayClose(CMapEditDoc* source) {
     return std::ranges::all_of(Of(source), &SettingsDialog::MayClose);
+}
+
+bool OpenDialogs::AreTouched(const CMapEditDoc* source) const {
+    return std::ranges::any_of(Of(source), &SettingsDialog::IsTouched);
 }
 
 }  // namespace weft::designer

@@ -10,10 +10,6 @@
 namespace weft::designer {
 namespace {
 
-QString Text(const char16_t* text) {
-    return text ? QString::fromUtf16(text) : QString();
-}
-
 /// As blocks of the record's own.
 void Keep(const CCard& card, SourceCardEx& to) {
     SourceCardEx made = ToRecord<SourceCardEx>(card);
@@ -30,14 +26,14 @@ QDialog* ShowKept(QWidget* parent, Side side, const char16_t* source, const char
     CCard record = ToValue<CCard>(*card);
     FitAdapter(record.access.adapter, side);  // a record of zeros has made no choice yet
     SettingsDialog* const dialog = MakeKeptCardDialog(
-        {.source = Text(source),
-         .map = Text(map),
+        {.source = QString::fromUtf16(source),
+         .map = QString::fromUtf16(map),
          .side = side,
          .name = record.name,
          .record = record,
          .isReadOnly = isReadOnly != 0,
-         .title = Text(title),
-         .where = Text(where)},
+         .title = QString::fromUtf16(title),
+         .where = QString::fromUtf16(where)},
         [card](const CCard& now) { Keep(now, *card); }, parent);
     if (dialog) dialog->show();
     return dialog;

@@ -4,6 +4,7 @@
 
 #include "designer/kit/ask.h"
 #include "designer/kit/settings_dialog.h"
+#include "designer/kit/why_not.h"
 #include "designer/model/source/source_control.h"
 #include "designer/model/source/stored_source.h"
 
@@ -11,8 +12,8 @@ namespace weft::designer {
 namespace {
 
 QString WhyNotExport(const MapFocus& focus) {
+    if (const QString why = WhyNoSource(focus); !why.isEmpty()) return why;
     const CMapEditDoc* const source = focus.Place().source;
-    if (!source) return QString("No map source is open.");
     return source->Source().Maps().isEmpty() ? QString("%1 has no maps yet.").arg(source->Name()) : QString();
 }
 
@@ -32,7 +33,7 @@ void Export(MapFocus& focus, QWidget* parent) {
 template <ControlStep kStep>
 QString WhyNotStep(const MapFocus& focus) {
     const CMapEditDoc* const source = focus.Place().source;
-    return source ? WhyNot(kStep, *source) : QString("No map source is open.");
+    return source ? WhyNot(kStep, *source) : WhyNoSource(focus);
 }
 
 template <ControlStep kStep>

@@ -3,10 +3,13 @@
 #include <QApplication>
 #include <QDateTime>
 #include <QFileInfo>
+#include <QTimer>
 #include <algorithm>
 
 #include "designer/kit/ask.h"
 #include "designer/kit/command.h"
+#include "designer/kit/settings_dialog.h"
+#include "designer/model/base/long_work.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/source/waiting_rules.h"
 #include "designer/shell/run_control.h"
@@ -16,17 +19,18 @@ namespace {
 
 constexpr char kOwnEdits[] = "edits count, not the file of";  ///< property of the document: the file's time
 
-bool HasEdits(CMapEditDoc& source) {
-    return source.IsChanged() || !TextOfWaiting(source).isEmpty();
+bool HasEdits(MapFocus& focus, CMapEditDoc& source) {
+    return source.IsChanged() || !TextOfWaiting(source).isEmpty() ||
+           OpenDialogs::Of(focus.Sources()).AreTouched(&source);
 }
 
 void SayRead(QWidget* window, const CMapEditDoc& source) {
     Say(window, QString("Another program has written %1. It was read again.").arg(source.Name()), "information");
 }
 
-bool ReadOne(CMapEditDoc& source, QWidget* parent) {
+bool ReadOne(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
     if (!source.IsFileNewer()) return true;
-    if (HasEdits(source)) {
+    if (HasEdits(focus, source)) {
         const QDateTime written = QFileInfo(source.Source().Path()).lastModified();
         if (source.property(kOwnEdits) == written) return true;
         const QString question = QString(
@@ -48,19 +52,30 @@ bool ReadOne(CMapEditDoc& source, QWidget* parent) {
 }  // namespace
 
 void FollowWrittenSources(MapFocus& focus, QWidget* window) {
-    QObject::connect(&focus.Sources(), &MapSources::Written, window, [&focus, window](CMapEditDoc* source) {
-        // Else it waits for the next build or run.
-        const bool isBusy = HasEdits(*source) || focus.Typed().IsAny() || QApplication::activeModalWidget() ||
+    constexpr int kBetweenLooks = 1000;  // milliseconds
+    auto* const later = new QTimer(window);
+    later->setSingleShot(true);
+    later->setInterval(kBetweenLooks);
+    const auto read = [&focus, window, later] {
+        const bool isBusy = focus.Typed().IsAny() || QApplication::activeModalWidget() || LongWork::IsRunning() ||
                             RunControl::Of(window).IsRunning();
-        if (source->IsFileNewer() && !isBusy && source->Reload()) SayRead(window, *source);
-    });
+        for (CMapEditDoc* const source : focus.Sources().All()) {
+            if (!source->IsFileNewer()) continue;
+            if (!isBusy && !HasEdits(focus, *source) && source->Reload())
+                SayRead(window, *source);
+            else
+                later->start();
+        }
+    };
+    QObject::connect(&focus.Sources(), &MapSources::Written, window, read);
+    QObject::connect(later, &QTimer::timeout, window, read);
 }
 
 bool ReadWritten(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
     focus.Sources().ReadReferences();
-    if (!ReadOne(source, parent)) return false;
+    if (!ReadOne(focus, source, parent)) return false;
     const QList<CMapEditDoc*> called = focus.Sources().CalledBy(source);
-    return std::ranges::all_of(called, [&](CMapEditDoc* open) { return ReadOne(*open, parent); });
+    return std::ranges::all_of(called, [&](CMapEditDoc* open) { return ReadOne(focus, *open, parent); });
 }
 
 }  // namespace weft::designer

@@ -1,5 +1,6 @@
 // Map sources that another program writes while they are open here: `buildmap`, `git checkout`, another designer.
-// Without edits they are read again at once, as type trees are; with edits the person says what counts.
+// Without edits they are read again as soon as the person and runs are done, as type trees are; with edits the person
+// says what counts before the next build.
 #pragma once
 
 #include "designer/model/source/map_focus.h"

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "engine/values/float_digits.h"
+#include "engine/values/word_digits.h"
 
 namespace weft {
 namespace {
@@ -26,23 +27,8 @@ constexpr auto kPowers = [] {
     return powers;
 }();
 
-constexpr auto kWordPowers = [] {
-    std::array<uint64_t, kWordDigits + 2> powers{};
-    uint64_t power = 1;
-    for (uint64_t& slot : powers) {
-        slot = power;
-        power *= 10;
-    }
-    return powers;
-}();
-
-int CountDigits(uint64_t value) {
-    const int guess = (64 - __builtin_clzll(value | 1)) * 1233 >> 12;
-    return guess + (value >= kWordPowers[guess]);
-}
-
 int CountDigits(Wide value) {
-    if (value <= UINT64_MAX) return value == 0 ? 0 : CountDigits(static_cast<uint64_t>(value));
+    if (value <= UINT64_MAX) return value == 0 ? 0 : weft::CountDigits(static_cast<uint64_t>(value));
     return static_cast<int>(std::upper_bound(kPowers.begin() + kWordDigits, kPowers.end(), value) - kPowers.begin());
 }
 

@@ -99,7 +99,7 @@ bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
 
 bool UseAdapter(OutsideCall& call, bool (*useFile)(OutsideCall&)) {
     const uint16_t adapter = GetAdptFromString(call.command);
-    if (adapter == kAdapterUnknown) return false;
+    if (adapter == kAdapterUnknown) return NotFound(call, "there is no adapter " + call.command);
     if (PlaceOfData(adapter) == DataPlace::File) return useFile(call);
     if (PlaceOfData(adapter) == DataPlace::Nowhere) return true;
     constexpr int32_t kGet = 17, kPut = 18;  // of the adapter's Context

@@ -10,6 +10,7 @@
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
+#include "host/threads.h"
 #include "host/texts.h"
 #include "maprun/command_line.h"
 #include "maprun/exits/outside_call.h"
@@ -21,7 +22,10 @@ namespace weft::maprun {
 namespace {
 
 constexpr size_t kLongestName = 260;
-constexpr int32_t kDeepest = 100;  ///< nested runs; a map that calls itself for ever is no crash
+
+// A map that calls itself for ever is no crash, in a thread with little stack neither.
+constexpr int32_t kDeepest = 100;
+constexpr size_t kStackOfRun = size_t{128} << 10;
 
 /// Relative names start at the folder of the calling map; one without an extension gets that of maps.
 std::string PathOf(const OutsideCall& call) {
@@ -89,6 +93,8 @@ bool RunMapOfRule(OutsideCall& call) {
     if (!FileExists(path)) return Refuse(call, kMapOpenMapFailed);
     if (call.run.depth >= kDeepest)
         return Refuse(call, kMapRunNoMemory, {}, "Maps call each other more than " + std::to_string(kDeepest) + " deep");
+    if (StackLeft() < kStackOfRun)
+        return Refuse(call, kMapRunNoMemory, {}, "The stack of the thread has no room for another map");
 
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
     OwnedEntry& entry = call.run.chain->maps[path];

@@ -109,6 +109,11 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          3,
          "lumo: HERE/Other.qmc: The compiled map could not be opened (3): HERE/Other.qmc: No such file or directory\n"},
         {{"Main", "-1"}, 56, "lumo: The command line is wrong or names no map: 1 (56)\n"},
+        {{"Main", "--version"}, 56, "lumo: The command line is wrong or names no map: --version (56)\n"},
+        {{"Main", "-R0", "-IF1", "--help"},  // a file
+         12,
+         "lumo: HERE/Main.qmc: The source of an input card could not be opened (12): HERE/--help: No such file or "
+         "directory\n"},
         {{"@none.txt"},
          56,
          "lumo: The command line is wrong or names no map: none.txt: No such file or directory (56)\n"},
@@ -127,6 +132,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"-N=none.ini", "Main"}, 56, "lumo: The settings in HERE/none.ini cannot be read.\n"},
         {{"--version"}, 0, "Skyloom Weftmaker 8.2\n"},
         {{"Main", "-R0", "-IE1S9", "--version"},  // data
+         28,
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  input card 1 byte 1: Order is not followed by its terminator: the data end there\n"},
+        {{"Main", "-R0", "-IE1", "-12.5"},
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
          "  input card 1 byte 1: Order is not followed by its terminator: the data end there\n"},

@@ -185,8 +185,14 @@ TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
     Build();
     EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
 
-    // What maps are made of lies in other files, too.
+    // Nor is one of another machine, or of another source, taken for it.
     QTest::qSleep(10);  // files that were written within one tick of the clock are of one age
+    BuildMaps(*source_, {Map("MakeInvoices")}, 22, source_->Source().FileOf(Map("MakeInvoices"), ".qmc"), work);
+    EXPECT_TRUE(WhyBuildIsOld(*source_, Map("MakeInvoices")).contains("Something else has written"));
+    Build();
+
+    // What maps are made of lies in other files, too.
+    QTest::qSleep(10);
     const std::string tree = folder_.filePath("trade.qtt").toStdString();
     ASSERT_FALSE(WriteFileSafely(tree, *ReadBinaryFile(tree)));
     EXPECT_TRUE(WhyBuildIsOld(*source_, Map("MakeInvoices")).contains("trade.qtt is newer"));
@@ -528,6 +534,7 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut") == "144"; }, kPatience));
     Press(Qt::Key_F5, Qt::ShiftModifier);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window_.findChild<QTreeWidget*>("heldRules")->isVisible(); }, kPatience));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return View("output:InvoicesOut").hasFocus(); }));
 
     // The key lets it go on wherever the person is.
     View("navigator").setFocus();

@@ -328,6 +328,16 @@ TEST(Examples, SayWhatIsMissing) {
               "Invalid Type Tree Maker script!\nIts first line must be <PI>UTF-8,ANALYZE\ntrade.qts has errors.\n");
 }
 
+TEST(Examples, SayWhyAFunctionsLibraryCannotBeUsed) {
+    const Example example("orders");
+    SetVariable("VRX_HOME", example.Path("home"));
+    example.Replace("trade.xml", "=UPPERCASE(Customer:OrderIn)", "=mine-&gt;up(Customer:OrderIn)");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
+              "trade.xml, line 24: MakeInvoice, Customer:InvoiceOut =mine->up(Customer:OrderIn)\n"
+              "    The function mine->up is not there: no library home/function_libs/mine in home/function_libs.\n");
+    SetVariable("VRX_HOME", WEFT_HOME);
+}
+
 TEST(Examples, SayThatAMapHasTheNameOfAFunction) {
     const Example example("orders");
     example.Replace("trade.xml", "name=\"MakeInvoice\"", "name=\"Sum\"");

@@ -158,6 +158,18 @@ TEST(JavaClasses, RunTheExample) {
               "A1,SMITH & SONS,2024-03-01,36.75,SINGLE\n"
               "card 1 is done\ncard 1 is done\nThe map ran successfully.\n"
               "A2,MILLER,2024-03-31,119.88,BULK\n");
+
+    // A function in C, whose library names none of the system's.
+    std::string maps = ReadTextFile(orders + "trade.xml").value();
+    const std::string rule = "=UPPERCASE(Customer:OrderIn)";
+    maps.replace(maps.find(rule), rule.size(), "=testfunctions->join(Customer:OrderIn, &quot;!&quot;)");
+    ASSERT_FALSE(WriteFileSafely(folder / "trade.xml", maps));
+    ASSERT_EQ(RunCommand({"env", "VRX_HOME=" WEFT_CASES_HOME, WEFT_BUILDMAP, orders + "trade.qts", folder / "trade.xml",
+                          "MakeInvoices", folder.Path()}),
+              0);
+    const std::string output =
+        RunJava(examples + "/java/Orders.java", folder / "MakeInvoices.qmc", "", WEFT_CASES_HOME);
+    EXPECT_NE(output.find("A2,miller!,2024-03-31,119.88,BULK\n"), output.npos) << output;
 }
 
 /// A browser shows the XML run log by the style sheet that it names.

@@ -3,6 +3,7 @@
 #include "maprun/run_host.h"
 
 #include "host/read_files.h"
+#include "host/threads.h"
 #include "tests/maprun/run_folder.h"
 
 namespace weft::test {
@@ -119,6 +120,15 @@ std::string CompiledCaller() {
     const Workshop::Result result = mill.TryCompile("Caller");
     EXPECT_EQ(result.status, kCompiled) << result.object;
     return {result.file.begin(), result.file.end()};
+}
+
+TEST_F(HostedRuns, CallThemselvesAsOftenAsTheirStackAllows) {
+    Write("Caller.qmc", CompiledCaller());
+    Write("Called.txt", "Caller");
+    int32_t code = -1;
+    constexpr size_t kStack = size_t{512} << 10;  // Java gives its first thread little more
+    Thread::Start([&] { return code = RunLine("'" + Path("Caller") + "'").code; }, {.stackSize = kStack}).Join();
+    EXPECT_EQ(code, 0);
 }
 
 TEST_F(HostedRuns, HearOfTheMapsThatRulesRun) {

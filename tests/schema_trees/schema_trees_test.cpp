@@ -84,10 +84,11 @@ TEST_F(SchemaTrees, HoldWhatDocumentsMayHold) {
 
 /// A tree that was read from its cache bears the name that the test gave it there.
 TEST_F(SchemaTrees, AreKeptBesideTheSchemaUntilOneOfItsFilesChanges) {
-    const std::string part = Write("größere Teile.xsd", Schema("<xs:element name='p' type='xs:int'/>"));
-    const std::string path = Write(
-        "one.xsd", Schema("<xs:include schemaLocation='größere Teile.xsd'/><xs:element name='apple' type='xs:int'/>"));
-    const std::string cache = folder_ / "one.qtx";
+    std::filesystem::create_directory(folder_ / "B&B&");
+    const std::string part = Write("B&B&/größere Teile&.xsd", Schema("<xs:element name='p' type='xs:int'/>"));
+    const std::string path = Write("B&B&/one.xsd", Schema("<xs:include schemaLocation='größere Teile&amp;.xsd'/>"
+                                                          "<xs:element name='apple' type='xs:int'/>"));
+    const std::string cache = folder_ / "B&B&/one.qtx";
     const auto markCache = [&] {
         std::string content = *ReadTextFile(cache);
         for (size_t at = content.find("apple"); at != content.npos; at = content.find("apple", at))
@@ -106,7 +107,7 @@ TEST_F(SchemaTrees, AreKeptBesideTheSchemaUntilOneOfItsFilesChanges) {
         EXPECT_EQ(again.Describe(), tree.Describe());
     }
 
-    Write("größere Teile.xsd", Schema("<xs:element name='pear' type='xs:int'/>"));
+    Write("B&B&/größere Teile&.xsd", Schema("<xs:element name='pear' type='xs:int'/>"));
     const std::string changed = Describe(path);
     EXPECT_NE(changed.find("apple"), changed.npos);
     EXPECT_NE(changed.find("pear"), changed.npos);
@@ -115,9 +116,17 @@ TEST_F(SchemaTrees, AreKeptBesideTheSchemaUntilOneOfItsFilesChanges) {
 
     // Another schema of the name has the same cache.
     markCache();
-    const std::string other = Write("one.xml", Schema("<xs:element name='other' type='xs:int'/>"));
+    const std::string other = Write("B&B&/one.xml", Schema("<xs:element name='other' type='xs:int'/>"));
     EXPECT_NE(Describe(other).find("other"), std::string::npos);
     EXPECT_NE(Describe(path).find("apple"), std::string::npos);
+}
+
+TEST_F(SchemaTrees, NeedNoPlaceForTheirFile) {
+    const std::string path = Write("one.xsd", Schema("<xs:element name='apple' type='xs:int'/>"));
+    std::filesystem::create_directory(folder_ / "one.qtx");
+    const OpenTree tree = OpenTree::Open(path), again = OpenTree::Open(path);
+    EXPECT_EQ(GetDBChangedFlag(tree), 0) << "nobody has to save it";
+    EXPECT_EQ(again.Describe(), tree.Describe());
 }
 
 TEST_F(SchemaTrees, KeepWhatTheNetworkHas) {
@@ -126,13 +135,13 @@ TEST_F(SchemaTrees, KeepWhatTheNetworkHas) {
     EXPECT_FALSE(WriteFileSafely(web / "all.xsd", Schema("<xs:include schemaLocation='parts/a.xsd'/>")));
     EXPECT_FALSE(WriteFileSafely(web / "parts/a.xsd", Schema("<xs:element name='apple' type='xs:int'/>")));
     test::TestServer server([&](uint16_t port) {
-        return std::vector<std::string>{"/usr/bin/python3", "-m", "http.server", "-b", "127.0.0.1", "-d", web.Path(),
-                                        std::to_string(port)};
+        return std::vector<std::string>{"/usr/bin/python3", "-m", "http.server", "-b",
+                                        "127.0.0.1",        "-d", web.Path(),    std::to_string(port)};
     });
     ASSERT_TRUE(server);
     const std::string host = "127.0.0.1%3A" + server.PortText();
-    const std::string path = Write(
-        "one.xsd", Schema("<xs:include schemaLocation='http://127.0.0.1:" + server.PortText() + "/all.xsd'/>"));
+    const std::string path =
+        Write("one.xsd", Schema("<xs:include schemaLocation='http://127.0.0.1:" + server.PortText() + "/all.xsd'/>"));
     EXPECT_NE(Describe(path).find("apple"), std::string::npos);
     server.End();
     EXPECT_EQ(ReadTextFile(folder_ / (host + "_parts_a.xsd")), ReadTextFile(web / "parts/a.xsd"));

@@ -107,5 +107,49 @@ TEST_F(KeptTrees, Records) {
     EXPECT_EQ(__GetControlEx(tree_, 10, kControlInitiator, &control), 0);
 }
 
+TEST_F(KeptTrees, AnswerInNarrowTexts) {
+    char text[50] = "before";
+    EXPECT_EQ(GetTypeName(tree_, 8, text, 49), nullptr);
+    EXPECT_STREQ(GetTypeName(tree_, 10, text, 49), "a name of twenty let");
+    EXPECT_STREQ(GetPathName(tree_, 10, text, 49), "XSD:a");
+    EXPECT_STREQ(GetReversePathName(tree_, 10, text, 49), "a XSD");
+    EXPECT_STREQ(GetTreeFileName(tree_, text, 8), "kept.xsd");
+    EXPECT_EQ(GetTreeFileName(tree_, text, 7), nullptr);
+    EXPECT_EQ(GetTypeString(tree_, 10, kStringLocation, text, 49), 7);
+    EXPECT_STREQ(text, "text 11");
+    EXPECT_EQ(GetTypeStringLen(tree_, 10, kStringLocation), 14);
+    EXPECT_EQ(GetTypeString(tree_, 10, kStringXmlFirst, text, 49), 4);
+    EXPECT_EQ(text[3], 3);
+    EXPECT_EQ(GetTypeHandle(tree_, "XSD:a"), 5);
+    EXPECT_EQ(GetTypeHandleFromComponent(tree_, 10, "ab", 1), 112);
+
+    StructComponent component{};
+    ASSERT_EQ(GetComponent(tree_, 10, 3, &component), 1);
+    EXPECT_STREQ(component.lpszComponent, "Größe of a part");
+    EXPECT_EQ(component.lpszRule, nullptr);
+    BlockFree(component.lpszComponent);
+    component.lpszComponent = text;
+    component.nMaxComponent = 8;
+    ASSERT_EQ(GetComponent(tree_, 10, 3, &component), 1);
+    EXPECT_STREQ(text, "Größe");
+
+    const auto member = std::make_unique<StructMember>();
+    ASSERT_EQ(GetMember(tree_, 10, 0, member.get()), 1);
+    EXPECT_EQ(std::string(member->member).size(), StructMember::kCapacity - 1u);
+    StructTextAttributes words{};
+    ASSERT_EQ(GetTextAttributes(tree_, 10, &words), 1);
+    EXPECT_EQ(words.wMax, 40);
+    StructNumberAttributes number{};
+    test::Texts<char> texts;
+    texts.Room(number.lpbyDecSep, number.nDecSepLen);
+    ASSERT_EQ(GetNumberAttributes(tree_, 10, &number), 1);
+    EXPECT_STREQ(number.lpbyDecSep, ".");
+    StructDateTimeAttributes date{};
+    uint8_t format[kTreeTextBuffer] = {};
+    date.byDTDString = format;
+    ASSERT_EQ(GetDateTimeAttributes(tree_, 10, &date), 1);
+    EXPECT_EQ(date.nDTLen, 3);
+}
+
 }  // namespace
 }  // namespace weft

@@ -94,7 +94,9 @@ TEST(TreeRepair, MendsWhatIsDamaged) {
              // Components
              {"The type of component record 0 was lost.\n", kComponents, 0, 0, 999},
              {"The rule of component 2 of 'Order Groups Trade' was lost.\n"
-              "Component rule 'Amount Fields > 0 & Amount Fields < 100' (number 3) was used nowhere: it was removed.\n",
+              "Component rule 'Amount Fields > 0 & Amount Fields < 100' (number 3), which names types, was used "
+              "nowhere: "
+              "it was removed.\n",
               kComponents, 1, 4, 999},
              {"Component 1 of 'File Groups Trade' was lost.\nNothing led to component record 3: it was freed.\n",
               kGroups, 4, 8, 999},

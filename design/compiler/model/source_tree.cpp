@@ -21,12 +21,6 @@ SyntaxObject ReadSyntax(const StructControlCharEx& record) {
     return object;
 }
 
-void SetBuffers(StructControlCharEx& record, TextBuffers& buffers) {
-    record.byInput = buffers.Next();
-    record.byOutput = buffers.Next();
-    record.nInputLen = record.nOutputLen = TextBuffers::kBytes;
-}
-
 }  // namespace
 
 SourceTree::SourceTree(std::string path, TypeTreeHandle tree, Handle ownership)
@@ -89,7 +83,7 @@ std::vector<uint16_t> SourceTree::Inside(uint16_t context, const std::u16string&
 std::optional<SyntaxObject> SourceTree::Control(uint16_t type, ControlKind kind) const {
     TextBuffers buffers;
     StructControlCharEx record{};
-    SetBuffers(record, buffers);
+    buffers.LendTo(record);
     if (!GetControlEx(handle, type, kind, &record)) return std::nullopt;
     return ReadSyntax(record);
 }
@@ -97,7 +91,7 @@ std::optional<SyntaxObject> SourceTree::Control(uint16_t type, ControlKind kind)
 std::optional<Delimiter> SourceTree::DelimiterOf(uint16_t group) const {
     TextBuffers buffers;
     StructDelimitedAttributesEx record{};
-    SetBuffers(record.ccDelimiter, buffers);
+    buffers.LendTo(record.ccDelimiter);
     record.lpszComment = buffers.Next();
     record.nCommentLen = TextBuffers::kBytes;
     if (!GetDelimitedAttributesEx(handle, group, &record)) return std::nullopt;

@@ -166,13 +166,14 @@ int32_t ImportMts(const char* commandLine, uint16_t* errors, uint16_t* warnings,
 int32_t ImportMtsInPlace(const char* commandLine, uint16_t* errors, uint16_t* warnings, char* treeName,
                          int32_t* isOldKept) {
     const std::string tree(TextView(treeName)), beside = tree + ".tmp";
-    *isOldKept = 0;
+    if (isOldKept) *isOldKept = 0;
     const bool mayStay = IsSound(tree) && File(beside, FileMode::Create);
     RemoveFile(beside);
     if (!mayStay) return ImportMts(commandLine, errors, warnings, treeName);
     Outcome outcome = Run(commandLine, beside.c_str(), true);
     if (outcome.treePath == beside) {
-        *isOldKept = !Replace(tree, beside, outcome);
+        const bool isReplaced = Replace(tree, beside, outcome);
+        if (isOldKept) *isOldKept = !isReplaced;
     } else {
         CopyText(treeName, kNameRoom, outcome.treePath);
     }

@@ -7,6 +7,7 @@
 #include "design/treestore/tree/new_texts.h"
 #include "design/treestore/tree/properties.h"
 #include "design/treestore/tree/references.h"
+#include "design/treestore/tree/stored_rule.h"
 #include "design/treestore/tree/syntax_values.h"
 
 namespace weft::treestore {
@@ -26,6 +27,7 @@ enum Message : uint32_t {
     kNoValueDescribed = 2123,
     kNoValueDescription = 2126,
     kNoRule = 2129,
+    kUnusedRuleWithNames = 2148,
     kNoLocation = 2167,
 };
 
@@ -192,6 +194,10 @@ constexpr PoolMessages kPoolMessages[] = {{Pool::Restrictions, 2124, 2121},
                                           {Pool::Texts, 2114, 2112},
                                           {Pool::Rules, 2130, 2128}};
 
+bool HasReferences(std::string_view rule) {
+    return StoredRule::Read(rule).text.find(StoredRule::kReference) != std::string::npos;
+}
+
 /// What a person can read of it.
 std::string ShownText(const Tree& tree, Pool pool, uint16_t id) {
     std::string text = pool == Pool::Rules ? RuleText(tree, id) : std::string(tree.Text(pool, id));
@@ -209,7 +215,8 @@ void ReportTexts(Analysis& analysis, const TextUses& uses) {
             if (found == stored || stored == 0) continue;  // one that the mending brought has no count
             const std::string text = ShownText(tree, say.pool, id);
             if (found == 0) {
-                analysis.Warning(say.unused, {}, text, position);
+                const bool hasNames = say.pool == Pool::Rules && HasReferences(tree.Text(say.pool, id));
+                analysis.Warning(hasNames ? kUnusedRuleWithNames : say.unused, {}, text, position);
             } else {
                 analysis.Warning(say.wrongCount, {}, stored, found, text);
             }

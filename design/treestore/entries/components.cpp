@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "design/treestore/schemas/kept_trees.h"
 #include "design/treestore/tree/caller_texts.h"
 #include "design/treestore/tree/component_paths.h"
 #include "design/treestore/tree/component_rules.h"
@@ -75,13 +76,14 @@ bool IsLegal(const Tree& tree, uint16_t group, uint16_t candidate, uint16_t comm
     return common == 0;
 }
 
+void GiveUntoldSizes(StructComponent& record) {
+    if (record.lpszComponent && record.nMaxComponent == 0) record.nMaxComponent = kUntoldNameSize;
+    if (record.lpszPathName && record.nMaxPathName == 0) record.nMaxPathName = kUntoldNameSize;
+}
+
 template <class Char>
 int Get(TypeTreeHandle handle, uint16_t group, uint16_t position, Component<Char>* record) {
     if (!record) return 0;
-    if constexpr (!kIsWide<Char>) {
-        if (record->lpszComponent && record->nMaxComponent == 0) record->nMaxComponent = kUntoldNameSize;
-        if (record->lpszPathName && record->nMaxPathName == 0) record->nMaxPathName = kUntoldNameSize;
-    }
     return WithComponent(handle, Access::Read, group, position, [&](Tree& tree, uint16_t index, uint16_t number) {
         const ComponentRecord& component = tree.components[number];
         const std::string name = ComponentName(tree, index, component);
@@ -159,6 +161,8 @@ int GetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, Str
     return Get(handle, group, position, record);
 }
 int GetComponent(TypeTreeHandle handle, uint16_t group, uint16_t position, StructComponent* record) {
+    if (record) GiveUntoldSizes(*record);
+    if (IsXmlTypeTree(handle)) return GetKept(handle, group, record, position);
     return Get(handle, group, position, record);
 }
 int SetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, const StructComponentEx* record) {
@@ -231,6 +235,8 @@ int32_t GetComponentName(TypeTreeHandle handle, uint16_t group, uint16_t type, c
 }
 
 uint16_t GetTypeHandleFromComponent(TypeTreeHandle handle, uint16_t group, const char* name, int check) {
+    if (IsXmlTypeTree(handle))
+        return __GetTypeHandleFromComponentEx(handle, group, ToUtf16(TextView(name)).c_str(), check);
     return WithType(handle, Access::Read, group, [&](Tree& tree, uint16_t index) -> uint16_t {
         const ComponentPath path = ClassifyPath(tree, index, TextView(name));
         if (path.fit != PathFit::One || path.hasAny) return 0;
@@ -244,7 +250,6 @@ uint16_t GetTypeHandleFromComponent(TypeTreeHandle handle, uint16_t group, const
 }
 
 uint16_t GetTypeHandleFromComponentEx(TypeTreeHandle handle, uint16_t group, const char16_t* name, int check) {
-    if (IsXmlTypeTree(handle)) return __GetTypeHandleFromComponentEx(handle, group, name, check);
     return GetTypeHandleFromComponent(handle, group, ToUtf8(TextView(name)).c_str(), check);
 }
 

@@ -1,5 +1,6 @@
 // The properties of date and time items.
 
+#include "design/treestore/schemas/kept_trees.h"
 #include "design/treestore/tree/item_properties.h"
 
 namespace weft::treestore {
@@ -104,6 +105,7 @@ int GetDateTimeAttributesEx(TypeTreeHandle handle, uint16_t type, StructDateTime
     return GetDate(handle, type, record);
 }
 int GetDateTimeAttributes(TypeTreeHandle handle, uint16_t type, StructDateTimeAttributes* record) {
+    if (IsXmlTypeTree(handle)) return GetKept(handle, type, record);
     return GetDate(handle, type, record);
 }
 int SetDateTimeAttributesEx(TypeTreeHandle handle, uint16_t type, const StructDateTimeAttributesEx* record) {

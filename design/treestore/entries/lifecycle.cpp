@@ -3,6 +3,7 @@
 #include "design/treestore/entries/open_trees.h"
 #include "design/treestore/older/older_files.h"
 #include "design/treestore/schemas/schema_files.h"
+#include "design/treestore/tree/caller_texts.h"
 #include "design/treestore/tree/new_tree.h"
 #include "design/treestore/tree/tree_file.h"
 #include "host/files.h"
@@ -94,6 +95,19 @@ int Save(Tree& tree, const std::string& path, uint32_t backup, bool compact) {
     return 1;
 }
 
+/// Null when the name is longer.
+template <class Char>
+Char* GiveFileName(TypeTreeHandle handle, Char* buffer, uint32_t capacity) {
+    const std::optional<std::string> name =
+        IsXmlTypeTree(handle) ? RegistryFileName(handle)
+                              : WithTree(handle, Access::Read, [](Tree& tree) { return std::optional(tree.fileName); });
+    if (!buffer || !name) return nullptr;
+    const std::basic_string<Char> own = ToCaller<Char>(*name);
+    if (own.size() > capacity) return nullptr;
+    CopyText(buffer, capacity + size_t{1}, own);
+    return buffer;
+}
+
 }  // namespace
 
 extern "C" {
@@ -168,23 +182,10 @@ int CloseTypeDB(TypeTreeHandle handle) {
 }
 
 char16_t* GetTreeFileNameEx(TypeTreeHandle handle, char16_t* buffer, uint32_t capacity) {
-    if (!buffer) return nullptr;
-    if (IsXmlTypeTree(handle)) return RegistryFileName(handle, buffer, capacity);
-    return WithTree(handle, Access::Read, [&](Tree& tree) -> char16_t* {
-        const std::u16string name = ToUtf16(tree.fileName);
-        if (name.size() > capacity) return nullptr;
-        CopyText(buffer, capacity + size_t{1}, name);
-        return buffer;
-    });
+    return GiveFileName(handle, buffer, capacity);
 }
-
 char* GetTreeFileName(TypeTreeHandle handle, char* buffer, uint32_t capacity) {
-    if (!buffer) return nullptr;
-    return WithTree(handle, Access::Read, [&](Tree& tree) -> char* {
-        if (tree.fileName.size() > capacity) return nullptr;
-        CopyText(buffer, capacity + size_t{1}, tree.fileName);
-        return buffer;
-    });
+    return GiveFileName(handle, buffer, capacity);
 }
 
 int GetDBChangedFlag(TypeTreeHandle handle) {

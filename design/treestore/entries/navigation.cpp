@@ -1,5 +1,6 @@
 // The exported entries that count, walk and name types.
 
+#include "design/treestore/schemas/kept_trees.h"
 #include "design/treestore/tree/component_paths.h"
 #include "host/texts.h"
 
@@ -20,14 +21,19 @@ uint16_t Linked(TypeTreeHandle handle, uint16_t type, uint16_t TypeRecord::*link
     });
 }
 
-using NameOf = std::string (*)(const Tree&, uint16_t);
+struct PathForm {
+    std::string (*nameOf)(const Tree&, uint16_t);
+    KeptName* keptName;  ///< of a tree that the registry keeps
+};
+constexpr PathForm kPath = {PathName, __GetPathNameEx}, kReversePath = {ReversePathName, __GetReversePathNameEx};
 
 /// Copies what fits into `size` characters and a zero; null when the path was cut.
 template <class Char>
-Char* GivePath(TypeTreeHandle handle, uint16_t type, Char* buffer, uint16_t size, NameOf name) {
+Char* GivePath(TypeTreeHandle handle, uint16_t type, Char* buffer, uint16_t size, const PathForm& form) {
     if (!buffer) return nullptr;
+    if (IsXmlTypeTree(handle)) return GiveKeptName(form.keptName, handle, type, buffer, size);
     return WithType(handle, Access::Read, type, [&](Tree& tree, uint16_t index) -> Char* {
-        const std::string path = name(tree, index);
+        const std::string path = form.nameOf(tree, index);
         if constexpr (sizeof(Char) == 1) {
             return CopyText(buffer, size + size_t{1}, path) == path.size() ? buffer : nullptr;
         } else {
@@ -102,33 +108,33 @@ char16_t* GetTypeNameEx(TypeTreeHandle handle, uint16_t type, char16_t* buffer, 
 }
 
 char* GetTypeName(TypeTreeHandle handle, uint16_t type, char* buffer, uint16_t size) {
+    if (IsXmlTypeTree(handle)) return GiveKeptName(__GetTypeNameEx, handle, type, buffer, size);
     if (!buffer) return nullptr;
     return WithType(handle, Access::Read, type,
                     [&](Tree& tree, uint16_t index) { return GiveName<char>(buffer, size, tree.Name(index)); });
 }
 
 char16_t* GetPathNameEx(TypeTreeHandle handle, uint16_t type, char16_t* buffer, uint16_t size) {
-    if (IsXmlTypeTree(handle)) return __GetPathNameEx(handle, type, buffer, size);
-    return GivePath(handle, type, buffer, size, PathName);
+    return GivePath(handle, type, buffer, size, kPath);
 }
 
 char16_t* GetReversePathNameEx(TypeTreeHandle handle, uint16_t type, char16_t* buffer, uint16_t size) {
-    if (IsXmlTypeTree(handle)) return __GetReversePathNameEx(handle, type, buffer, size);
-    return GivePath(handle, type, buffer, size, ReversePathName);
+    return GivePath(handle, type, buffer, size, kReversePath);
 }
 
 char* GetPathName(TypeTreeHandle handle, uint16_t type, char* buffer, uint16_t size) {
     if (buffer) *buffer = '\0';
-    GivePath(handle, type, buffer, size, PathName);
+    GivePath(handle, type, buffer, size, kPath);
     return buffer;
 }
 
 char* GetReversePathName(TypeTreeHandle handle, uint16_t type, char* buffer, uint16_t size) {
-    GivePath(handle, type, buffer, size, ReversePathName);
+    GivePath(handle, type, buffer, size, kReversePath);
     return buffer;
 }
 
 uint16_t GetTypeHandle(TypeTreeHandle handle, const char* path) {
+    if (IsXmlTypeTree(handle)) return __GetTypeHandleEx(handle, ToUtf16(TextView(path)).c_str());
     return WithTree(handle, Access::Read, [&](Tree& tree) -> uint16_t {
         std::optional<uint16_t> found = FindByPath(tree, TextView(path));
         if (!found && tree.IsFromSchema()) found = FindThroughComponents(tree, TextView(path));
@@ -137,7 +143,6 @@ uint16_t GetTypeHandle(TypeTreeHandle handle, const char* path) {
 }
 
 uint16_t GetTypeHandleEx(TypeTreeHandle handle, const char16_t* path) {
-    if (IsXmlTypeTree(handle)) return __GetTypeHandleEx(handle, path);
     return GetTypeHandle(handle, ToUtf8(TextView(path)).c_str());
 }
 

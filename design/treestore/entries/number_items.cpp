@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "design/treestore/schemas/kept_trees.h"
 #include "design/treestore/tree/item_properties.h"
 #include "design/treestore/tree/separators.h"
 
@@ -167,6 +168,7 @@ int GetNumberAttributesEx(TypeTreeHandle handle, uint16_t type, StructNumberAttr
     return GetNumber(handle, type, record);
 }
 int GetNumberAttributes(TypeTreeHandle handle, uint16_t type, StructNumberAttributes* record) {
+    if (IsXmlTypeTree(handle)) return GetKept(handle, type, record);
     return GetNumber(handle, type, record);
 }
 int SetNumberAttributesEx(TypeTreeHandle handle, uint16_t type, const StructNumberAttributesEx* record) {

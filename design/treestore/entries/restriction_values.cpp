@@ -1,5 +1,6 @@
 // The values that an item may or must not have, or the ends of ranges of such values.
 
+#include "design/treestore/schemas/kept_trees.h"
 #include "design/treestore/tree/caller_texts.h"
 #include "design/treestore/tree/new_texts.h"
 #include "design/treestore/tree/properties.h"
@@ -105,6 +106,7 @@ int GetMemberEx(TypeTreeHandle handle, uint16_t type, uint16_t position, StructM
     return Get(handle, type, position, member);
 }
 int GetMember(TypeTreeHandle handle, uint16_t type, uint16_t position, StructMember* member) {
+    if (IsXmlTypeTree(handle)) return GetKept(handle, type, member, position);
     return Get(handle, type, position, member);
 }
 int SetMemberEx(TypeTreeHandle handle, uint16_t type, uint16_t position, const StructMemberEx* member) {

@@ -1,5 +1,6 @@
 // The properties of text items and of syntax items.
 
+#include "design/treestore/schemas/kept_trees.h"
 #include "design/treestore/tree/item_properties.h"
 
 using namespace weft;
@@ -135,6 +136,7 @@ int GetTextAttributesEx(TypeTreeHandle handle, uint16_t type, StructTextAttribut
     return GetText(handle, type, record);
 }
 int GetTextAttributes(TypeTreeHandle handle, uint16_t type, StructTextAttributes* record) {
+    if (IsXmlTypeTree(handle)) return GetKept(handle, type, record);
     return GetText(handle, type, record);
 }
 int SetTextAttributesEx(TypeTreeHandle handle, uint16_t type, const StructTextAttributesEx* record) {

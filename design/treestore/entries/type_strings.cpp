@@ -1,5 +1,8 @@
 // The descriptions, locations and XML texts of types.
 
+#include <cstdlib>
+#include <cstring>
+
 #include "design/treestore/tree/tree.h"
 #include "formats/xml_type_info.h"
 #include "host/texts.h"
@@ -48,6 +51,16 @@ int32_t GetTypeStringEx(TypeTreeHandle handle, uint16_t type, uint16_t kind, cha
 
 int32_t GetTypeString(TypeTreeHandle handle, uint16_t type, uint16_t kind, char* buffer, uint16_t size) {
     if (!buffer) return 0;
+    if (IsXmlTypeTree(handle)) {
+        std::u16string text(size + size_t{1}, u'\0');
+        const int32_t length = GetTypeStringEx(handle, type, kind, text.data(), size);
+        if (length <= 0) return 0;
+        if (kind != kStringXmlFirst)
+            return static_cast<int32_t>(CopyText(buffer, size + size_t{1}, ToUtf8(TextView(text.c_str()))));
+        if (length > size) return 0;
+        std::memcpy(buffer, text.data(), static_cast<size_t>(length));
+        return length;
+    }
     return WithType(handle, Access::Read, type, [&](Tree& tree, uint16_t index) {
         const std::string_view text = TextOf(tree, index, kind);
         if (text.empty() || text.size() > size) return 0;
@@ -57,6 +70,8 @@ int32_t GetTypeString(TypeTreeHandle handle, uint16_t type, uint16_t kind, char*
 
 uint16_t GetTypeStringLen(TypeTreeHandle handle, uint16_t type, uint16_t kind) {
     if (kind != kStringDescription && kind != kStringLocation) return 0;
+    char16_t none = u'\0';
+    if (IsXmlTypeTree(handle)) return static_cast<uint16_t>(std::abs(GetTypeStringEx(handle, type, kind, &none, 0)));
     return WithType(handle, Access::Read, type, [&](Tree& tree, uint16_t index) {
         return static_cast<uint16_t>(ToUtf16(TextOf(tree, index, kind)).size() * sizeof(char16_t));
     });

@@ -64,12 +64,19 @@ class FieldsInto : public JavaFields {
     using JavaFields::JavaFields;
     static constexpr bool kTakesAll = false;
 
-    template <class Length>
-    void Text(const char* name, const char* lengthName, LengthField kind, char16_t*& buffer, Length& length,
-              size_t room) {
+    /// `room` counts bytes; 0: the text is not wanted.
+    template <class Char, class Length>
+    void Text(const char* name, const char* lengthName, LengthField kind, Char*& buffer, Length& length, size_t room) {
         const std::u16string text = TextOf(name);
-        if (buffer && room >= sizeof(char16_t)) CopyText(buffer, room / sizeof(char16_t), text);
-        TellLength(length, static_cast<size_t>(std::max(LengthOf(lengthName, kind == LengthField::Short), 0)));
+        if constexpr (kIsWide<Char>) {
+            if (buffer && room >= sizeof(Char)) CopyText(buffer, room / sizeof(Char), text);
+            TellLength(length, static_cast<size_t>(std::max(LengthOf(lengthName, kind == LengthField::Short), 0)));
+        } else {
+            const std::string own = room == 0 ? std::string() : ToUtf8(text);
+            if (!buffer) room = own.size() + 1;
+            ProvideBuffer(buffer, own);
+            GiveText(buffer, length, own, room);
+        }
     }
     template <class Length>
     void Bytes(const char* name, const char* lengthName, uint8_t*& buffer, Length& length) {
@@ -137,10 +144,10 @@ void Describe(StructTypeInfo& info, Fields& java) {
     java.Bool("TYPE_INFO__IS_XML_TYPE", info.bXmlType);
 }
 
-template <class Fields>
-void Describe(StructComponentEx& component, Fields& java) {
-    const auto text = [&](const char* name, const char* length, char16_t*& buffer, int32_t& size) {
-        java.Text(name, length, LengthField::Int, buffer, size, ToldRoom(size));
+template <class Char, class Fields>
+void Describe(Component<Char>& component, Fields& java) {
+    const auto text = [&](const char* name, const char* length, Char*& buffer, int32_t& size) {
+        java.Text(name, length, LengthField::Int, buffer, size, buffer ? ToldRoom(size) : size_t{kTreeTextBuffer});
     };
     java.Long("COMPONENT__MIN", component.lMin);
     java.Long("COMPONENT__MAX", component.lMax);
@@ -156,8 +163,8 @@ void Describe(StructComponentEx& component, Fields& java) {
     text("COMPONENT__PATH", "COMPONENT__MAX_PATH_LENGTH", component.lpszPathName, component.nMaxPathName);
 }
 
-template <class Fields>
-void Describe(StructTextAttributesEx& text, Fields& java) {
+template <class Char, class Fields>
+void Describe(TextAttributes<Char>& text, Fields& java) {
     java.Int("TEXT_ATTR__MIN", text.wMin);
     java.Int("TEXT_ATTR__MAX", text.wMax);
     if constexpr (Fields::kTakesAll) {
@@ -177,19 +184,20 @@ void Describe(StructTextAttributesEx& text, Fields& java) {
     java.Bool("TEXT_ATTR_IS_RELEASE", text.bRelease);
     java.Int("TEXT_ATTR__RELEASE_TYPE_ID", text.hReleaseItem);
     java.Text("TEXT_ATTR__RELEASE_NAME", "TEXT_ATTR__RELEASE_NAME_LENGTH", LengthField::Int, text.lpbyReleaseName,
-              text.nReleaseLen, RoomOf(text.lpbyReleaseName, kTreeTextBuffer));
+              text.nReleaseLen,
+              text.lpbyReleaseName ? RoomOf(text.lpbyReleaseName, kTreeTextBuffer) : ToldRoom(text.nReleaseLen));
     java.Text("TEXT_ATTR__DEFAULT", "TEXT_ATTR__DEFAULT_LENGTH", LengthField::Int, text.lpbyDefault, text.nDefaultLen,
               ToldRoom(text.nDefaultLen));
 }
 
-template <class Fields>
-void Describe(StructNumberAttributesEx& number, Fields& java) {
-    const auto text = [&](const char* name, const char* length, char16_t*& buffer, int16_t& size,
+template <class Char, class Fields>
+void Describe(NumberAttributes<Char>& number, Fields& java) {
+    const auto text = [&](const char* name, const char* length, Char*& buffer, int16_t& size,
                           LengthField kind = LengthField::Int) {
-        java.Text(name, length, kind, buffer, size, RoomOf(buffer, kTreeTextBuffer));
+        java.Text(name, length, kind, buffer, size, buffer ? RoomOf(buffer, kTreeTextBuffer) : 0);
     };
-    const auto separator = [&](const char* name, const char* length, char16_t*& buffer, int16_t& size) {
-        java.Text(name, length, LengthField::Short, buffer, size, RoomOf(buffer, kTreeSeparatorBuffer));
+    const auto separator = [&](const char* name, const char* length, Char*& buffer, int16_t& size) {
+        java.Text(name, length, LengthField::Short, buffer, size, buffer ? RoomOf(buffer, kTreeSeparatorBuffer) : 0);
     };
     java.Int("NUMBER_ATTR__MIN", number.wMin);
     java.Int("NUMBER_ATTR__MAX", number.wMax);
@@ -197,9 +205,9 @@ void Describe(StructNumberAttributesEx& number, Fields& java) {
         java.Int("NUMBER_ATTR__LEFT_MIN", number.wLeftMin);
         java.Int("NUMBER_ATTR__LEFT_MAX", number.wLeftMax);
     } else {
-        for (StructSignStringEx* sign : {&number.ssSignPlus, &number.ssSignMinus, &number.ssSignZero}) {
-            if (sign->lpbyLeading) *sign->lpbyLeading = u'\0';
-            if (sign->lpbyTrailing) *sign->lpbyTrailing = u'\0';
+        for (SignString<Char>* sign : {&number.ssSignPlus, &number.ssSignMinus, &number.ssSignZero}) {
+            if (sign->lpbyLeading) *sign->lpbyLeading = 0;
+            if (sign->lpbyTrailing) *sign->lpbyTrailing = 0;
             sign->nLeadingLen = sign->nTrailingLen = 0;
         }
     }
@@ -227,9 +235,9 @@ void Describe(StructNumberAttributesEx& number, Fields& java) {
     java.Short("NUMBER_ATTR__BIDI_FLAGS", number.byBidiFlags);
 }
 
-template <class Fields>
-void Describe(StructDateTimeAttributesEx& date, Fields& java) {
-    const auto text = [&](const char* name, const char* length, char16_t*& buffer, int16_t& size) {
+template <class Char, class Fields>
+void Describe(DateTimeAttributes<Char>& date, Fields& java) {
+    const auto text = [&](const char* name, const char* length, Char*& buffer, int16_t& size) {
         java.Text(name, length, LengthField::Int, buffer, size, RoomOf(buffer, kTreeTextBuffer));
     };
     java.Byte("DATE_TIME_ATTR__LANGUAGE", date.byLanguage);
@@ -243,8 +251,8 @@ void Describe(StructDateTimeAttributesEx& date, Fields& java) {
     text("DATE_TIME_ATTR__DEFAULT", "DATE_TIME_ATTR__DEFAULT_LEN", date.byDefault, date.nDefaultLen);
 }
 
-template <class Fields>
-void Describe(StructImpliedAttributesEx& implied, Fields& java) {
+template <class Char, class Fields>
+void Describe(ImpliedAttributes<Char>& implied, Fields& java) {
     java.Text("IMPLIED_ATTR__COMMENT", "IMPLIED_ATTR__COMMENT_LENGTH", LengthField::Int, implied.lpszComment,
               implied.nCommentLen, ToldRoom(implied.nCommentLen));
     java.Int("IMPLIED_ATTR__COMMENT_TYPE", implied.hCommentType);
@@ -254,9 +262,9 @@ void Describe(StructImpliedAttributesEx& implied, Fields& java) {
     java.Int("IMPLIED_ATTR__CHAR_SET", implied.byWSCharSet);
 }
 
-template <class Fields>
-void Describe(StructMemberEx& member, Fields& java) {
-    const auto text = [&](const char* name, const char* length, char16_t* buffer, int16_t& size) {
+template <class Char, class Fields>
+void Describe(Member<Char>& member, Fields& java) {
+    const auto text = [&](const char* name, const char* length, Char* buffer, int16_t& size) {
         java.Text(name, length, LengthField::Short, buffer, size, sizeof member.member);
     };
     text("MEMBER__MEMBER", "MEMBER__MEMBER_LEN", member.member, member.memberLen);

@@ -2,6 +2,7 @@
 // handles.
 
 #include "design/treestore/schemas/java_records.h"
+#include "design/treestore/schemas/kept_trees.h"
 #include "design/treestore/schemas/registry.h"
 #include "design/treestore/schemas/schema_files.h"
 
@@ -46,21 +47,22 @@ void GiveMessage(char16_t* buffer, uint32_t bytes, const std::optional<std::u16s
     GiveName(buffer, bytes / sizeof(char16_t), text);
 }
 
-template <class Record, class... Numbers>
-int AskRecord(const char* method, const char* javaClass, Record* record, TypeTreeHandle tree, uint16_t type,
-              const Numbers&... numbers) {
-    if (type == 0 || !record) return 0;
-    return AskKeptTree([&](JavaFrame& java, jobject registry) {
-        const std::string result = std::string("Lcom/korvane/skyloom/kyx/typeTree/jni/") + javaClass + ";";
-        const auto object =
-            java.Call<jobject>(registry, method, Signature(result.c_str(), tree, type, numbers...).c_str(),
-                               static_cast<jint>(tree), static_cast<jint>(type), static_cast<jint>(numbers)...);
-        if (!object) return 0;
-        FieldsInto fields(java, object);
-        Describe(*record, fields);
-        return 1;
-    });
+// Records are called in Java as here: GetMember gives a StructMember.
+std::string NameOf(const StructTypeInfo&) {
+    return "TypeInfo";
 }
+#define RECORD(name)                        \
+    template <class Char>                   \
+    std::string NameOf(const name<Char>&) { \
+        return #name;                       \
+    }
+RECORD(Component)
+RECORD(Member)
+RECORD(TextAttributes)
+RECORD(NumberAttributes)
+RECORD(DateTimeAttributes)
+RECORD(ImpliedAttributes)
+#undef RECORD
 
 std::string AskXmlNames(TypeTreeHandle tree, uint16_t type, uint8_t isBigEndian) {
     return AskKeptTree([&](JavaFrame& java, jobject registry) {
@@ -72,9 +74,30 @@ std::string AskXmlNames(TypeTreeHandle tree, uint16_t type, uint8_t isBigEndian)
 
 }  // namespace
 
-char16_t* weft::treestore::RegistryFileName(TypeTreeHandle tree, char16_t* buffer, uint32_t capacity) {
+template <class Record, class... Position>
+int weft::treestore::GetKept(TypeTreeHandle tree, uint16_t type, Record* record, Position... position) {
+    if (type == 0 || !record) return 0;
+    return AskKeptTree([&](JavaFrame& java, jobject registry) {
+        const std::string name = NameOf(*record);
+        const std::string result = "Lcom/korvane/skyloom/kyx/typeTree/jni/Struct" + name + ";";
+        const auto object = java.Call<jobject>(
+            registry, ("Get" + name).c_str(), Signature(result.c_str(), tree, type, position...).c_str(),
+            static_cast<jint>(tree), static_cast<jint>(type), static_cast<jint>(position)...);
+        if (!object) return 0;
+        FieldsInto fields(java, object);
+        Describe(*record, fields);
+        return 1;
+    });
+}
+template int weft::treestore::GetKept(TypeTreeHandle, uint16_t, StructComponent*, uint16_t);
+template int weft::treestore::GetKept(TypeTreeHandle, uint16_t, StructMember*, uint16_t);
+template int weft::treestore::GetKept(TypeTreeHandle, uint16_t, StructTextAttributes*);
+template int weft::treestore::GetKept(TypeTreeHandle, uint16_t, StructNumberAttributes*);
+template int weft::treestore::GetKept(TypeTreeHandle, uint16_t, StructDateTimeAttributes*);
+
+std::optional<std::string> weft::treestore::RegistryFileName(TypeTreeHandle tree) {
     const std::optional<std::u16string> name = AskText("GetTreeFileName", tree);
-    return name && name->size() <= capacity ? GiveName(buffer, capacity + size_t{1}, name) : nullptr;
+    return name ? std::optional(ToUtf8(*name)) : std::nullopt;
 }
 
 extern "C" {
@@ -196,25 +219,25 @@ int32_t __GetTypeXmlNames(TypeTreeHandle tree, uint16_t type, uint8_t** block, u
 }
 
 int __GetTypeInfo(TypeTreeHandle tree, uint16_t type, StructTypeInfo* record) {
-    return AskRecord("GetTypeInfo", "StructTypeInfo", record, tree, type);
+    return GetKept(tree, type, record);
 }
 int __GetComponentEx(TypeTreeHandle tree, uint16_t type, uint16_t position, StructComponentEx* record) {
-    return AskRecord("GetComponent", "StructComponent", record, tree, type, position);
+    return GetKept(tree, type, record, position);
 }
 int __GetMemberEx(TypeTreeHandle tree, uint16_t type, uint16_t position, StructMemberEx* record) {
-    return AskRecord("GetMember", "StructMember", record, tree, type, position);
+    return GetKept(tree, type, record, position);
 }
 int __GetTextAttributesEx(TypeTreeHandle tree, uint16_t type, StructTextAttributesEx* record) {
-    return AskRecord("GetTextAttributes", "StructTextAttributes", record, tree, type);
+    return GetKept(tree, type, record);
 }
 int __GetNumberAttributesEx(TypeTreeHandle tree, uint16_t type, StructNumberAttributesEx* record) {
-    return AskRecord("GetNumberAttributes", "StructNumberAttributes", record, tree, type);
+    return GetKept(tree, type, record);
 }
 int __GetDateTimeAttributesEx(TypeTreeHandle tree, uint16_t type, StructDateTimeAttributesEx* record) {
-    return AskRecord("GetDateTimeAttributes", "StructDateTimeAttributes", record, tree, type);
+    return GetKept(tree, type, record);
 }
 int __GetImpliedAttributesEx(TypeTreeHandle tree, uint16_t type, StructImpliedAttributesEx* record) {
-    return AskRecord("GetImpliedAttributes", "StructImpliedAttributes", record, tree, type);
+    return GetKept(tree, type, record);
 }
 int __GetControlEx(TypeTreeHandle, uint16_t, uint16_t, StructControlCharEx*) {
     return 0;

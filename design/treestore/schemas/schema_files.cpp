@@ -13,15 +13,28 @@ TypeTreeHandle treeInTheMaking = 0;
 
 namespace {
 
-/// The schema and all that it takes in, one behind the other.
-std::string_view FilesOf(const Tree& tree) {
-    return tree.IsFromSchema() ? tree.Text(Pool::Texts, tree.types[0].description) : std::string_view();
+/// The schema and all that it takes in. In the tree "&" parts them, and one within a name is doubled: as each name
+/// begins with "/", that leaves no doubt.
+std::vector<std::string> FilesOf(const Tree& tree) {
+    std::vector<std::string> files;
+    std::string_view list = tree.IsFromSchema() ? tree.Text(Pool::Texts, tree.types[0].description) : "";
+    if (!list.empty()) files.emplace_back();
+    for (; !list.empty(); list.remove_prefix(1)) {
+        if (list.starts_with("&&"))
+            list.remove_prefix(1);
+        else if (list.front() == '&') {
+            files.emplace_back();
+            continue;
+        }
+        files.back() += list.front();
+    }
+    return files;
 }
 
 /// The asked schema comes first, as schemas of one name but other extensions share their cache.
 bool IsOf(const Tree& tree, std::string_view schema) {
-    const std::string_view files = FilesOf(tree);
-    return files.substr(0, files.find('&')) == schema;
+    const std::vector<std::string> files = FilesOf(tree);
+    return !files.empty() && files.front() == schema;
 }
 
 /// Which trees schemas become: a new number has those that are kept made anew. The first one had none.
@@ -29,15 +42,12 @@ constexpr uint32_t kForm = 1, kFirstForm = 0;
 
 /// The sum of when the files were written, in halves, and of the form; 0 when one of them cannot be had.
 uint32_t StampOf(const Tree& tree, uint32_t form) {
-    std::string_view files = FilesOf(tree);
     uint32_t sum = form;
-    while (!files.empty()) {
-        const size_t end = std::min(files.find('&'), files.size());
-        const std::optional<FileInfo> info = GetFileInfo(std::string(files.substr(0, end)));
+    for (const std::string& file : FilesOf(tree)) {
+        const std::optional<FileInfo> info = GetFileInfo(file);
         if (!info) return 0;
         const auto modified = static_cast<uint64_t>(info->modified);
         sum += static_cast<uint32_t>(modified) + static_cast<uint32_t>(modified >> 32);
-        files.remove_prefix(std::min(end + 1, files.size()));
     }
     return sum;
 }
@@ -73,7 +83,12 @@ void Save(TypeTreeHandle handle, const std::string& cache) {
         if (mayReplace) tree.fileName.clear();  // a tree that is the schema itself is not written over itself
         return 0;
     });
-    if (mayReplace) SaveTypeDB(handle, cache.c_str(), 0, 0);
+    if (!mayReplace || SaveTypeDB(handle, cache.c_str(), 0, 0)) return;
+    // It is the schema all the same, and nobody has to save it.
+    WithTree(handle, Access::Write, [&](Tree& tree) {
+        tree.fileName = cache;
+        return 0;
+    });
 }
 
 /// Java is not asked about files that are no XML.
@@ -111,8 +126,8 @@ std::string CachePath(const std::string& schema) {
 }
 
 bool IsSchemaItself(const Tree& tree) {
-    const std::string_view files = FilesOf(tree);
-    return !files.empty() && tree.fileName == CachePath(std::string(files.substr(0, files.find('&'))));
+    const std::vector<std::string> files = FilesOf(tree);
+    return !files.empty() && tree.fileName == CachePath(files.front());
 }
 
 TypeTreeHandle OpenSchema(const std::string& path) {

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "design/treestore/tree/tree.h"
@@ -22,7 +23,7 @@ extern TypeTreeHandle treeInTheMaking;
 /// The tree of an XML schema, for reading; 0 with the library's error when there is none to be had.
 TypeTreeHandle OpenSchema(const std::string& path);
 
-/// Of a tree that the registry keeps; null when the name is longer.
-char16_t* RegistryFileName(TypeTreeHandle tree, char16_t* buffer, uint32_t capacity);
+/// Of a tree that the registry keeps.
+std::optional<std::string> RegistryFileName(TypeTreeHandle tree);
 
 }  // namespace weft::treestore

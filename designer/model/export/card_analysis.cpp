@@ -68,9 +68,7 @@ class Analysis {
         for (const ControlKind kind : {kControlInitiator, kControlTerminator, kControlRelease, kControlEmpty}) {
             TextBuffers buffers;
             StructControlCharEx control{};
-            control.byInput = buffers.Next();
-            control.byOutput = buffers.Next();
-            control.nInputLen = control.nOutputLen = TextBuffers::kBytes;
+            buffers.LendTo(control);
             if (!GetControlEx(tree_.Handle(), uint16_t(part.type), kind, &control)) continue;
             if (control.byInput[0] || control.byOutput[0] || control.bTypeName) return true;
         }
@@ -140,10 +138,9 @@ class Analysis {
         TextBuffers buffers;
         StructDelimitedAttributesEx delimited{};
         StructControlCharEx& sign = delimited.ccDelimiter;
-        sign.byInput = buffers.Next();
-        sign.byOutput = buffers.Next();
-        sign.nInputLen = sign.nOutputLen = delimited.nCommentLen = TextBuffers::kBytes;
+        buffers.LendTo(sign);
         delimited.lpszComment = buffers.Next();
+        delimited.nCommentLen = TextBuffers::kBytes;
         GetDelimitedAttributesEx(tree_.Handle(), uint16_t(group.type), &delimited);
         const QString delimiter = QString::fromUtf16(sign.byInput);
         if (sign.bTypeName) Note(group, "The data themselves say what its delimiter is.");

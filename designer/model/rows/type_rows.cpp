@@ -197,7 +197,7 @@ class TypeFacts {
 
     void AddDelimited() {
         StructDelimitedAttributesEx group{};
-        Provide(group.ccDelimiter);
+        buffers_.LendTo(group.ccDelimiter);
         group.lpszComment = buffers_.Next();
         group.nCommentLen = TextBuffers::kBytes;
         if (!GetDelimitedAttributesEx(tree_, type_, &group)) return;
@@ -221,11 +221,6 @@ class TypeFacts {
 
     // ---- Initiators and their like
 
-    void Provide(StructControlCharEx& control) {
-        control.byInput = buffers_.Next();
-        control.byOutput = buffers_.Next();
-        control.nInputLen = control.nOutputLen = TextBuffers::kBytes;
-    }
     static QString TextOf(const StructControlCharEx& control) {
         const QString text = QString::fromUtf16(control.byInput);
         if (control.bTypeName) return QString("the value of %1").arg(text);
@@ -236,7 +231,7 @@ class TypeFacts {
     }
     void AddControl(const char* key, const QString& label, ControlKind kind) {
         StructControlCharEx control{};
-        Provide(control);
+        buffers_.LendTo(control);
         if (GetControlEx(tree_, type_, kind, &control)) Add(key, label, TextOf(control));
     }
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "design/mapcheck/mapcheck.h"
+#include "designer/model/base/utf16.h"
 #include "designer/model/settings/card_rows.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/maps.h"
@@ -16,7 +17,7 @@ namespace weft::designer {
 namespace {
 
 char16_t* TextOf(const QString& text) {
-    return const_cast<char16_t*>(reinterpret_cast<const char16_t*>(text.utf16()));
+    return const_cast<char16_t*>(Utf16(text));
 }
 
 void Put(char16_t*& field, const QString& text) {

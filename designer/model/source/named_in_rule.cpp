@@ -1,18 +1,12 @@
 #include "designer/model/source/named_in_rule.h"
 
 #include "design/mapcheck/mapcheck.h"
+#include "designer/model/base/utf16.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/rule_text.h"
 
 namespace weft::designer {
 namespace {
-
-const char16_t* Utf16(const QString& text) {
-    return reinterpret_cast<const char16_t*>(text.utf16());
-}
-QString TextOf(const char16_t* text) {
-    return text ? QString::fromUtf16(text) : QString();
-}
 
 std::optional<NamedInRule::Kind> KindOf(uint16_t kind) {
     switch (kind) {
@@ -40,7 +34,8 @@ Outcome ReadNamesIn(const CMapEditDoc& doc, MapNumber map, const QString& object
     for (uint32_t i = 0; found && i < found->count; ++i) {
         const auto& entry = found->entries[i];
         if (const auto kind = KindOf(entry.wRPtype))
-            names->append({*kind, TextOf(entry.lpszName), TextOf(entry.lpszTree), TypeId(entry.htype)});
+            names->append(
+                {*kind, QString::fromUtf16(entry.lpszName), QString::fromUtf16(entry.lpszTree), TypeId(entry.htype)});
     }
     return Done();
 }

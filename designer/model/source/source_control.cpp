@@ -5,6 +5,7 @@
 
 #include "designer/model/base/notice_scope.h"
 #include "designer/model/base/stored_paths.h"
+#include "designer/model/base/utf16.h"
 #include "designer/model/source/stored_source.h"
 #include "formats/adapters.h"
 #include "host/files.h"
@@ -14,10 +15,6 @@
 
 namespace weft::designer {
 namespace {
-
-const char16_t* Utf16(const QString& text) {
-    return reinterpret_cast<const char16_t*>(text.utf16());
-}
 
 // ---- The library, loaded when it is first needed. Without it nothing is controlled.
 

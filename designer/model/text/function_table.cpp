@@ -8,21 +8,17 @@
 namespace weft::designer {
 namespace {
 
-QString TextOf(const char16_t* text) {
-    return text ? QString::fromUtf16(text) : QString();
-}
-
 QList<RuleFunction> ReadFunctions() {
     QList<RuleFunction> functions;
     for (const OpcodeInfo& opcode : kOpcodes) {
         FunctionSignature signature{};
         if (!GetFTypeNA(static_cast<int32_t>(opcode.code), &signature) || signature.name[0] == 0) continue;
-        RuleFunction function{.name = TextOf(signature.name),
-                              .result = TextOf(signature.returnText),
+        RuleFunction function{.name = QString::fromUtf16(signature.name),
+                              .result = QString::fromUtf16(signature.returnText),
                               .parameters = {},
-                              .help = TextOf(GetFunctionHelp(static_cast<int32_t>(opcode.code)))};
+                              .help = QString::fromUtf16(GetFunctionHelp(static_cast<int32_t>(opcode.code)))};
         const int known = std::min<int>(signature.parameterCount, FunctionSignature::kMaxParameters);
-        for (int i = 0; i < known; ++i) function.parameters.append(TextOf(signature.parameterTexts[i]));
+        for (int i = 0; i < known; ++i) function.parameters.append(QString::fromUtf16(signature.parameterTexts[i]));
         functions.append(function);
     }
     std::ranges::sort(functions, {}, &RuleFunction::name);

@@ -2,6 +2,7 @@
 
 #include "designer/kit/ask.h"
 #include "designer/kit/own_window.h"
+#include "designer/kit/why_not.h"
 #include "designer/model/base/counted.h"
 #include "designer/model/base/outside_program.h"
 #include "designer/model/base/stored_paths.h"
@@ -19,13 +20,6 @@
 namespace weft::designer {
 namespace {
 
-QString WhyNoMap(const MapFocus& focus) {
-    const MapPlace& place = focus.Place();
-    if (!place.source || place.Map() == MapNumber::None) return QString("Select one map.");
-    const bool isReference = place.source->Source().Reference(place.Map()).has_value();
-    return isReference ? QString("This map lives in another map source.") : QString();
-}
-
 QString WhyNoCard(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
     return place.source && place.side && !place.cards.isEmpty() ? QString() : QString("Select a card.");
@@ -35,17 +29,17 @@ QString WhyNotOneCard(const MapFocus& focus) {
 }
 QString WhyNotOwnCards(const MapFocus& focus) {
     const QString why = WhyNoCard(focus);
-    return why.isEmpty() ? WhyNoMap(focus) : why;
+    return why.isEmpty() ? WhyNotOwnMap(focus) : why;
 }
 
 QString WhyNotEdit(const MapFocus& focus) {
     const QString why = WhyNotOneCard(focus);
-    return why.isEmpty() ? WhyNoMap(focus) : why;
+    return why.isEmpty() ? WhyNotOwnMap(focus) : why;
 }
 
 template <Side kSide>
 QString WhyNotAdd(const MapFocus& focus) {
-    const QString why = WhyNoMap(focus);
+    const QString why = WhyNotOwnMap(focus);
     return why.isEmpty() ? MayAddCards(*focus.Place().source, focus.Place().Map(), kSide, 1).Why() : why;
 }
 QString WhyNotConvert(const MapFocus& focus) {
@@ -56,7 +50,7 @@ QString WhyNotConvert(const MapFocus& focus) {
 }
 
 QString WhyNotRenumber(const MapFocus& focus) {
-    const QString why = WhyNoMap(focus);
+    const QString why = WhyNotOwnMap(focus);
     if (!why.isEmpty()) return why;
     const MapPlace& place = focus.Place();
     const bool hasOrder = place.side && place.source->Source().CardNames(place.Map(), *place.side).size() > 1;
@@ -139,12 +133,6 @@ void Convert(MapFocus& focus, QWidget* parent) {
                .cards = place.cards});
 }
 
-QString WhyNotGoTo(const MapFocus& focus) {
-    const MapPlace& place = focus.Place();
-    const bool isMap = place.source && place.Map() != MapNumber::None;
-    return isMap ? QString() : QString("Select one map.");
-}
-
 QString WhyNotOwnWindow(const MapFocus& focus) {
     if (const QString why = WhyNotOneCard(focus); !why.isEmpty()) return why;
     const MapPlace& place = focus.Place();
@@ -166,7 +154,7 @@ constexpr Command kCommands[] = {
     {"card.copyTo", "&Copy to...", nullptr, WhyNotOneCard, CopyTo},
     {"card.renumber", "O&rder...", nullptr, WhyNotRenumber, Renumber},
     {"card.delete", "&Delete", nullptr, WhyNotOwnCards, Delete, false, Named},
-    {"card.goTo", "&Go to...", "Ctrl+K", WhyNotGoTo, GoToCard},
+    {"card.goTo", "&Go to...", "Ctrl+K", WhyNotOneMap, GoToCard},
     {"card.ownWindow", "Open in own &window", nullptr, WhyNotOwnWindow, OpenIt},
 };
 

@@ -1,6 +1,7 @@
 #include "designer/windows/debugger/debug_commands.h"
 
 #include "designer/kit/ask.h"
+#include "designer/kit/why_not.h"
 #include "designer/model/debug/breakpoints.h"
 #include "designer/model/debug/run_plan.h"
 #include "designer/model/rows/rule_table.h"
@@ -9,12 +10,6 @@
 
 namespace weft::designer {
 namespace {
-
-QString WhyNoBreakpoint(const MapFocus& focus) {
-    const MapPlace& place = focus.Place();
-    const bool isObject = place.source && place.side == Side::Output && !place.object.isEmpty();
-    return isObject ? QString() : QString("Select an object of an output card.");
-}
 
 /// Runs are held at rules.
 QString WhyNoRule(const MapPlace& place) {
@@ -36,8 +31,8 @@ void Toggle(MapFocus& focus, QWidget* parent) {
 }
 
 QString WhyNoKind(const MapFocus& focus) {
+    if (const QString why = WhyNoSource(focus); !why.isEmpty()) return why;
     const MapPlace& place = focus.Place();
-    if (!place.source) return QString("No map source is open.");
     const bool isAppliance = place.source->Source().Runtime(place.source->CurrentMap()) != MapRuntime::Engine;
     return isAppliance ? QString("The integration appliance runs this map.") : QString();
 }
@@ -77,7 +72,7 @@ void Choose(MapFocus& focus, QWidget* parent) {
 }
 
 constexpr Command kCommands[] = {
-    {.name = "debug.breakpoint", .text = "Brea&kpoint", .keys = "F9", .whyNot = WhyNoBreakpoint, .run = Toggle},
+    {.name = "debug.breakpoint", .text = "Brea&kpoint", .keys = "F9", .whyNot = WhyNoOutputObject, .run = Toggle},
     {.name = "debug.on",
      .text = "&Debugger",
      .keys = "Ctrl+F9",

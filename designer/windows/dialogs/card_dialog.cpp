@@ -134,10 +134,6 @@ SettingsDialog* MakeDialog(const MapPlace& place, SettingsTask task, QWidget* pa
     if (!hasTitle) task.title = TitleOf(edited->side, edited->card.name, isNew);
     if (!hasTitle && !isNew)
         task.titleAt = [edited](const MapPlace& at) { return TitleOf(edited->side, at.Card(), false); };
-    if (place.source) {
-        task.where = QString("%1, %2").arg(place.source->Name(), place.source->Source().Name(place.Map()));
-        task.whereTip = place.source->Source().Path();
-    }
     auto* const dialog = new SettingsDialog(task, place, parent);
     edited->dialog = dialog;
     const auto source = [edited, dialog] {

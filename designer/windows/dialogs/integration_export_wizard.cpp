@@ -16,6 +16,7 @@
 #include "designer/kit/picture_rows.h"
 #include "designer/kit/settings_tree.h"
 #include "designer/kit/theme.h"
+#include "designer/kit/why_not.h"
 #include "designer/model/rows/input_card_tree.h"
 #include "designer/model/rows/type_rows.h"
 #include "designer/model/source/maps.h"
@@ -263,11 +264,10 @@ namespace {
 QString WhyNot(const MapFocus& focus) {
     static const bool hasModule = HasIntegrationExport();
     if (!hasModule) return QString("The export module NQEExport is not installed.");
-    const MapPlace& place = focus.Place();
-    if (!place.source || place.Map() == MapNumber::None) return QString("No map is selected.");
-    const StoredSource& source = place.source->Source();
-    if (source.Reference(place.Map())) return QString("This map lives in another map source.");
-    return IsExecutable(source, place.Map()) ? QString() : QString("This map does not run by itself.");
+    if (const QString why = WhyNotOwnMap(focus); !why.isEmpty()) return why;
+    return IsExecutable(focus.Place().source->Source(), focus.Place().Map())
+               ? QString()
+               : QString("This map does not run by itself.");
 }
 
 void Export(MapFocus& focus, QWidget* parent) {

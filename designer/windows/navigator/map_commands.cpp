@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/why_not.h"
 #include "designer/model/base/counted.h"
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
@@ -16,10 +17,6 @@
 
 namespace weft::designer {
 namespace {
-
-QString WhyNoSource(const MapFocus& focus) {
-    return focus.Place().source ? QString() : QString("No map source is open.");
-}
 
 /// What a command wants of the selected maps; each of them must fit.
 enum Wants { kMaps = 0, kOneMap = 1, kOwn = 2, kReference = 4, kEngine = 8 };

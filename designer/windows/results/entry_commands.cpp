@@ -1,6 +1,7 @@
 #include "designer/windows/results/entry_commands.h"
 
 #include "designer/kit/ask.h"
+#include "designer/kit/why_not.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/results/results_wnd.h"
@@ -9,11 +10,7 @@ namespace weft::designer {
 namespace {
 
 QString WhyNot(const MapFocus& focus) {
-    const MapPlace& place = focus.Place();
-    if (!place.source || place.Map() == MapNumber::None || place.object.isEmpty())
-        return QString("Select an object of a card.");
-    const bool isReference = place.source->Source().Reference(place.Map()).has_value();
-    return isReference ? QString("This map lives in another map source.") : QString();
+    return focus.Place().object.isEmpty() ? QString("Select an object of a card.") : WhyNotOwnMap(focus);
 }
 
 void AddRemark(MapFocus& focus, QWidget* parent) {

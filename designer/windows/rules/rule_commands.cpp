@@ -3,6 +3,7 @@
 #include <QApplication>
 
 #include "designer/kit/rule_lists.h"
+#include "designer/kit/why_not.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/object_name.h"
 #include "designer/windows/dialogs/rule_properties_dlg.h"
@@ -27,11 +28,6 @@ void GoToPartner(MapFocus&, QWidget* window) {
     EditorOf(window).GoToPartner();
 }
 
-QString WhyNoObject(const MapFocus& focus) {
-    const MapPlace& place = focus.Place();
-    const bool isObject = place.source && place.side == Side::Output && !place.object.isEmpty();
-    return isObject ? QString() : QString("Select an object of an output card.");
-}
 void ShowProperties(MapFocus& focus, QWidget* window) {
     const MapPlace& place = focus.Place();
     const auto object = ObjectName::Of(place.object);
@@ -45,7 +41,7 @@ constexpr Command kCommands[] = {
     {"rule.function", "Insert &function...", nullptr, nullptr, InsertFunction, true},
     {"rule.symbol", "Insert &symbol...", nullptr, nullptr, InsertSymbol, true},
     {"rule.bracket", "Matching &bracket", "Ctrl+]", nullptr, GoToPartner, true},
-    {"rule.properties", "Rule &properties...", "Ctrl+I", WhyNoObject, ShowProperties},
+    {"rule.properties", "Rule &properties...", "Ctrl+I", WhyNoOutputObject, ShowProperties},
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "designer/kit/settings_dialog.h"
+#include "designer/kit/why_not.h"
 #include "designer/model/settings/map_record.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
@@ -21,8 +22,8 @@ SettingsDialog* MakeDialog(const MapPlace& place, QWidget* parent) {
         return QString("Settings of %1").arg(now.source->Source().Name(now.Map()));
     };
     const SettingsTask task{.title = title(place),
-                            .where = place.source->Name(),
-                            .whereTip = place.source->Source().Path(),
+                            .where = {},
+                            .whereTip = {},
                             .rows = [edited] { return MapRecordRows(*edited); },
                             .stored =
                                 [](const MapPlace& now) {
@@ -40,11 +41,6 @@ SettingsDialog* MakeDialog(const MapPlace& place, QWidget* parent) {
     auto* const dialog = new SettingsDialog(task, place, parent);
     dialog->Tree().SetShare(kShareOfNames);
     return dialog;
-}
-
-QString WhyNotOneMap(const MapFocus& focus) {
-    const MapPlace& place = focus.Place();
-    return place.source && place.Map() != MapNumber::None ? QString() : QString("Select one map.");
 }
 
 constexpr Command kCommands[] = {

@@ -11,6 +11,7 @@ import com.korvane.skyloom.kyx.typeTree.jni.TypesDB;
 import java.io.File;
 import java.util.ArrayList;
 import java.util.List;
+import java.util.stream.Collectors;
 
 /** Hands types to the store: all of them are numbered first, as each one tells its neighbours. */
 final class TreeWriter {
@@ -39,7 +40,7 @@ final class TreeWriter {
         if (writer.tree == 0) throw new SchemaException("The store makes no tree");
         writer.addTypes();
         for (SchemaType type : writer.types) writer.describe(type);
-        writer.text(root, FILES, String.join("&", files));
+        writer.text(root, FILES, files.stream().map(file -> file.replace("&", "&&")).collect(Collectors.joining("&")));
         return writer.tree;
     }
 

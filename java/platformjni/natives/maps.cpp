@@ -234,7 +234,17 @@ NATIVE(jobject, MCard_getMap) {
 }
 
 NATIVE(jobject, MCard_getAdapter) {
-    return OnObject<CQpiCard>(env, self, [&](CQpiCard& card) { return PeerOf(env, card.GetAdapter()); });
+    return OnObject<CQpiCard>(env, self, [&](CQpiCard& card) -> jobject {
+        try {
+            return PeerOf(env, card.GetAdapter());
+        } catch (const CQpiException& exception) {
+            const char* why = nullptr;
+            qpiPropertyGetText(&card, QPI_ERROR_MSG, 0, &why, nullptr);
+            QjpiTraceException(Trace(), exception);
+            QjpiThrowJavaException(env, exception, TextView(why));
+            return nullptr;
+        }
+    });
 }
 
 NATIVE(jint, MCard_getAdapterType) {

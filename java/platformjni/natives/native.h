@@ -24,8 +24,8 @@
 
 namespace weft::binding {
 
-/// Leaves an MException pending, for the Java code that called.
-void QjpiThrowJavaException(JNIEnv* env, const CQpiException& exception);
+/// Leaves an MException pending, for the Java code that called. `why` stands in place of the code's text.
+void QjpiThrowJavaException(JNIEnv* env, const CQpiException& exception, std::string_view why = {});
 void QjpiThrowUnknownJavaException(JNIEnv* env);
 
 /// Within a body: fails with the name of the native method.

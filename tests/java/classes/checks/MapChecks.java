@@ -170,6 +170,9 @@ final class MapChecks {
         fails(-304, "", () -> adapter.setExtDataHandler(null));
         fails(-28, "CQpiMap::GetInputCardObject", () -> map.getInputCardObject(0));
         fails(-9, "", () -> card.overrideAdapter("no such adapter", 0));
+        MCard other = map.getOutputCardObject(1);
+        other.overrideAdapter(null, 254);
+        fails(-29, "there is no adapter 254 - Native function: CQpiCard::_EnsureAdapterLoaded", other::getAdapter);
         fails(-20, "EndForJava", stream::close);
         map.unload();
         fails(-20, "QjpiGetObject", map::run);

@@ -169,10 +169,11 @@ class RecordCells : public RuleCells {
         if (text == cell.data(Qt::EditRole).toString()) return typed_.End(editor);
         typed_.Begin(editor, [=, this] {
             const Outcome end = Store(cell, text);
+            const QString reason = end && CellOf(cell) == Cell::Rule ? RuleScan::Of(text).reason : QString();
+            if (!reason.isEmpty()) Say(grid_, QString("Stored, but no rule yet: %1").arg(reason), "warning");
             if (end) return Typing::Stored;
             QToolTip::showText(editor->mapToGlobal(editor->rect().bottomLeft()), end.Why(), editor);
             Say(grid_, end.Why(), "warning");
-            if (CellOf(cell) == Cell::Rule) qobject_cast<RuleEdit*>(editor)->GoToError();
             QTimer::singleShot(0, editor, [editor] { editor->setFocus(); });
             return Typing::Refused;
         });

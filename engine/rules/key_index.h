@@ -22,11 +22,10 @@
 
 #include "engine/rules/plan.h"
 #include "engine/rules/row_groups.h"
-#include "engine/workspace/objects.h"
+#include "engine/workspace/card.h"
 
 namespace weft::engine {
 
-struct Card;
 struct Place;
 class Run;
 class RuleFrame;

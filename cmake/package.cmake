@@ -40,6 +40,7 @@ install(CODE "
         file(INSTALL DESTINATION \"\${home}\" TYPE FILE FILES \"${CMAKE_SOURCE_DIR}/examples/vrx.ini\")
     endif()")
 install(FILES ${CMAKE_BINARY_DIR}/bin/qdq.xsd DESTINATION ${WEFT_HOME}/bin)
+install(DIRECTORY DESTINATION ${WEFT_HOME}/function_libs)  # empty: users put theirs there
 install(FILES ${CMAKE_BINARY_DIR}/port/FromScript.qmc DESTINATION ${WEFT_HOME}/port)
 install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples
         PATTERN buildmap EXCLUDE PATTERN buildsystem EXCLUDE PATTERN CMakeLists.txt EXCLUDE)

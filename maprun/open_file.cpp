@@ -39,6 +39,18 @@ bool DiskFile::Write(uint64_t at, const char* data, size_t size) {
     return true;
 }
 
+std::error_code Use(File file, std::unique_ptr<CardFile>& bytes, File passed) {
+    const std::error_code error = file.Error();
+    if (!error) bytes = std::make_unique<DiskFile>(std::move(file), std::move(passed));
+    return error;
+}
+
+File NamelessFile() {
+    File file = File::CreateUnique(TemporaryFolder(), "Qil_");
+    if (file) RemoveExactly(file.Path());
+    return file;
+}
+
 size_t GivenData::Read(uint64_t at, char* buffer, size_t size) {
     size = std::min<size_t>(size, data_.size() - std::min<uint64_t>(at, data_.size()));
     if (size != 0) std::memcpy(buffer, data_.data() + at, size);

@@ -76,6 +76,11 @@ class DiskFile : public CardFile {
     uint64_t position_ = 0;  // where the system reads and writes next
 };
 
+/// What a file that was opened gives to read and write; else why it was not.
+std::error_code Use(File file, std::unique_ptr<CardFile>& bytes, File passed = {});
+/// Goes with its last user, even when the program is killed.
+File NamelessFile();
+
 /// Data that the caller of the run has in memory.
 class GivenData : public CardFile {
   public:

@@ -8,22 +8,19 @@
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
-#include "host/foreign_file.h"
-#include "host/links.h"
 #include "host/lock_holders.h"
 #include "host/own_files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
 #include "host/texts.h"
-#include "host/writers_turn.h"
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/adapters/application_card.h"
 #include "maprun/audit_log.h"
 #include "maprun/card_backup.h"
+#include "maprun/card_opening.h"
 #include "maprun/exits/exit_hook.h"
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
-#include "maprun/run_names.h"
 #include "maprun/settlement.h"
 
 namespace weft::maprun {
@@ -34,20 +31,6 @@ constexpr size_t kGathered = 64 * 1024;
 /// Cards pass their adapter's id in place of a kind.
 DataPlace PlaceOfKind(int32_t kind) {
     return kind >= 0 && kind < CARD_ADAPTER_NONE ? PlaceOfData(static_cast<uint16_t>(kind)) : DataPlace::Unknown;
-}
-
-/// What a file that was opened gives to read and write.
-std::error_code Use(File file, std::unique_ptr<CardFile>& bytes, File passed = {}) {
-    const std::error_code error = file.Error();
-    if (!error) bytes = std::make_unique<DiskFile>(std::move(file), std::move(passed));
-    return error;
-}
-
-/// Goes with its last user, even when the program is killed.
-File NamelessFile() {
-    File file = File::CreateUnique(TemporaryFolder(), "Qil_");
-    if (file) RemoveExactly(file.Path());
-    return file;
 }
 
 }  // namespace
@@ -158,11 +141,12 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     file.card = &card;
     std::error_code error;
     std::string missing;  // why there is no adapter
-    const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
+    const bool isPlayed = map_->IsDumped() && OpenPlayback(*call_, *map_, card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
         case DataPlace::File:
             if (!OpenPatiently(card.text, card.retry, [&] {
-                    return error = card.input ? OpenSource(card, option, file.bytes) : OpenTarget(card, file.bytes);
+                    return error = card.input ? OpenSource(*call_, *map_, card, option, file.bytes)
+                                              : OpenTarget(*call_, *map_, card, file.bytes);
                 }))
                 TellUnopened(card.text, error, true);
             break;
@@ -196,23 +180,6 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     return card.handle = Add(std::move(file));
 }
 
-/// Keeps what the card is about to read, or puts what was kept in its place. True when that is so.
-bool RunFiles::OpenPlayback(RunCard& card, std::unique_ptr<CardFile>& bytes) {
-    const DataPlace place = PlaceOfData(card.adapter);
-    DumpExit& dump = *call_->dump;
-    if (place == DataPlace::Memory || place == DataPlace::PartOfFile) return false;
-    if (!dump.PlaysBack()) {
-        if (card.input && place == DataPlace::File) dump.KeepInput(map_->dump, card.text);
-        return false;
-    }
-    if (!card.input) {
-        card.text = dump.NameForOutput(map_->dump);
-        return !Use(File(card.text, FileMode::Create), bytes);
-    }
-    const std::optional<std::string> recorded = dump.FindInput(map_->dump);
-    return recorded && !Use(File(*recorded, FileMode::Read), bytes);
-}
-
 int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason) {
     card.code = card.input ? kMapOpenInputFailed : kMapOpenOutputFailed;
     card.adapterReturn = result;
@@ -221,106 +188,6 @@ int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, st
                       reason.empty() ? std::string_view(card.message) : reason);
     if (!card.IsFile() && !reason.empty()) card.message.append(": ").append(reason);
     return ENV_NO_HANDLE;
-}
-
-/// Whoever opens a card's file goes on with the name that was found.
-static void TakeFoundName(RunCard& card, const PathArg& path) {
-    if (std::string found = ResolvePath(path); found != NativePath(path)) card.text = std::move(found);
-}
-
-/// Whoever opened a source goes on with the file that it is.
-std::error_code RunFiles::OpenSource(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes) {
-    const PathArg path = call_->TextsAreFinal() ? Exactly(card.text) : PathArg(card.text);
-    const std::optional<FileInfo> info = GetFileInfo(path);
-    card.source.reset();
-    if (!info) return make_error_code(std::errc::no_such_file_or_directory);
-    if (info->isFolder) return make_error_code(std::errc::is_a_directory);
-    TakeFoundName(card, path);
-    uint64_t end = UINT64_MAX;
-    const auto note = [&](const File& file) {
-        card.source = file.State();
-        // What came to lie behind what is read is a change.
-        if (card.source) card.source->size = std::min(card.source->size, end);
-        TellOpened(*call_, *map_, card);
-    };
-    if (option == ENV_OPEN_SHARED) {
-        // Who wants to wait longer says so.
-        const std::chrono::seconds patience = card.retry.attempts == 0 ? kPatienceWithWriters : std::chrono::seconds(0);
-        File file;
-        std::error_code error;
-        if (card.hasArrived) {
-            file = OpenForeignFile(card.text, patience, error);
-        } else if (info->isDevice) {
-            File passed = NamelessFile();
-            if (!passed) return passed.Error();
-            return Use(File(path, FileMode::Read), bytes, std::move(passed));
-        } else {
-            file = OpenBetweenAppends(path, patience, end, error);
-        }
-        if (error) return error;
-        note(file);
-        bytes = std::make_unique<DiskFile>(std::move(file), File(), end);
-        return {};
-    }
-    if (card.hasArrived && IsLink(path)) return make_error_code(std::errc::permission_denied);
-    if (info->isReadOnly) return make_error_code(std::errc::permission_denied);
-    // Nothing can take the place of a device.
-    if (info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
-    constexpr std::chrono::seconds kPatience(10);
-    std::error_code error;
-    const auto turn = std::make_shared<WritersTurn>(FollowLinks(ResolvePath(path), error), kPatience);
-    if (!error) card.held = turn->Open(error);
-    if (error) return error;
-    card.turn = turn;
-    note(card.held);
-    // Rules change a copy.
-    File copy = CreateBeside(card);
-    if (!copy) return copy.Error();
-    if (const std::error_code error = CopyContent(card.held, copy)) return error;
-    if (!copy.Seek(0)) return copy.Error();
-    return Use(std::move(copy), bytes);
-}
-
-std::error_code RunFiles::OpenTarget(RunCard& card, std::unique_ptr<CardFile>& bytes) {
-    TakeFoundName(card, Exactly(card.text));
-    const PathArg path = Exactly(card.text);
-    const std::optional<FileInfo> info = GetFileInfo(path);
-    if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
-    if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
-    // Nothing can take the place of a device.
-    if (info && info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
-    // What is appended has a name, by which whoever finds a part of it knows the rest.
-    if (card.shadow.empty() && !card.appends) {
-        card.held = File::CreateNameless(SplitPath(std::string_view(card.text)).folder, path);
-        File shadow = card.held ? File(card.held.Path(), FileMode::Create) : File();
-        if (shadow) card.shadow = card.held.Path();
-        if (shadow) return Use(std::move(shadow), bytes);
-        card.held = File();
-    }
-    File shadow = CreateBeside(card);
-    // A file may be writable in a folder that is not; it gets the new data in the end.
-    if (!shadow && info && shadow.Error() == std::errc::permission_denied) {
-        shadow = File::CreateUnique(TemporaryFolder(), "Qil_", ".tmp");
-        if (shadow) card.shadow = shadow.Path();
-    }
-    return Use(std::move(shadow), bytes);
-}
-
-/// The new data of a card, under the name that they have already or a new one.
-File RunFiles::CreateBeside(RunCard& card) {
-    const PathArg path = Exactly(card.text);
-    if (!card.shadow.empty()) {
-        File shadow = File::CreateLike(card.shadow, path);
-        if (shadow.Error() == std::errc::file_exists) shadow = File(card.shadow, FileMode::Create);
-        return shadow;
-    }
-    const std::string folder(SplitPath(std::string_view(card.text)).folder);
-    for (uint32_t attempt = 0;; ++attempt) {
-        const std::string name = folder + ShadowName(*call_, *map_, card, attempt);
-        File shadow = File::CreateLike(name, path);
-        if (shadow) card.shadow = name;
-        if (shadow.Error() != std::errc::file_exists) return shadow;
-    }
 }
 
 /// The name is "handle.start.length", as the HANDLEIN function of the calling map gives it.

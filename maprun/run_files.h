@@ -67,15 +67,11 @@ class RunFiles {
     OpenFile* Find(int32_t handle) const;
     int32_t Add(OpenFile file);
     int32_t OpenCard(const char* name, int32_t kind, int32_t option);
-    std::error_code OpenSource(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes);
-    std::error_code OpenTarget(RunCard& card, std::unique_ptr<CardFile>& bytes);
-    File CreateBeside(RunCard& card);
     bool IsSource(const std::string& name) const;
     /// To the host, for its trace.
     void TellUnopened(std::string_view name, const std::error_code& error, bool isCard) const;
     bool IsWorkFileCurrent(const char* name) const;
     std::unique_ptr<CardFile> OpenPart(const char* name);
-    bool OpenPlayback(RunCard& card, std::unique_ptr<CardFile>& bytes);
     /// Opens it, again and again where the settings ask for that while the file is in use.
     template <class TryOpen>
     bool OpenPatiently(const std::string& name, const CardOption::Retry& retry, TryOpen&& tryOpen);

@@ -60,8 +60,14 @@ class RecordCells : public RuleCells {
         const QPersistentModelIndex cell = index;
         QWidget* const editor = typed_.Leave() && cell.isValid() ? Editor(parent, cell) : nullptr;
         if (!editor) return nullptr;
-        connect(qApp, &QApplication::focusChanged, editor,
-                [this, editor](const QWidget*, const QWidget* now) { Leave(*editor, now); });
+        // Not from within the change of focus: a text that is refused takes it back.
+        auto* const leaving = new QTimer(editor);
+        leaving->setSingleShot(true);
+        connect(leaving, &QTimer::timeout, editor, [this, editor] { Leave(*editor); });
+        connect(qApp, &QApplication::focusChanged, leaving, [leaving](const QWidget*, const QWidget* now) {
+            // A question or another program gives the keys back.
+            if (now && !now->window()->isModal()) leaving->start(0);
+        });
         return editor;
     }
 
@@ -70,6 +76,7 @@ class RecordCells : public RuleCells {
     void setModelData(QWidget*, QAbstractItemModel*, const QModelIndex&) const override {}
     void destroyEditor(QWidget* editor, const QModelIndex& index) const override {
         typed_.End(editor);
+        delete editor->findChild<QTimer*>({}, Qt::FindDirectChildrenOnly);
         RuleCells::destroyEditor(editor, index);
     }
 
@@ -121,7 +128,7 @@ class RecordCells : public RuleCells {
                 return ChoiceEditor(parent, cell);
             case Cell::Name: {
                 auto* const field = new QLineEdit(cell.data(Qt::EditRole).toString(), parent);
-                field->setFrame(false);
+                field->setTextMargins(-measure::kGap / 2, 0, 0, 0);  // its text stands where that of the cell did
                 connect(field, &QLineEdit::textEdited, field, [=, this] { Watch(field, cell, field->text()); });
                 return field;
             }
@@ -162,25 +169,23 @@ class RecordCells : public RuleCells {
         if (text == cell.data(Qt::EditRole).toString()) return typed_.End(editor);
         typed_.Begin(editor, [=, this] {
             const Outcome end = Store(cell, text);
+            const QString reason = end && CellOf(cell) == Cell::Rule ? RuleScan::Of(text).reason : QString();
+            if (!reason.isEmpty()) Say(grid_, QString("Stored, but no rule yet: %1").arg(reason), "warning");
             if (end) return Typing::Stored;
             QToolTip::showText(editor->mapToGlobal(editor->rect().bottomLeft()), end.Why(), editor);
             Say(grid_, end.Why(), "warning");
-            if (CellOf(cell) == Cell::Rule) qobject_cast<RuleEdit*>(editor)->GoToError();
             QTimer::singleShot(0, editor, [editor] { editor->setFocus(); });
             return Typing::Refused;
         });
     }
 
-    /// A question or another program gives the keys back; for all else the editor closes. Not from within the change of
-    /// focus: a text that is refused takes it back.
-    void Leave(QWidget& editor, const QWidget* now) const {
-        if (!now || now->window()->isModal()) return;
-        QTimer::singleShot(0, &editor, [this, &editor] {
-            if (editor.isHidden()) return;  // the view has closed it
-            for (const QWidget* focus = QApplication::focusWidget(); focus; focus = focus->parentWidget())
-                if (focus == &editor) return;  // also in the list of a choice, which is a window of its own
-            if (typed_.Leave()) Q_EMIT const_cast<RecordCells*>(this)->closeEditor(&editor, NoHint);
-        });
+    /// Closes an editor that has lost the keys.
+    void Leave(QWidget& editor) const {
+        for (const QWidget* focus = QApplication::focusWidget(); focus; focus = focus->parentWidget())
+            if (focus == &editor) return;  // also in the list of a choice, which is a window of its own
+        // Who types elsewhere by now has not left that.
+        if (!typed_.IsIn(&editor) || typed_.Leave())
+            Q_EMIT const_cast<RecordCells*>(this)->closeEditor(&editor, NoHint);
     }
 
     TypedText& typed_;
@@ -251,7 +256,10 @@ void RecordGrid::GoTo(const QString& object) {
         if (table_->index(row, 0).data() != object) continue;
         Select(table_->index(row, 1));
         const bool isNew = currentIndex().data().toString().isEmpty();
-        if (isNew) edit(currentIndex());
+        if (QWidget* const open = indexWidget(currentIndex()))
+            open->setFocus();
+        else if (isNew)
+            edit(currentIndex());
         return;
     }
 }

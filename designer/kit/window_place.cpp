@@ -2,7 +2,6 @@
 
 #include <QEvent>
 #include <QGuiApplication>
-#include <QMargins>
 #include <QRect>
 #include <QRegularExpression>
 #include <QScreen>
@@ -16,8 +15,9 @@ namespace {
 
 constexpr int kStep = 20, kSteps = 10;
 constexpr char kMaximised[] = " maximised";
-/// What desktops draw around a window is known only once it is there.
-constexpr QMargins kFrame(0, 40, 0, 0);
+/// What desktops draw above a window is known only once it is there.
+constexpr int kUsualTitle = 40;
+const QString kTitle = " title ";
 
 /// "120,80 560x520"
 QString TextOf(const QRect& place) {
@@ -30,9 +30,14 @@ QRect PlaceOf(const QString& text) {
     return match.hasMatch() ? QRect(number(1), number(2), number(3), number(4)) : QRect();
 }
 
-/// With its frame: without the title bar nobody can move it.
-QRect InSight(QRect place, const QRect& available) {
-    const QRect screen = available.marginsRemoved(kFrame);
+int TitleOf(const QString& text) {
+    const qsizetype at = text.indexOf(kTitle);
+    return at < 0 ? kUsualTitle : text.mid(at + kTitle.size()).section(' ', 0, 0).toInt();
+}
+
+/// With its title bar: without it nobody can move the window.
+QRect InSight(QRect place, const QRect& available, int title) {
+    const QRect screen = available.adjusted(0, std::clamp(title, 0, kUsualTitle), 0, 0);
     place.setSize(place.size().boundedTo(screen.size()));
     place.moveLeft(std::clamp(place.left(), screen.left(), screen.right() - place.width() + 1));
     place.moveTop(std::clamp(place.top(), screen.top(), screen.bottom() - place.height() + 1));
@@ -52,7 +57,8 @@ class Keeper : public QObject {
         if (event->type() == QEvent::Show && given_.isEmpty()) given_ = Place();
         if (event->type() == QEvent::Hide && !given_.isEmpty() && Place() != given_) {
             given_ = Place();
-            CMapEditWorkSpace::Remember("place of " + name_, given_);
+            const int title = window_->geometry().top() - window_->frameGeometry().top();
+            CMapEditWorkSpace::Remember("place of " + name_, given_ + kTitle + QString::number(title));
         }
         return false;
     }
@@ -76,7 +82,7 @@ void KeepPlace(QWidget* window, const char* name) {
     QRect place = PlaceOf(remembered);
     const QScreen* const screen = window->screen();
     if (place.isNull() && others == 0)
-        return window->resize(window->size().boundedTo(screen->availableSize().shrunkBy(kFrame)));
+        return window->resize(window->size().boundedTo(screen->availableSize() - QSize(0, kUsualTitle)));
     if (place.isNull()) {
         place.setSize(window->size());
         place.moveCenter(window->parentWidget() ? window->parentWidget()->window()->geometry().center()
@@ -85,8 +91,8 @@ void KeepPlace(QWidget* window, const char* name) {
     place.translate(kStep * (others % kSteps), kStep * (others % kSteps));
     // The main window's screen is only where a first one opens, or one whose screen is there no more.
     const QScreen* const own = QGuiApplication::screenAt(place.center());
-    window->setGeometry(InSight(place, (own ? own : screen)->availableGeometry()));
-    if (remembered.endsWith(kMaximised)) window->setWindowState(Qt::WindowMaximized);
+    window->setGeometry(InSight(place, (own ? own : screen)->availableGeometry(), TitleOf(remembered)));
+    if (remembered.contains(kMaximised)) window->setWindowState(Qt::WindowMaximized);
 }
 
 }  // namespace weft::designer

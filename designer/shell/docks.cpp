@@ -20,6 +20,14 @@ QString Companion(const QMainWindow& window, QDockWidget* dock, const QList<QDoc
     return {};
 }
 
+/// Of docks that share a place only the one in front has its size.
+QSize SizeOfPlace(const QMainWindow& window, QDockWidget* dock) {
+    if (!dock->isVisible() || !dock->visibleRegion().isEmpty()) return dock->size();
+    for (const QDockWidget* const other : window.tabifiedDockWidgets(dock))
+        if (!other->visibleRegion().isEmpty()) return other->size();
+    return dock->size();
+}
+
 QString SizeText(const QSize& size) {
     return QString("%1x%2").arg(size.width()).arg(size.height());
 }
@@ -36,7 +44,7 @@ QString PlacesOfDocks(const QMainWindow& window) {
         const auto area =
             std::ranges::find(kAreas, window.dockWidgetArea(dock), &std::pair<Qt::DockWidgetArea, const char*>::first);
         if (area == std::end(kAreas)) continue;
-        QString place = QString("%1=%2 %3").arg(dock->objectName(), area->second, SizeText(dock->size()));
+        QString place = QString("%1=%2 %3").arg(dock->objectName(), area->second, SizeText(SizeOfPlace(window, dock)));
         if (dock->isFloating()) place += QString(" at %1:%2").arg(dock->x()).arg(dock->y());
         if (const QString with = Companion(window, dock, earlier); !with.isEmpty()) place += " with " + with;
         if (dock->isHidden()) place += " hidden";

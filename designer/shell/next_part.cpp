@@ -6,6 +6,8 @@
 #include <QMainWindow>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QPointer>
+#include <QTimer>
 #include <algorithm>
 #include <tuple>
 
@@ -49,7 +51,40 @@ QWidget* HeirOf(const QWidget& part) {
     return first;
 }
 
+class KeysBefore : public QObject {
+  public:
+    KeysBefore(QMainWindow& window, QDockWidget& dock) : QObject(&dock), window_(window), dock_(dock) {
+        dock.installEventFilter(this);
+        connect(qApp, &QApplication::focusChanged, this, [this](QWidget* old, const QWidget* now) {
+            if (old && dock_.isAncestorOf(now) && !dock_.isAncestorOf(old)) before_ = old;
+        });
+    }
+
+  protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        QWidget* const keys = QApplication::focusWidget();
+        if (event->type() != QEvent::Hide || !dock_.isAncestorOf(keys)) return false;
+        keys->clearFocus();  // else Qt hands them to whatever comes next, such as a small button
+        QTimer::singleShot(0, &window_, [&window = window_, before = before_] {
+            if (QApplication::focusWidget()) return;  // whoever has hidden the dock knew better
+            const QMdiSubWindow* const active = window.findChild<QMdiArea*>()->activeSubWindow();
+            QWidget* const heir = before && before->isVisible() ? before.data() : active ? HeirOf(*active) : nullptr;
+            if (heir) heir->setFocus();
+        });
+        return false;
+    }
+
+  private:
+    QMainWindow& window_;
+    QDockWidget& dock_;
+    QPointer<QWidget> before_;
+};
+
 }  // namespace
+
+void ReturnKeys(QMainWindow& window) {
+    for (QDockWidget* const dock : window.findChildren<QDockWidget*>()) new KeysBefore(window, *dock);
+}
 
 void GoToPart(QMainWindow& window, PartStep step) {
     const QList<QWidget*> parts = PartsOf(window);

@@ -9,4 +9,7 @@ enum class PartStep { Next, Previous };
 /// From left to right, from top to bottom.
 void GoToPart(QMainWindow&, PartStep);
 
+/// Who closes a dock has the keys where they were before he came into it.
+void ReturnKeys(QMainWindow&);
+
 }  // namespace weft::designer

@@ -317,8 +317,12 @@ void RunControl::Note(const RunEndReport& end) {
     const QString sentence = end.sentence.endsWith('.') ? end.sentence.chopped(1) : end.sentence;
     const QString how = QString("%1: %2 (%3 s)").arg(map, sentence).arg(double(end.milliseconds) / kSecond);
     const bool hasResults = !isStopped && !plan_.remote && (!isFailure || hasOutputs);
-    Say(window_, hasResults ? how + WhereResultsAre(*window_) : how, isFailure ? icon : isStopped ? "stop" : "ok");
     const MapNumber number = source_ ? source_->Source().Find(map) : MapNumber::None;
+    // The key shows those of the map before the person, which may be one that was only called.
+    const bool isHere = source_ == focus_.Shown() && source_->CurrentMap() == number;
+    const QString where =
+        isHere ? WhereResultsAre(*window_) : QString(". What it wrote is in the results of %1.").arg(map);
+    Say(window_, hasResults ? how + where : how, isFailure ? icon : isStopped ? "stop" : "ok");
     if (number != MapNumber::None && !plan_.remote) KeepFaults(*source_, number, end.faults);
     if (!isFailure) return;
     areOnlyWarnings_ &= hasOutputs;

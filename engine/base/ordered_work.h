@@ -8,8 +8,10 @@
 
 #pragma once
 
+#include <algorithm>
 #include <condition_variable>
 #include <cstddef>
+#include <cstdlib>
 #include <exception>
 #include <memory>
 #include <mutex>
@@ -19,6 +21,12 @@
 #include "host/threads.h"
 
 namespace weft::engine {
+
+/// How large a piece is: as usual, or what WEFT_SLICE says, for trials with few data.
+inline size_t PieceSize(size_t usual) {
+    static const char* const text = std::getenv("WEFT_SLICE");
+    return text ? std::max<size_t>(std::strtoul(text, nullptr, 10), 1) : usual;
+}
 
 template <class Piece, class Fill, class Work, class Take>
 void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& take) {

@@ -1,7 +1,6 @@
 #include "engine/drive/slices.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <span>
@@ -305,17 +304,15 @@ class SearchedCards {
     bool isKept_ = false;
 };
 
-/// How large slices are: some for each thread, unless beginning one costs more than it is worth. For trials WEFT_SLICE
-/// says it, and then small cards are cut too.
+/// How large slices are: some for each thread, unless beginning one costs more than it is worth.
 class SliceSize {
   public:
     /// `all`: bytes of all input cards.
     SliceSize(uint32_t card, uint64_t all, size_t threads) {
         constexpr uint32_t kLeast = 16 * 1024, kMost = 128 * 1024, kForEach = 4;
         constexpr uint64_t kLeastOfAll = 4 * 1024 * 1024;
-        slice_ = all < kLeastOfAll ? 0 : std::clamp(static_cast<uint32_t>(card / (kForEach * threads)), kLeast, kMost);
-        static const char* const wanted = std::getenv("WEFT_SLICE");
-        if (wanted) slice_ = std::max<uint32_t>(static_cast<uint32_t>(std::strtoul(wanted, nullptr, 10)), 1);
+        const auto usual = std::clamp(static_cast<uint32_t>(card / (kForEach * threads)), kLeast, kMost);
+        slice_ = static_cast<uint32_t>(PieceSize(all < kLeastOfAll ? 0 : usual));
     }
 
     bool IsWorthIt() const { return slice_ != 0; }
@@ -477,7 +474,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
     settings.workPrefix.clear();
     settings.isPart = true;
     const std::shared_ptr<RuleState> rules = run.rules ? run.rules : std::make_shared<RuleState>(run);
-    rules->tables = std::make_shared<SharedTables>();
+    rules->shared = std::make_shared<SharedSearches>(run.threads);
     SliceCutter cutter(run.map.output->Slices(), *frame, file, size, slices);
     char first = 0;
     const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too

@@ -2,9 +2,19 @@
 
 #include <algorithm>
 
+#include "engine/base/ordered_work.h"
 #include "engine/input/card_reader.h"
 
 namespace weft::engine {
+namespace {
+
+/// Of data that one of several threads looks at.
+size_t SharedSize() {
+    static const size_t size = PieceSize(256 * 1024);
+    return size;
+}
+
+}  // namespace
 
 /// Makes the parts of a scan, where all records end at the same two bytes and nothing else ends their items.
 class RecordRuns::Planner {
@@ -137,29 +147,61 @@ const KnownRecords::Record& RecordRuns::KnownOf(const InputType& type, const Inp
     return known;
 }
 
+uint32_t RecordRuns::Keep(const RecordScan::Result& result, uint32_t& at) {
+    r_.card.objects.AddAll(result.objects, at);
+    r_.run.CountObjects(result.found);
+    at += static_cast<uint32_t>(result.end);
+    return result.count;
+}
+
 uint32_t RecordRuns::Read(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most) {
     constexpr size_t kLook = 32 * 1024;  // stays in the cache until its objects are recorded
     if (r_.limit != CardReader::kNoLimit || r_.isProbing || r_.isRestarting || !component.type) return 0;
     const KnownRecords::Record& known = KnownOf(*component.type, release);
     if (!known.isUsable) return 0;
+    const uint32_t start = at;
     RecordScan::Result& result = known_.result;
     uint32_t count = 0;
-    while (count < most) {
-        std::string_view data = r_.card.data.AtMost(at, kLook);
-        bool isAll = data.size() < kLook;
-        // The record that has a release character takes the long way.
-        if (known.releaseByte != 0) {
-            const size_t end = std::min(data.find(known.releaseByte), data.size());
-            isAll = isAll && end == data.size();
-            data = data.substr(0, end);
+    for (bool isTogether = false; count < most;) {
+        if (!isTogether && at - start >= SharedSize()) {  // where so many are right, others will be
+            isTogether = true;
+            count += ReadTogether(known, at, most - count);
         }
-        known.scan.Read(data, isAll, most - count, result);
+        std::string_view data = r_.card.data.AtMost(at, kLook);
+        const bool isAll = data.size() < kLook;
+        const std::string_view plain = known.WithoutReleases(data);
+        known.scan.Read(plain, isAll && plain.size() == data.size(), most - count, result);
         if (result.count == 0) break;
-        r_.card.objects.AddAll(result.objects, at);
-        r_.run.CountObjects(result.found);
-        count += result.count;
-        at += static_cast<uint32_t>(result.end);
+        count += Keep(result, at);
     }
+    return count;
+}
+
+/// All that follow, when the card lies in memory: several threads look at some records each. It ends with one that is
+/// not surely right.
+uint32_t RecordRuns::ReadTogether(const KnownRecords::Record& known, uint32_t& at, uint32_t most) {
+    if (r_.run.threads < 2 || !r_.card.data.Whole()) return 0;
+    std::string_view left = r_.card.data.AtMost(at, UINT32_MAX);
+    if (left.size() > most) return 0;
+    struct Piece {
+        std::string_view data;
+        RecordScan::Result result;
+    };
+    uint32_t count = 0;
+    DoInOrder<Piece>(
+        std::min(r_.run.threads, left.size() / SharedSize() + 1),
+        [&](Piece& piece) {
+            const size_t end =
+                left.size() > SharedSize() ? known.scan.LastEnd(left.substr(0, SharedSize())) : left.size();
+            piece.data = left.substr(0, end);
+            left.remove_prefix(end);
+            return end != 0;
+        },
+        [&](Piece& piece) { known.scan.Read(known.WithoutReleases(piece.data), true, UINT32_MAX, piece.result); },
+        [&](Piece& piece) {
+            count += Keep(piece.result, at);
+            return piece.result.end == piece.data.size();
+        });
     return count;
 }
 

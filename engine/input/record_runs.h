@@ -26,6 +26,11 @@ struct KnownRecords {
         bool isUsable = false;
         char releaseByte = 0;  ///< 0: there is none
         RecordScan scan;
+
+        /// As far as there is no release character: the record that has one takes the long way.
+        std::string_view WithoutReleases(std::string_view data) const {
+            return releaseByte == 0 ? data : data.substr(0, data.find(releaseByte));
+        }
     };
 
     std::vector<Record> all;
@@ -44,6 +49,8 @@ class RecordRuns {
     class Planner;
 
     const KnownRecords::Record& KnownOf(const InputType& type, const InputSyntax* release);
+    uint32_t Keep(const RecordScan::Result& result, uint32_t& at);
+    uint32_t ReadTogether(const KnownRecords::Record& known, uint32_t& at, uint32_t most);
 
     CardReader& r_;
     KnownRecords& known_;

@@ -76,6 +76,8 @@ class RecordScan {
     /// Right occurrences of the part that follow each other; the first that may be none ends them. `isAll`: nothing
     /// comes behind these data.
     void Read(std::string_view data, bool isAll, uint32_t most, Result& result) const;
+    /// Behind the last record that ends in the data; 0 without one, and where records may belong together.
+    size_t LastEnd(std::string_view data) const { return part_.parts.empty() ? data.rfind(terminator_) + 1 : 0; }
 
   private:
     class Pass;

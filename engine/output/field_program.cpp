@@ -58,7 +58,11 @@ bool IsPlainText(const TypeForm& form) {
 
 FieldProgram::FieldProgram(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields,
                            const OutputType& target)
-    : FieldProgram(Source{map, rule, fields, target}, rule.nodes[0], 1) {}
+    : FieldProgram(map, rule, rule.nodes[0], fields, target) {}
+
+FieldProgram::FieldProgram(const LoadedMap& map, const Rule& rule, const RuleNode& part,
+                           const std::vector<uint16_t>& fields, const OutputType& target)
+    : FieldProgram(Source{map, rule, fields, target}, part, 1) {}
 
 FieldProgram::FieldProgram(const Source& source, const RuleNode& node, size_t depth) {
     const InputItem& item = *source.target.item->input;

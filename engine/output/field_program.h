@@ -28,6 +28,9 @@ class FieldProgram {
     FieldProgram() = default;
     /// `fields`: by the rule's steps, see RowFields.
     FieldProgram(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields, const OutputType& target);
+    /// For a part of the rule.
+    FieldProgram(const LoadedMap& map, const Rule& rule, const RuleNode& part, const std::vector<uint16_t>& fields,
+                 const OutputType& target);
 
     bool IsUsable() const { return kind_ != Kind::None; }
     /// How many fields the result may hold, and how many bytes of the rule itself.

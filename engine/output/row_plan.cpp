@@ -111,10 +111,14 @@ class RowMapFinder {
         }
         for (RowArgument& argument : found.arguments) {
             if (!argument.IsRow()) continue;
-            for (const RowItem& item : found.items)
-                for (const uint16_t field : item.fields)
-                    if (field >= argument.firstField && field < argument.firstField + argument.form.FieldCount())
-                        argument.fieldCount = std::max<uint16_t>(argument.fieldCount, field - argument.firstField + 1);
+            const auto read = [&argument](uint16_t field) {
+                if (field >= argument.firstField && field < argument.firstField + argument.form.FieldCount())
+                    argument.fieldCount = std::max<uint16_t>(argument.fieldCount, field - argument.firstField + 1);
+            };
+            for (const RowItem& item : found.items) {
+                std::ranges::for_each(item.fields, read);
+                if (item.lookup.call) read(item.lookup.wanted);
+            }
         }
         found.needsFieldsOnly = std::ranges::all_of(found.items, [](const RowItem& item) {
             if (item.searches) return false;
@@ -192,6 +196,7 @@ class RowMapFinder {
         if (item.searches && target.kind == InputItem::Kind::Number && !target.binary &&
             !item.type->item->outsideFixedGroups)
             item.number = DigitWriter(*item.type);
+        if (item.searches) item.lookup = LookupOf(*rule, *item.type, map);
         if (isThere && !item.searches) {
             std::vector<uint16_t> fields = item.fields;  // arguments that are items too
             for (size_t i = 0; i < fields.size(); ++i) {
@@ -228,6 +233,21 @@ class RowMapFinder {
                    return step.relation != Relation::Card ||
                           (step.map == number && step.isInput && step.position < map.arguments.size());
                });
+    }
+
+    RowLookup LookupOf(const Rule& rule, const OutputType& target, const RowMap& map) const {
+        const RuleNode& call = rule.nodes[0];
+        const KeyedCondition* const search = call.code == Opcode::Lookup ? call.keyed : nullptr;
+        if (!search || !search->isOfRows || search->wanted->kind != NodeKind::Reference) return {};
+        const RuleStep &wanted = rule.steps[search->wanted->step], &rows = rule.steps[search->steps[0]];
+        const RuleStep& card = rule.steps[rows.parent];
+        if (card.relation != Relation::Card || wanted.relation != Relation::Component) return {};
+        const uint16_t field = FieldOf(rule, wanted, map);
+        std::vector<uint16_t> fields(rule.steps.size(), RowFields::kNone);
+        fields[search->member->step] = 0;
+        FieldProgram program(map_, rule, *search->member, fields, target);
+        if (field == RowFields::kNone || !program.IsUsable()) return {};
+        return {&call, card.position, field, wanted.type, rule.steps[search->key->step].type, std::move(program)};
     }
 
     uint16_t FieldOf(const Rule& rule, const RuleStep& step, const RowMap& map) const {

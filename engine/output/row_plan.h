@@ -50,6 +50,16 @@ struct RowArgument {
     uint16_t fieldCount = 0;  ///< of Row, up to the last one that a rule names
 };
 
+/// An item's rule that is nothing but a search in the rows of another argument, by a field of these:
+/// LOOKUP(Name:Client:Clients, Id:Client:Clients = Buyer:Order).
+struct RowLookup {
+    const RuleNode* call = nullptr;  ///< null when the rule is anything else
+    uint16_t card = 0;               ///< the argument in which the rows lie
+    uint16_t wanted = 0;             ///< the field that their keys are compared with,
+    TypeId wantedType{}, keyType{};  ///< and the types of both
+    FieldProgram program;            ///< for what was found, as its only field
+};
+
 struct RowItem {
     const OutputType* type = nullptr;
     const Rule* rule = nullptr;    ///< null when nothing fills the item
@@ -57,6 +67,7 @@ struct RowItem {
     std::vector<uint16_t> fields;  ///< by the rule's steps: see RowFields
     FieldProgram program;
     DigitWriter number;  ///< for what a rule that searches has calculated
+    RowLookup lookup;
     bool isRequired = false;
     bool staysEmpty = false;  ///< its delimiter stays when it is missing and something follows
     bool mayMiss = false;     ///< no more than that is to do when it is missing

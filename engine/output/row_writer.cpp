@@ -210,9 +210,25 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, cha
     return row;
 }
 
+/// What the item's rule finds in another card, behind `out`. Null when the rule has to be asked, as also for the first
+/// row: then there is no table yet.
+char* RowWriter::WriteFound(const RowItem& item, const Scope& called, const Work& work, char* out) {
+    const RowLookup& lookup = item.lookup;
+    const std::string_view wanted = work.fields[lookup.wanted];
+    const CardBinding& rows = called.inputs[lookup.card];
+    if (wanted.empty() || !rows.card) return nullptr;
+    const Value key = ReadItem(run_, lookup.wantedType, wanted);
+    const std::string_view found =
+        KeyIndex::FindField(RulesOf(run_), *lookup.call, {rows.card, rows.object}, key, lookup.keyType);
+    const bool fits = !found.empty() && found.size() <= work.longestField + item.Room() / 2;
+    return fits ? lookup.program.Write(&found, out) : nullptr;
+}
+
 /// What the item's rule gives, behind `out`; that itself when it is missing and may be. Null when it is unusual.
 char* RowWriter::WriteValue(const RowItem& item, const Scope* called, Work& work, char* out) {
     if (!called && !work.map.needsFieldsOnly) return nullptr;
+    if (called && item.lookup.call)
+        if (char* const end = WriteFound(item, *called, work, out)) return end;
     const Arena::Scope texts(run_.arena);
     bool isThere = false;
     std::string_view bytes;

@@ -43,6 +43,7 @@ class RowWriter {
     static bool ReadParts(const RowArgument& argument, Card& card, ObjectRef ref, std::string_view data,
                           std::string_view* fields);
     WrittenRow WriteItems(Work& work, const Scope* called, char* out);
+    char* WriteFound(const RowItem& item, const Scope& called, const Work& work, char* out);
     char* WriteValue(const RowItem& item, const Scope* called, Work& work, char* out);
     bool WriteInPlace(Work& work, const Scope* called, uint32_t& count);
     bool WriteRow(Work& work, const Scope* called, uint32_t& count);

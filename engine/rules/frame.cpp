@@ -198,7 +198,10 @@ void RuleFrame::ResolveCard(size_t index) {
     }
     const CardBinding* binding = BindingOf(rule_->steps[index]);
     if (!binding || !binding->card) return;
-    place = {binding->card, binding->object, 0, nullptr, binding->index, binding->indexOfAll};
+    place.card = binding->card;  // the others are as Begin leaves them
+    place.object = binding->object;
+    place.index = binding->index;
+    place.indexOfAll = binding->indexOfAll;
     if (place.object) return;
     place.object = binding->card->root;
     if (place.object || !binding->open || binding->openIndex >= binding->open->size()) return;

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <functional>
 #include <numeric>
 
 #include "engine/rules/frame.h"
+#include "engine/rules/key_numbers.h"
 #include "engine/rules/places.h"
+#include "engine/rules/row_groups.h"
 #include "engine/rules/state.h"
-#include "engine/rules/value_forms.h"
 
 namespace weft::engine {
 namespace {
@@ -18,63 +18,8 @@ namespace {
 constexpr uint32_t kSearchesBefore = 1;
 constexpr size_t kMostKeys = 1 << 24;
 
-uint32_t HashOfText(std::string_view text) {
-    const size_t hash = std::hash<std::string_view>()(text);
-    return static_cast<uint32_t>(hash ^ hash >> 32);
-}
-
-/// Whether texts of the set are equal only when their characters are.
-bool IsExact(const Charset& set) {
-    return set.plainAscii && (set.form == CharForm::Byte || set.form == CharForm::Utf8);
-}
-
-/// Whether equal values of the type can be told by a number for each.
-bool HasHashes(Run& run, const TypeForm& form) {
-    if (form.varies) return false;
-    if (form.number) return form.number->form != NumberFormat::Form::Float;
-    if (form.date) return form.date->format.fixed.HasFullDate();
-    return !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
-}
-
-/// The same number for all values that compare equal to a key of this form. Null for what only a comparison can tell.
-std::optional<uint32_t> HashOf(Run& run, const Value& value, const TypeForm& key) {
-    const bool isNothing = value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty());
-    if (isNothing) return HashOfText({});
-    if (key.number) {
-        std::optional<Number> number = NumberOf(run, value);
-        if (!number || number->form == Number::Form::Float || number->decimal.IsOverflow()) return std::nullopt;
-        number->decimal.Trim();
-        char digits[Decimal::kMaxDigits + 2];
-        const int count = number->decimal.WriteDigits(digits);
-        digits[count] = static_cast<char>(number->decimal.Scale());
-        digits[count + 1] = static_cast<char>(number->decimal.IsNegative());
-        return HashOfText({digits, static_cast<size_t>(count) + 2});
-    }
-    if (key.date) {
-        const std::optional<DateTime> date = value.IsDate() ? DateOf(run, value) : std::nullopt;
-        if (!date || !date->HasAnyDate()) return std::nullopt;
-        constexpr uint32_t kMonths = 16, kDays = 32;  // the times of a day may differ
-        const uint32_t day = (static_cast<uint32_t>(date->year) * kMonths + date->month) * kDays + date->day;
-        return HashOfText({reinterpret_cast<const char*>(&day), sizeof day});
-    }
-    const bool isText = value.kind == Value::Kind::Text && !value.IsNumeric() && !value.IsDate();
-    if (!isText || !IsExact(run.texts.Set(value.charset))) return std::nullopt;
-    const std::string_view text = TextOf(run, value, kCharsetUtf8);
-    return HashOfText(text.substr(0, text.find_last_not_of(' ') + 1));  // blanks at the end do not count
-}
-
-/// Whether keys of the type are equal to the value when they have its bytes.
-bool IsEqualByBytes(Run& run, const Value& value, TypeId type) {
-    const TypeForm& form = run.map.rules->FormOf(type);
-    if (value.kind != Value::Kind::Text || form.hasNoneText || form.varies) return false;
-    if (value.type == type) return true;
-    if (form.date) return false;
-    const auto isIn = [&](const auto& isPlain) { return std::ranges::all_of(value.text, isPlain); };
-    if (!form.number)
-        return value.charset == form.charset || isIn([](char c) { return static_cast<uint8_t>(c) < 0x80; });
-    const char point = form.plainPoint;
-    return value.type != kNoType && point != 0 && run.map.rules->FormOf(value.type).plainPoint == point &&
-           isIn([point](char c) { return (c >= '0' && c <= '9') || c == point; });
+uint32_t HashOf(uint64_t number) {
+    return static_cast<uint32_t>(number ^ number >> 32);
 }
 
 /// Null when there are too many members.
@@ -85,9 +30,9 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) 
     std::vector<ObjectRef> objects;
     const auto add = [&] {
         const Arena::Scope scope(frame.run.arena);
-        const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), form);
-        if (!hash || keys.size() > kMostKeys) return;
-        keys.push_back(KeyTable::Key{*hash} << KeyTable::kHashBits | keys.size());
+        const auto number = KeyNumberOf(frame.run, frame.Evaluate(*keyed.key), form);
+        if (!number || keys.size() > kMostKeys) return;
+        keys.push_back(KeyTable::Key{HashOf(*number)} << KeyTable::kHashBits | keys.size());
         for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
     };
     const uint16_t first = keyed.steps[0];
@@ -208,51 +153,113 @@ bool Candidates::HasText(const Place& place) {
 
 // ----------------------------------------------------------------------------------------------------------- the index
 
-std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call) {
-    const KeyedCondition* keyed = call.keyed;
-    Run& run = frame.run;
-    if (!keyed || !run.TakesIndexes()) return std::nullopt;
-    const TypeForm& form = run.map.rules->FormOf(frame.StepOf(*keyed->key).type);
-    if (!HasHashes(run, form)) return std::nullopt;
-    frame.BeginAround(keyed->steps[0], call.series);
-    const Place& whole = frame.At(frame.Step(keyed->steps[0]).parent);
+KeyIndex* KeyIndex::Of(RuleFrame& frame, const RuleNode& call, const Place& whole) {
     // A card that is still being read or built may lose objects again.
-    if (!whole.object || !whole.card->root || !frame.state.IsLasting(whole.card)) return std::nullopt;
-
+    if (!whole.object || !whole.card->root || !frame.state.IsLasting(whole.card)) return nullptr;
     KeyIndex& index = frame.state.indexes[call.site];
     if (index.card != whole.card || index.whole_ != whole.object) {
         index = {};
         index.card = whole.card;
         index.whole_ = whole.object;
+        // Other threads search a whole card at the same time, or have done so.
+        const bool isShared = whole.card->isShared && whole.object == whole.card->root;
+        if (isShared) index.searches_ = kSearchesBefore;
     }
-    // Other threads search a whole card at the same time, or have done so.
-    const bool isShared = whole.card->isShared && whole.object == whole.card->root;
-    const uint32_t searchesBefore = isShared ? 0 : kSearchesBefore;
-    if (index.isTooLarge_ || ++index.searches_ <= searchesBefore) return std::nullopt;
+    return &index;
+}
+
+std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call) {
+    const KeyedCondition* keyed = call.keyed;
+    Run& run = frame.run;
+    if (!keyed || !run.TakesIndexes()) return std::nullopt;
+    const TypeForm& form = run.map.rules->FormOf(frame.StepOf(*keyed->key).type);
+    if (!HasKeyNumbers(run, form)) return std::nullopt;
+    frame.BeginAround(keyed->steps[0], call.series);
+    KeyIndex* const index = Of(frame, call, frame.At(frame.Step(keyed->steps[0]).parent));
+    if (!index || index->isTooLarge_ || ++index->searches_ <= kSearchesBefore) return std::nullopt;
 
     const Arena::Scope scope(run.arena);
     const Value value = frame.Evaluate(*keyed->wanted);
-    const std::optional<uint32_t> wanted = HashOf(run, value, form);
+    const std::optional<uint64_t> wanted = KeyNumberOf(run, value, form);
     if (!wanted) return std::nullopt;
-    if (!index.table_) index.MakeTable(frame, call);
-    if (!index.table_) return std::nullopt;
+    if (!index->table_) index->MakeTable(frame, call);
+    if (!index->table_) return std::nullopt;
     const bool isText =
         keyed->isAll && run.TakesFastWays() && IsEqualByBytes(run, value, frame.StepOf(*keyed->key).type);
-    return Candidates(frame, call, index.table_, *wanted, isText ? value.text : std::string_view());
+    return Candidates(frame, call, index->table_, HashOf(*wanted), isText ? value.text : std::string_view());
+}
+
+std::optional<const RowGroup*> KeyIndex::FindGroup(RuleFrame& frame, const RuleNode& call) {
+    const KeyedCondition* keyed = call.keyed;
+    Run& run = frame.run;
+    if (!keyed || !keyed->isOfRows || !run.TakesFastWays()) return std::nullopt;
+    frame.BeginAround(keyed->steps[0], call.series);
+    KeyIndex* const index = Of(frame, call, frame.At(frame.Step(keyed->steps[0]).parent));
+    if (!index || index->hasNoGroups_ || index->searches_ < kSearchesBefore) return std::nullopt;  // Find counts them
+
+    const Arena::Scope scope(run.arena);
+    const TypeId key = frame.StepOf(*keyed->key).type;
+    const Value wanted = frame.Evaluate(*keyed->wanted);
+    if (!index->groups_ && IsEqualByBytes(run, wanted, key)) index->MakeGroups(frame, call);
+    return index->groups_ ? index->GroupOf(run, wanted, key) : std::nullopt;
+}
+
+std::string_view KeyIndex::FindField(const RuleState& state, const RuleNode& call, const Place& rows,
+                                     const Value& wanted, TypeId key) {
+    const auto found = state.indexes.find(call.site);
+    if (found == state.indexes.end()) return {};
+    const KeyIndex& index = found->second;
+    const ObjectRef whole = rows.object ? rows.object : rows.card->root;
+    if (!index.groups_ || index.card != rows.card || index.whole_ != whole) return {};
+    const RowGroup* const group = index.GroupOf(state.run, wanted, key).value_or(nullptr);
+    return group && group->first ? std::string_view(rows.card->data.Whole() + group->start, group->length)
+                                 : std::string_view();
+}
+
+std::optional<const RowGroup*> KeyIndex::GroupOf(Run& run, const Value& wanted, TypeId key) const {
+    if (wanted.text.empty() || !IsEqualByBytes(run, wanted, key)) return std::nullopt;
+    const RowGroup* const group = groups_->Find(wanted.text);
+    if (group) return group->isWhole ? std::optional(group) : std::nullopt;
+    const std::optional<uint64_t> number = KeyNumberOf(run, wanted, run.map.rules->FormOf(key));
+    return number && !groups_->HasNumber(*number) ? std::optional(group) : std::nullopt;
+}
+
+/// Members with the same key lie all over the card. False when its data may change.
+bool KeyIndex::LoadCard(const Run& run) const {
+    const bool isFixed = card->IsInput() && !card->source.inBursts && !card->record.usesGetAndSet;
+    return isFixed && (card->isShared || card->data.LoadWhole(run.settings.mostLoaded));
+}
+
+/// What all threads take from `shared`, when the card is theirs.
+template <class Table, class Make>
+std::shared_ptr<const Table> KeyIndex::Take(SharedTables<Table>& shared, uint32_t site, const Make& make) const {
+    const auto table = std::make_shared<const std::shared_ptr<const Table>>(shared.Take(site, card, whole_, make));
+    return {table, table->get()};  // counts who uses it on this thread only, as all threads would wait there
 }
 
 void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {
-    // Members with the same key lie all over the card.
-    const bool isFixed = card->IsInput() && !card->source.inBursts && !card->record.usesGetAndSet;
-    if (isFixed && !card->isShared) card->data.LoadWhole(frame.run.settings.mostLoaded);
+    LoadCard(frame.run);
     const auto make = [&] { return TableOf(frame, call); };
-    if (card->isShared && frame.state.tables) {
-        const auto shared = std::make_shared<const std::shared_ptr<const KeyTable>>(
-            frame.state.tables->Take(call.site, card, whole_, make));
-        table_ = {shared, shared->get()};  // counts who uses it on this thread only, as all threads would wait there
-    }
+    if (card->isShared && frame.state.shared) table_ = Take(frame.state.shared->tables, call.site, make);
     if (!table_) table_ = make();
     isTooLarge_ = !table_;
+}
+
+void KeyIndex::MakeGroups(RuleFrame& frame, const RuleNode& call) {
+    Run& run = frame.run;
+    const RuleStep& key = frame.StepOf(*call.keyed->key);
+    const bool areRows = run.map.rows.Has(key.field.row) && run.map.rows[key.field.row] == RowUse::Only;
+    const bool canBeMade = areRows && HasKeyNumbers(run, run.map.rules->FormOf(key.type)) && LoadCard(run);
+    const auto make = [&](size_t threads) {
+        return RowGroups::Make(run, frame.CurrentRule(), *call.keyed, Place{card, whole_}, threads);
+    };
+    SharedSearches* const shared = card->isShared ? frame.state.shared.get() : nullptr;
+    if (canBeMade && shared) {
+        groups_ = Take(shared->groups, call.site, [&] { return make(shared->threads); });
+    } else if (canBeMade) {
+        groups_ = make(1);
+    }
+    hasNoGroups_ = !groups_;
 }
 
 }  // namespace weft::engine

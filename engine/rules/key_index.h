@@ -21,12 +21,14 @@
 #include <vector>
 
 #include "engine/rules/plan.h"
+#include "engine/rules/row_groups.h"
 #include "engine/workspace/objects.h"
 
 namespace weft::engine {
 
 struct Card;
 struct Place;
+class Run;
 class RuleFrame;
 
 /// Members by the numbers for their keys. Nobody changes it once it is made.
@@ -50,27 +52,34 @@ class KeyTable {
     int shift_;                     // to these
 };
 
-/// Those for searches in cards that several threads look at: who needs one first makes it for all.
+/// What searches in cards have made that several threads look at: who needs it first makes it for all.
+template <class Table>
 class SharedTables {
   public:
     /// `whole`: where in the card the members lie. Null when that is somewhere else than in the table of the same call.
     template <class Make>
-    std::shared_ptr<const KeyTable> Take(uint32_t site, const Card* card, ObjectRef whole, const Make& make) {
+    std::shared_ptr<const Table> Take(uint32_t site, const Card* card, ObjectRef whole, const Make& make) {
         const std::lock_guard guard(lock_);
-        const auto [place, isNew] = tables_.try_emplace({site, card}, Table{whole, nullptr});
-        Table& table = place->second;
-        if (isNew) table.keys = make();
-        return table.whole == whole ? table.keys : nullptr;
+        const auto [place, isNew] = tables_.try_emplace({site, card}, Made{whole, nullptr});
+        Made& made = place->second;
+        if (isNew) made.table = make();
+        return made.whole == whole ? made.table : nullptr;
     }
 
   private:
-    struct Table {
+    struct Made {
         ObjectRef whole;
-        std::shared_ptr<const KeyTable> keys;
+        std::shared_ptr<const Table> table;
     };
 
     std::mutex lock_;
-    std::map<std::pair<uint32_t, const Card*>, Table> tables_;  // by call site
+    std::map<std::pair<uint32_t, const Card*>, Made> tables_;  // by call site
+};
+
+struct SharedSearches {
+    const size_t threads;  ///< that wait while one makes a table
+    SharedTables<KeyTable> tables;
+    SharedTables<RowGroups> groups;
 };
 
 /// The members for which the condition of a search may hold, one after the other.
@@ -102,16 +111,32 @@ class KeyIndex {
   public:
     /// Null when all members have to be tried.
     static std::optional<Candidates> Find(RuleFrame& frame, const RuleNode& call);
+    /// All rows that a search wants, null when there are none. No answer where Find has to be asked.
+    static std::optional<const RowGroup*> FindGroup(RuleFrame& frame, const RuleNode& call);
+    /// The field that LOOKUP finds in these rows, whose keys are of the type. Empty where FindGroup has to be asked, as
+    /// it is first. 64 bytes behind the field may be read.
+    static std::string_view FindField(const RuleState& state, const RuleNode& call, const Place& rows,
+                                      const Value& wanted, TypeId key);
 
     Card* card = nullptr;
 
   private:
+    /// That of the call while its members lie in that object; null when these may change.
+    static KeyIndex* Of(RuleFrame& frame, const RuleNode& call, const Place& whole);
+
+    std::optional<const RowGroup*> GroupOf(Run& run, const Value& wanted, TypeId key) const;
+    bool LoadCard(const Run& run) const;
+    template <class Table, class Make>
+    std::shared_ptr<const Table> Take(SharedTables<Table>& shared, uint32_t site, const Make& make) const;
     void MakeTable(RuleFrame& frame, const RuleNode& call);
+    void MakeGroups(RuleFrame& frame, const RuleNode& call);
 
     ObjectRef whole_;  // the members lie in this object
     uint32_t searches_ = 0;
     bool isTooLarge_ = false;
+    bool hasNoGroups_ = false;
     std::shared_ptr<const KeyTable> table_;
+    std::shared_ptr<const RowGroups> groups_;
 };
 
 }  // namespace weft::engine

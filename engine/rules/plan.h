@@ -109,6 +109,8 @@ struct KeyedCondition {
     const RuleNode* wanted = nullptr;  ///< depends on none of them
     /// That both are equal is all of the condition, and nobody else asks for the key, which is a field of a row.
     bool isAll = false;
+    /// ... and what is wanted is another one, of rows that lie in one object (row_groups.h).
+    bool isOfRows = false;
 };
 
 struct RuleNode {

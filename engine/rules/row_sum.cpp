@@ -63,10 +63,16 @@ bool AddRows(RuleFrame& frame, const RuleNode& call, WordSum& sum) {
 }
 
 void AddMembers(RuleFrame& frame, const RuleNode& call, WordSum& sum) {
+    const RuleNode& source = call.operands[0];
+    const auto group = source.code == Opcode::Extract ? KeyIndex::FindGroup(frame, source) : std::nullopt;
+    if (group && (!*group || (*group)->isSummed)) {
+        if (*group) sum.Add({(*group)->total, (*group)->scale});
+        return;
+    }
     const bool takesFields = frame.run.TakesFastWays();
     TypeId type{};
     DigitForm form;
-    ForEachMember(frame, call.operands[0], call.series, [&](const Place& place) {
+    ForEachMember(frame, source, call.series, [&](const Place& place) {
         if (takesFields && place.field != kNoType) {
             if (type != place.field) form = DigitForm(frame.run.map.rules->FormOf(place.field));
             type = place.field;

@@ -624,6 +624,14 @@ KeyedCondition RuleCompiler::ConditionOf(const RuleNode& call) const {
     return keyed;
 }
 
+/// Whether a search compares a field of rows in one object, and wants another one.
+bool RuleCompiler::AreFieldsOfRows(const KeyedCondition& search) const {
+    const RuleStep &row = rule_.steps[search.steps[0]], &key = rule_.steps[search.key->step],
+                   &member = rule_.steps[search.member->step];
+    return search.steps.size() == 1 && row.relation == Relation::Component && !row.seesInvalid &&
+           member.parent == key.parent && member.field.row == key.field.row && member.pick == Pick::Every;
+}
+
 void RuleCompiler::FindKeys() {
     for (RuleNode& node : rule_.nodes) {
         if (node.operandCount == 0) continue;
@@ -646,6 +654,7 @@ void RuleCompiler::FindKeys() {
         keyed.isAll = isSearch && condition.code == Opcode::EqOp && key.parent == keyed.steps.back() &&
                       key.field.row != kNoType && key.pick == Pick::Every &&
                       std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;
+        keyed.isOfRows = keyed.isAll && AreFieldsOfRows(keyed);
         node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
     }
 }

@@ -148,6 +148,21 @@ bool ForEachFound(RuleFrame& frame, const RuleNode& call, uint16_t series, const
     return true;
 }
 
+/// LOOKUP. False when there is a member.
+bool FindFirst(RuleFrame& frame, const RuleNode& call, uint16_t series, const MemberVisitor& visit) {
+    const std::optional<const RowGroup*> group = KeyIndex::FindGroup(frame, call);
+    if (!group)
+        return ForEachFound(frame, call, series, [&](const Place& place) {
+            visit(place);
+            return false;
+        });
+    if (!*group || !(*group)->first) return true;
+    const TypeId field = frame.StepOf(call.operands[0]).type;
+    Card* const card = frame.At(frame.Step(call.keyed->steps[0]).parent).card;
+    visit(Place{card, (*group)->first, 0, nullptr, 1, 1, field, (*group)->start, (*group)->length});
+    return false;
+}
+
 bool ForEachDistinct(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
     MetValues met(frame.run);
     return ForEachMember(frame, source, series, [&](const Place& place) {
@@ -181,10 +196,7 @@ bool VisitMembers(RuleFrame& frame, const RuleNode& source, uint16_t series, con
         case Opcode::Extract:
             return ForEachFound(frame, source, series, visit);
         case Opcode::Lookup:
-            return ForEachFound(frame, source, series, [&](const Place& place) {
-                visit(place);
-                return false;
-            });
+            return FindFirst(frame, source, series, visit);
         case Opcode::Unique:
             return ForEachDistinct(frame, source.operands[0], series, visit);
         case Opcode::RejectOp:

@@ -20,7 +20,7 @@ RuleState::RuleState(Run& stateRun)
     : run(stateRun), plan(*stateRun.map.rules), now(LocalNow()), dates(RulesForDates(stateRun, now.year)) {}
 
 RuleState::RuleState(Run& stateRun, const RuleState& like)
-    : run(stateRun), plan(like.plan), now(like.now), dates(like.dates), tables(like.tables) {}
+    : run(stateRun), plan(like.plan), now(like.now), dates(like.dates), shared(like.shared) {}
 
 std::unique_ptr<RuleFrame> RuleState::TakeFrame() {
     if (stock_.empty()) return std::make_unique<RuleFrame>(run, *this);

@@ -135,7 +135,7 @@ class RuleState {
     std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next
     std::unordered_map<uint32_t, CountedPlace> counts;      ///< by call site
     std::unordered_map<uint32_t, GrownSeries> grown;        ///< by call site
-    std::shared_ptr<SharedTables> tables;                   ///< of cards that several threads look at; null without any
+    std::shared_ptr<SharedSearches> shared;                 ///< in cards that several threads look at; null without any
 
     /// Texts that ONERROR gave to invalid objects, in UTF-8. An object may be gone since, and another one in its place.
     struct ErrorText {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/abort.h"
+#include "host/large_pages.h"
 
 namespace weft::engine {
 
@@ -76,6 +77,7 @@ bool CardData::LoadWhole(uint32_t most) {
     const uint32_t size = Size();
     if (size > most) return false;
     auto all = std::make_unique_for_overwrite<char[]>(size + kBehind);
+    WantLargePages(all.get(), size);
     std::memset(all.get() + size, 0, kBehind);
     if (ReadFile(0, all.get(), size) != size) return false;
     ownWindow_ = std::move(all);

@@ -36,6 +36,9 @@ class CardData {
     /// was read back before is gone. False when they are more than `most`, or not to be had at once.
     bool LoadWhole(uint32_t most);
 
+    /// Where all of them lie since then; null when they are not all in memory.
+    const char* Whole() const { return whole_ ? window_ : nullptr; }
+
     EnvironmentFile& File() { return file_; }
 
     /// Characters are made of so many bytes, which lie in the file the other way round. For whoever has looked at its

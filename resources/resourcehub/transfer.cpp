@@ -282,8 +282,9 @@ std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
     if (result == RM_NOT_ALL_MESSAGES && code != result) return "Messages were retrieved but not processed.";
     const std::string text = TextOf(adapter, QPI_ERROR_MSG);
     if (!text.empty() && (code < 0) == (result < 0)) return text;
-    const char* platformText = qpiErrorGetText(result);
-    return platformText && *platformText ? platformText : "No error message available.";
+    const std::string platformText = qpiErrorGetText(result);
+    const bool isUnknown = result != QPI_UNKNOWN_ERROR && platformText == qpiErrorGetText(QPI_UNKNOWN_ERROR);
+    return isUnknown ? platformText + " " + std::to_string(result) : platformText;
 }
 
 namespace {

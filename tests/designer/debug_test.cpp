@@ -534,6 +534,7 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut") == "144"; }, kPatience));
     Press(Qt::Key_F5, Qt::ShiftModifier);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window_.findChild<QTreeWidget*>("heldRules")->isVisible(); }, kPatience));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return View("output:InvoicesOut").hasFocus(); }));
 
     // The key lets it go on wherever the person is.
     View("navigator").setFocus();

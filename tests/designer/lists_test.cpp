@@ -127,7 +127,9 @@ TEST_F(Lists, ALostRuleFindsAnObject) {
 
     EXPECT_EQ(lost->Change({{0, 0, "OrderId:InvoiceOut"}}).outcome.Why(), "OrderId:InvoiceOut has a rule already.");
     EXPECT_EQ(lost->Change({{0, 0, "Nothing:InvoiceOut"}}).outcome.Why(), "The card has no such object.");
-    EXPECT_FALSE(lost->Change({{0, 1, "=("}}).outcome) << "no rule";
+    ASSERT_TRUE(lost->Change({{0, 1, "=("}}).outcome) << "half typed";
+    EXPECT_FALSE(lost->Change({{0, 0, "Customer:InvoiceOut"}}).outcome) << "at an object it has to be a rule";
+    EXPECT_FALSE(lost->Change({{0, 1, "A"}}).outcome) << "others would take its first letter for the sign";
     ASSERT_TRUE(lost->Change({{0, 1, "=\"A\""}}).outcome);
     EXPECT_EQ(lost->index(0, 0).data(), "Buyer:InvoiceOut") << "its object stays";
 
@@ -201,7 +203,7 @@ TEST_F(ListsInWindow, AChoiceOpensAtTheSecondClick) {
     EXPECT_TRUE(isOpenAfterClick(2));
 }
 
-TEST_F(ListsInWindow, ARuleInACellStaysOpenUntilItIsOne) {
+TEST_F(ListsInWindow, ARuleInACellIsStoredHalfTyped) {
     MakeOrders(folder_);
     Show();
     window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
@@ -229,8 +231,10 @@ TEST_F(ListsInWindow, ARuleInACellStaysOpenUntilItIsOne) {
     editor()->selectAll();
     Type("=1 x");
     grid.setFocus();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return editor() && editor()->hasFocus(); })) << "no rule yet";
-    EXPECT_EQ(editor()->textCursor().position(), 3);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !editor(); }));
+    EXPECT_EQ(rule(), "=1 x");
+    Press(Qt::Key_F2);
+    editor()->GoToError();
     Press(Qt::Key_Delete);
     Press(Qt::Key_Return, Qt::ControlModifier);
     Type("+2");
@@ -249,12 +253,12 @@ TEST_F(ListsInWindow, AWindowStaysAsLongAsItsTextIsRefused) {
     auto* const grid = window_.findChild<RecordGrid*>("unresolved");
     ASSERT_TRUE(grid && grid->isVisible());
     grid->setFocus();
-    grid->setCurrentIndex(grid->model()->index(0, 1));
+    grid->setCurrentIndex(grid->model()->index(0, 0));
     Press(Qt::Key_F2);
-    Type("+");
+    Type("Nothing");
     QWidget* const results = window_.findChild<QTabWidget*>("results")->parentWidget();
     EXPECT_FALSE(results->close());
-    EXPECT_TRUE(grid->viewport()->findChild<RuleEdit*>());
+    EXPECT_TRUE(grid->viewport()->findChild<QLineEdit*>());
     Press(Qt::Key_Escape);
     EXPECT_TRUE(results->close());
 }

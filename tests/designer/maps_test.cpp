@@ -56,7 +56,8 @@ TEST_F(Maps, NamesAreWhatRulesCanCall) {
 TEST_F(Maps, ThatCannotRunNameTheCardWithoutData) {
     EXPECT_EQ(WhyNotRunnable(source_->Source(), Map("MakeInvoices")), "");
     EXPECT_EQ(WhyNotRunnable(source_->Source(), Map("MakeInvoice")),
-              "The card OrderIn of MakeInvoice has no data: give it some, or run the map that calls MakeInvoice.");
+              "The card OrderIn of MakeInvoice has no file yet: give it one by Card, Edit, or run the map that calls "
+              "MakeInvoice.");
 }
 
 TEST_F(Maps, RulesFollowARenamedMap) {

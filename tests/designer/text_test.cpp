@@ -87,6 +87,9 @@ TEST(RuleTexts, TellWhyTheyAreNoRules) {
     } kCases[] = {
         {"=ABS(A B, 1)", "')' is missing.", 8},
         {"=ABS(", "Number is missing.", 5},
+        {"=A + ", "Something is missing at the end.", 5},
+        {"=1 B2 ", "B2 does not belong there.", 3},
+        {"=A + \"b", "The text has no \" at its end.", 5},
         {"=F1:A" + QString("+F1:A").repeated(6000), "The rule is too long.", {}},
         {"=1" + QString(kLongestRule - 1, ' '), "The rule is too long.", {}},
     };

@@ -138,6 +138,7 @@ class Witness : public PersonTest {
         const int place = Below(view.viewport()->height());
         QModelIndex row = view.indexAt({1, place}).siblingAtColumn(0);
         if (!row.isValid()) row = view.model()->index(0, 0);
+        view.scrollTo(row);
         QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.visualRect(row).center());
         if (side == Side::Output && begun_.contains(Here())) {
             EXPECT_EQ(Field().Rule().toStdString(), begun_[Here()]) << "what waits is there again";
@@ -356,6 +357,7 @@ TEST_F(Witness, FindsAllThatThePersonHasMade) {
         row_ = Here();
         SCOPED_TRACE(std::to_string(i) + " " + act.name + " at " + row_);
         WaitForKeys();
+        fprintf(stderr, "%d %s at %s\n", i, act.name, row_.c_str());
         act.run();
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // views of cards that are gone
         Look(act);

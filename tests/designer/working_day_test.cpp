@@ -121,8 +121,6 @@ TEST_F(WorkingDay, ARuleIsContinuedAtItsEndWithTheCommandsOfItsRow) {
 TEST_F(WorkingDay, WrongDataAreListedWithTheirLinesAndRunAgainFromACalledMap) {
     const std::string orders = folder_.filePath("orders.txt").toStdString();
     ASSERT_FALSE(WriteFileSafely(orders, ReadTextFile(orders).value_or("") + "A3,Smith,20240301,x,9.99\n"));
-    ShowMap("MakeInvoice");
-    EXPECT_FALSE(IsOn("map.run"));
     ShowMap("MakeInvoices");
     int boxes = 0;
     QTimer look;

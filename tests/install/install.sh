@@ -25,13 +25,17 @@ try() {
     rm -r own
 }
 
-# build_on PREFIX: the example of a program in C; the headers serve C++, too
+# build_on PREFIX: the examples in C, a program and a function for rules; the headers serve C++, too
 build_on() {
     cp -r "$1/share/doc/weftmaker/examples" "$work/own"
     cd "$work/own"
     "$1/bin/buildmap" orders/trade.qts orders/trade.xml MakeInvoices .
     cc -I"$1/include/weftmaker" c/orders.c -o own -L"$1/lib/weftmaker/bin" -lplatformapi -Wl,-rpath,"$1/lib/weftmaker/bin"
     ./own MakeInvoices.qmc | grep -x 'A1,SMITH.*'
+    cc -shared -fPIC -I"$1/include/weftmaker" c/functions.c -o "$1/lib/weftmaker/function_libs/mine.so"
+    sed -i 's/=UPPERCASE(Customer:OrderIn)/=mine->initials(Customer:OrderIn, OrderId:OrderIn)/' orders/trade.xml
+    "$1/bin/buildmap" orders/trade.qts orders/trade.xml MakeInvoices .
+    ./own MakeInvoices.qmc | grep -x 'A1,SA,.*'
     cd "$1/include/weftmaker"
     printf '#include "%s"\n' formats/calls/*.h maprun/*.h platform/platform.h | cc -I. -fsyntax-only -x c -
     shopt -s nullglob  # the designer is not built everywhere

@@ -170,6 +170,7 @@ TEST_F(GetAndPut, TellFailures) {
         std::string text;
     } cases[] = {
         {kObjectAdapter, "-fail -16", -16, "File read failed"},
+        {kObjectAdapter, "-fail -77", -77, "Unknown error code -77"},
         {kOldAdapter, "-fail -45", -45, "The old adapter fails as told."},
         {kOldAdapter, "-fail 1", 1, "The old adapter fails as told."},  // a warning
         {kObjectAdapter, "-server none", QPI_CONNECTION_FAILED, "OpenConnection couldn't open the connection."},
@@ -192,7 +193,7 @@ TEST_F(GetAndPut, TellFailures) {
 
     int32_t length = 0;
     void* block = RMGetDetails(table, RM_DETAILS_FAILURES, 5, &length);
-    EXPECT_EQ(length, 16 + 4 * 20) << "refused calls reach no adapter";
+    EXPECT_EQ(length, 16 + 5 * 20) << "refused calls reach no adapter";
     RMFreeDetails(block);
     EXPECT_EQ(RMGetDetails(table, 7, 5, &length), nullptr);
 }

@@ -112,7 +112,10 @@ void LinePlace::GoTo(quint64 line) {
         return StartOfLine(*file, line, work);
     }();
     if (!start) return Say(&view_, QString("The file has no line %1.").arg(line), "warning");
-    view_.Select(*start, *start);
+    // As a whole, so that the eye finds it; from its end, so that its beginning is in sight.
+    const QByteArray rest = file->Read(*start, std::min(file->Size(), *start + kPiece));
+    const qsizetype end = rest.indexOf('\n');
+    view_.Select(*start + quint64(end < 0 ? rest.size() : end), *start);
     view_.setFocus();
 }
 

@@ -4,12 +4,14 @@
 #include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
+#include <algorithm>
 #include <vector>
 
 #include "designer/model/debug/run_faults.h"
 #include "designer/model/rows/type_rows.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_calls.h"
+#include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 #include "formats/adapters.h"
 #include "host/blocks.h"
@@ -126,16 +128,14 @@ void NoteRun(CMapEditDoc& doc, MapNumber map) {
     KeepFaults(doc, map, {});
 }
 
-MapNumber LastRunOver(const CMapEditDoc& doc, MapNumber called) {
-    MapNumber last = MapNumber::None;
-    qint64 latest = 0;
-    for (const MapNumber map : doc.Source().Maps()) {
-        const qint64 begun = doc.property(BeginOfRun(map)).toLongLong();
-        if (begun <= latest || !doc.Calls().Reach(map).contains(called)) continue;
-        last = map;
-        latest = begun;
-    }
-    return last;
+MapNumber RunFor(const CMapEditDoc& doc, MapNumber called) {
+    QList<MapNumber> callers = doc.Source().Maps();
+    callers.removeIf(
+        [&](MapNumber map) { return !IsExecutable(doc.Source(), map) || !doc.Calls().Reach(map).contains(called); });
+    if (callers.isEmpty()) return MapNumber::None;
+    const auto begun = [&](MapNumber map) { return doc.property(BeginOfRun(map)).toLongLong(); };
+    const MapNumber last = *std::ranges::max_element(callers, {}, begun);
+    return callers.size() == 1 || begun(last) > 0 ? last : MapNumber::None;
 }
 
 QString WhyOld(const CMapEditDoc& doc, MapNumber map, qint64 modified) {

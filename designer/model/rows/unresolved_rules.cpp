@@ -4,6 +4,7 @@
 
 #include "designer/model/base/stretch.h"
 #include "designer/model/source/rules.h"
+#include "designer/model/text/rule_text.h"
 
 namespace weft::designer {
 namespace {
@@ -37,6 +38,10 @@ QString DropHomeless(const StoredSource& source, MapNumber map, const Rules& unr
     QList<int> places;
     for (const UnresolvedRule& rule : QList(renamed.values())) {
         const auto name = ObjectName::Of(rule.rule.object);
+        if (const QString reason = RuleScan::Of(rule.rule.text).reason; !reason.isEmpty()) {
+            drop(rule.place, reason);
+            continue;
+        }
         if (name && taken.contains(*name)) {
             drop(rule.place, hasRule.arg(rule.rule.object));
             continue;
@@ -60,6 +65,9 @@ Outcome ChangeUnresolved(CMapEditDoc& doc, MapNumber map, const QList<Unresolved
     *count = 0;
     for (const UnresolvedRule& rule : wanted) {
         if (!old.contains(rule.place)) continue;
+        // Nothing is built of it, so it may be half typed; exports take its "=" for granted.
+        const QString& text = rule.rule.text;
+        if (text != old[rule.place].rule.text && !text.startsWith('=')) return Refused("A rule begins with \"=\".");
         if (rule.rule.object != old[rule.place].rule.object) renamed[rule.place] = rule;
         *count += rules[rule.place].text != rule.rule.text;
         rules[rule.place].text = rule.rule.text;

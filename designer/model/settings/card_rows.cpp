@@ -385,8 +385,9 @@ QString WhyNotType(const TypeTree& tree, const QString& type) {
     const TypeId id = tree.Find(type);
     if (id == TypeId::None) {
         const QStringList meant = tree.Completed(type);
-        return meant.isEmpty() ? QString("The type tree has no such type.")
-                               : QString("Several types are called so: %1.").arg(meant.join(", "));
+        if (meant.isEmpty()) return QString("The type tree has no such type.");
+        return (meant.size() > 1 ? QString("Several types are called so: %1.") : QString("Its whole name is %1."))
+            .arg(meant.join(", "));
     }
     return tree.KindOf(id).typeClass == kClassCategory ? QString("A category cannot be read or written.") : QString();
 }
@@ -455,6 +456,7 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
     const auto follow = [&card, around](auto change) {
         const QString before = SchemaOf(card, around), location = card.metaData;
         change();
+        card.type = WholeType(card.type, card, around);
         if (card.metaData.isEmpty() || card.metaData == before) card.metaData = SchemaOf(card, around);
         FollowSchema(card, location, around);
     };
@@ -467,9 +469,7 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
         TextRow("type", "Type", "Names from the type up to the root.", card.type, kMostTable, SettingEditor::Picker);
     type.picker = "type";
     type.isReadOnly = isUpdating;
-    type.set = [follow, &card, around](const QVariant& value) {
-        follow([&] { card.type = WholeType(value.toString(), card, around); });
-    };
+    type.set = [follow, &card, around](const QVariant& value) { follow([&] { card.type = value.toString(); }); };
 
     const bool isWhole = !card.tree.isEmpty() && !card.type.isEmpty();
     if (!isWhole && !around.allowsUnfinished) {
@@ -575,7 +575,7 @@ void FitAdapter(CAdapter& adapter, Side side) {
 QString WhyNotCardName(const QString& name, const QStringList& takenNames) {
     if (name.isEmpty()) return QString("A name is missing.");
     if (name.size() > kMostNameLetters) return QString("The name is too long: 32 letters are the most.");
-    if (!IsNameInRules(name)) return QString("Rules could not name a card so.");
+    if (!IsNameInRules(name)) return QString("Rules would not read this as the name of a card.");
     return takenNames.contains(name) ? QString("Another card of the map has this name.") : QString();
 }
 

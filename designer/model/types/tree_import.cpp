@@ -22,12 +22,13 @@ struct Import {
     uint16_t errors = 0, warnings = 0;  ///< that the maker has counted
 };
 
-/// What the analysis finds names the line of the type itself.
-ScriptMessage FindingOf(const TreeMakerProgress& now, const QString& text) {
-    static const QRegularExpression kAtLine("^Line (\\d+): ");
+/// The list has columns for the line and for how grave it is. What the analysis finds names the line of the type
+/// itself.
+ScriptMessage MessageOf(const TreeMakerProgress& now, const QString& text, bool isError) {
+    static const QRegularExpression kAtLine("^(?:\\w+ \\d+, line|Line) (\\d+): ");
     const QRegularExpressionMatch place = kAtLine.match(text);
-    if (!place.hasMatch()) return {int(now.line), false, text};
-    return {place.captured(1).toInt(), false, text.mid(place.capturedLength())};
+    if (!place.hasMatch()) return {int(now.line), isError, text};
+    return {place.captured(1).toInt(), isError, text.mid(place.capturedLength())};
 }
 
 void Hear(const TreeMakerProgress* now, void* data) {
@@ -35,12 +36,12 @@ void Hear(const TreeMakerProgress* now, void* data) {
     const bool isCounted = now->errors != errors || now->warnings != warnings;
     const QString text = QString::fromUtf8(now->message).trimmed();
     if (now->message && !isCounted) {
-        result.messages.append(FindingOf(*now, text));
+        result.messages.append(MessageOf(*now, text, false));
         ++findings;
     } else if (now->message) {
         const bool isError = now->errors > errors;
         for (; findings > 0; --findings) result.messages[result.messages.size() - findings].isError = isError;
-        result.messages.append({int(now->line), isError, text});
+        result.messages.append(MessageOf(*now, text, isError));
     }
     errors = now->errors;
     warnings = now->warnings;

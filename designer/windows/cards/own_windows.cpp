@@ -1,8 +1,11 @@
 #include "designer/windows/cards/own_windows.h"
 
 #include <QApplication>
+#include <QDrag>
 #include <QDropEvent>
+#include <QKeyEvent>
 #include <QMainWindow>
+#include <QTimer>
 
 #include "designer/kit/own_window.h"
 #include "designer/kit/work_area.h"
@@ -57,6 +60,20 @@ class TornCards : public QObject {
     QMainWindow& main_;
 };
 
+class GivenUp : public QObject {
+  public:
+    bool Is() const { return is_; }
+
+  protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        is_ |= event->type() == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape;
+        return false;
+    }
+
+  private:
+    bool is_ = false;
+};
+
 }  // namespace
 
 void OpenOwnWindow(MapFocus& focus, QMainWindow& main, Side side, const QString& card, const QPoint* at) {
@@ -78,9 +95,12 @@ void TakeTornCards(MapFocus& focus, QMainWindow& main) {
     new TornCards(focus, main);
 }
 
-/// Who gives a drag up by Esc still holds the button.
-bool WasDroppedOutside() {
-    return QGuiApplication::mouseButtons() == Qt::NoButton && !QApplication::widgetAt(QCursor::pos());
+bool DragOutside(QDrag& drag) {
+    GivenUp givenUp;
+    // A drag hears keys before all who listened when it began.
+    QTimer::singleShot(0, &givenUp, [&givenUp] { qApp->installEventFilter(&givenUp); });
+    const bool isTaken = drag.exec(Qt::CopyAction) != Qt::IgnoreAction;
+    return !isTaken && !givenUp.Is() && !QApplication::widgetAt(QCursor::pos());
 }
 
 }  // namespace weft::designer

@@ -3,6 +3,7 @@
 
 #include "designer/model/source/map_focus.h"
 
+class QDrag;
 class QMainWindow;
 
 namespace weft::designer {
@@ -11,7 +12,7 @@ namespace weft::designer {
 void OpenOwnWindow(MapFocus&, QMainWindow&, Side, const QString& card, const QPoint* at = nullptr);
 /// Cards that are dragged by their titles or from the navigator onto the ground of the middle open there.
 void TakeTornCards(MapFocus&, QMainWindow&);
-/// After a drag that nobody took: whether the card was let go outside the designer's windows, where it opens, too.
-bool WasDroppedOutside();
+/// Drags a card. True when it was let go outside the designer's windows, where it opens, too.
+bool DragOutside(QDrag&);
 
 }  // namespace weft::designer

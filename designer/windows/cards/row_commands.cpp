@@ -84,13 +84,7 @@ void GoToMap(MapFocus& focus, QWidget* parent) {
         if (!action) return;
         chosen = action->text();
     }
-    // With a card, as the keys go there: the view that had them is gone with its map.
-    MapPlace there{.source = source, .maps = {source->Source().Find(chosen)}};
-    if (const QStringList cards = source->Source().CardNames(there.Map(), Side::Output); !cards.isEmpty()) {
-        there.side = Side::Output;
-        there.cards = {cards.front()};
-    }
-    focus.Ask(there);
+    focus.Ask(BeginningOf(*source, source->Source().Find(chosen)));
 }
 
 /// Those that the rule calls and that are not in the source.
@@ -140,11 +134,13 @@ void Remove(MapFocus& focus, QWidget*) {
 }
 
 /// Of either side.
-ObjectView* Objects() {
-    return dynamic_cast<ObjectView*>(EditTarget::Of(QApplication::focusWidget()));
+ObjectView* Objects(const MapFocus& focus) {
+    auto* const view = dynamic_cast<ObjectView*>(EditTarget::Of(QApplication::focusWidget()));
+    return view ? view : View(focus);
 }
-QString WhyNoObject(const MapFocus&) {
-    return Objects() && Objects()->currentIndex().isValid() ? QString() : QString("Select an object of a card.");
+QString WhyNoObject(const MapFocus& focus) {
+    const ObjectView* const view = Objects(focus);
+    return view && view->currentIndex().isValid() ? QString() : QString("Select an object of a card.");
 }
 QString WhyNoType(const MapFocus& focus) {
     return focus.Place().object.isEmpty() ? WhyNoObject(focus) : QString();
@@ -172,7 +168,7 @@ void OpenTypeDesigner(MapFocus& focus, QWidget* parent) {
     if (!WhyMissing(OutsideProgram::TypeTreeDesigner).isEmpty()) return void(Tell(parent, Refused(HowToChange(path))));
     const auto tree = TypeTrees::Instance().Open(path);
     const auto name = ObjectName::Of(place.object);
-    const TypeId type = name ? TypeOf(*tree, tree->Find(card->type), *name).type : Objects()->UnnamedType();
+    const TypeId type = name ? TypeOf(*tree, tree->Find(card->type), *name).type : Objects(focus)->UnnamedType();
     Tell(parent, Start(OutsideProgram::TypeTreeDesigner, {path, QString::number(quint16(type))}));
 }
 
@@ -184,11 +180,11 @@ void ShowAttributes(MapFocus&, QWidget* parent) {
     dock->raise();
 }
 
-void OpenAll(MapFocus&, QWidget*) {
-    Objects()->OpenAll(Objects()->currentIndex());
+void OpenAll(MapFocus& focus, QWidget*) {
+    Objects(focus)->OpenAll(Objects(focus)->currentIndex());
 }
-void CloseAll(MapFocus&, QWidget*) {
-    Objects()->CloseAll(Objects()->currentIndex());
+void CloseAll(MapFocus& focus, QWidget*) {
+    Objects(focus)->CloseAll(Objects(focus)->currentIndex());
 }
 
 constexpr Command kCommands[] = {

@@ -13,6 +13,7 @@
 #include "designer/kit/ask.h"
 #include "designer/kit/hint_line.h"
 #include "designer/kit/long_work_dialog.h"
+#include "designer/kit/plain_tip.h"
 #include "designer/kit/theme.h"
 #include "designer/kit/window_place.h"
 #include "designer/model/settings/workspace.h"
@@ -59,6 +60,7 @@ class ImportDialog : public QDialog {
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
         connect(import_, &QPushButton::clicked, this, [this] { Import(); });
         connect(script_, &QLineEdit::textChanged, this, [this] {
+            messages_->clear();  // they are of another script
             if (!isTreeNamed_) tree_->setText(BesideScript());
             Check();
         });
@@ -127,7 +129,7 @@ class ImportDialog : public QDialog {
             line->setIcon(0, Icon(message.isError ? "error" : "warning"));
             line->setText(0, message.line > 0 ? QString::number(message.line) : QString());
             line->setText(1, message.text);
-            line->setToolTip(1, message.text);
+            line->setToolTip(1, PlainTip(message.text));
         }
         messages_->resizeColumnToContents(0);
         Check();

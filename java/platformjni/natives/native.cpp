@@ -14,8 +14,8 @@ void ThrowPlain(JNIEnv* env, const char* text) {
 
 void QjpiThrowJavaException(JNIEnv* env, const CQpiException& exception, std::string_view why) {
     constexpr const char* kClass = "com/korvane/skyloom/vrx/vrxpi/MException";
-    const std::string message = std::string(why.empty() ? exception.GetText() : why) + " - Native function: " +
-                                std::string(TextView(exception.GetFunc()));
+    const std::string message = std::string(why.empty() ? exception.GetText() : why) +
+                                " - Native function: " + std::string(TextView(exception.GetFunc()));
     try {
         JavaFrame java(env, qjpiFindClass);
         const jobject thrown = java.New(java.Class(kClass), "(Ljava/lang/String;I)V", message, jint(exception.GetRC()));

@@ -1,0 +1,134 @@
+#include "maprun/card_opening.h"
+
+#include <algorithm>
+
+#include "formats/adapters.h"
+#include "host/foreign_file.h"
+#include "host/links.h"
+#include "host/own_files.h"
+#include "host/writers_turn.h"
+#include "maprun/host_calls.h"
+#include "maprun/run_names.h"
+
+namespace weft::maprun {
+namespace {
+
+/// Whoever opens a card's file goes on with the name that was found.
+void TakeFoundName(RunCard& card, const PathArg& path) {
+    if (std::string found = ResolvePath(path); found != NativePath(path)) card.text = std::move(found);
+}
+
+/// The new data of a card, under the name that they have already or a new one.
+File CreateBeside(const RunCall& call, const MapRun& map, RunCard& card) {
+    const PathArg path = Exactly(card.text);
+    if (!card.shadow.empty()) {
+        File shadow = File::CreateLike(card.shadow, path);
+        if (shadow.Error() == std::errc::file_exists) shadow = File(card.shadow, FileMode::Create);
+        return shadow;
+    }
+    const std::string folder(SplitPath(std::string_view(card.text)).folder);
+    for (uint32_t attempt = 0;; ++attempt) {
+        const std::string name = folder + ShadowName(call, map, card, attempt);
+        File shadow = File::CreateLike(name, path);
+        if (shadow) card.shadow = name;
+        if (shadow.Error() != std::errc::file_exists) return shadow;
+    }
+}
+
+}  // namespace
+
+std::error_code OpenSource(RunCall& call, MapRun& map, RunCard& card, int32_t option,
+                           std::unique_ptr<CardFile>& bytes) {
+    const PathArg path = call.TextsAreFinal() ? Exactly(card.text) : PathArg(card.text);
+    const std::optional<FileInfo> info = GetFileInfo(path);
+    card.source.reset();
+    if (!info) return make_error_code(std::errc::no_such_file_or_directory);
+    if (info->isFolder) return make_error_code(std::errc::is_a_directory);
+    TakeFoundName(card, path);
+    uint64_t end = UINT64_MAX;
+    const auto note = [&](const File& file) {
+        card.source = file.State();
+        // What came to lie behind what is read is a change.
+        if (card.source) card.source->size = std::min(card.source->size, end);
+        TellOpened(call, map, card);
+    };
+    if (option == ENV_OPEN_SHARED) {
+        // Who wants to wait longer says so.
+        const std::chrono::seconds patience = card.retry.attempts == 0 ? kPatienceWithWriters : std::chrono::seconds(0);
+        File file;
+        std::error_code error;
+        if (card.hasArrived) {
+            file = OpenForeignFile(card.text, patience, error);
+        } else if (info->isDevice) {
+            File passed = NamelessFile();
+            if (!passed) return passed.Error();
+            return Use(File(path, FileMode::Read), bytes, std::move(passed));
+        } else {
+            file = OpenBetweenAppends(path, patience, end, error);
+        }
+        if (error) return error;
+        note(file);
+        bytes = std::make_unique<DiskFile>(std::move(file), File(), end);
+        return {};
+    }
+    if (card.hasArrived && IsLink(path)) return make_error_code(std::errc::permission_denied);
+    if (info->isReadOnly) return make_error_code(std::errc::permission_denied);
+    // Nothing can take the place of a device.
+    if (info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
+    constexpr std::chrono::seconds kPatience(10);
+    std::error_code error;
+    const auto turn = std::make_shared<WritersTurn>(FollowLinks(ResolvePath(path), error), kPatience);
+    if (!error) card.held = turn->Open(error);
+    if (error) return error;
+    card.turn = turn;
+    note(card.held);
+    // Rules change a copy.
+    File copy = CreateBeside(call, map, card);
+    if (!copy) return copy.Error();
+    if (const std::error_code error = CopyContent(card.held, copy)) return error;
+    if (!copy.Seek(0)) return copy.Error();
+    return Use(std::move(copy), bytes);
+}
+
+std::error_code OpenTarget(const RunCall& call, const MapRun& map, RunCard& card, std::unique_ptr<CardFile>& bytes) {
+    TakeFoundName(card, Exactly(card.text));
+    const PathArg path = Exactly(card.text);
+    const std::optional<FileInfo> info = GetFileInfo(path);
+    if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
+    if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
+    // Nothing can take the place of a device.
+    if (info && info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
+    // What is appended has a name, by which whoever finds a part of it knows the rest.
+    if (card.shadow.empty() && !card.appends) {
+        card.held = File::CreateNameless(SplitPath(std::string_view(card.text)).folder, path);
+        File shadow = card.held ? File(card.held.Path(), FileMode::Create) : File();
+        if (shadow) card.shadow = card.held.Path();
+        if (shadow) return Use(std::move(shadow), bytes);
+        card.held = File();
+    }
+    File shadow = CreateBeside(call, map, card);
+    // A file may be writable in a folder that is not; it gets the new data in the end.
+    if (!shadow && info && shadow.Error() == std::errc::permission_denied) {
+        shadow = File::CreateUnique(TemporaryFolder(), "Qil_", ".tmp");
+        if (shadow) card.shadow = shadow.Path();
+    }
+    return Use(std::move(shadow), bytes);
+}
+
+bool OpenPlayback(const RunCall& call, MapRun& map, RunCard& card, std::unique_ptr<CardFile>& bytes) {
+    const DataPlace place = PlaceOfData(card.adapter);
+    DumpExit& dump = *call.dump;
+    if (place == DataPlace::Memory || place == DataPlace::PartOfFile) return false;
+    if (!dump.PlaysBack()) {
+        if (card.input && place == DataPlace::File) dump.KeepInput(map.dump, card.text);
+        return false;
+    }
+    if (!card.input) {
+        card.text = dump.NameForOutput(map.dump);
+        return !Use(File(card.text, FileMode::Create), bytes);
+    }
+    const std::optional<std::string> recorded = dump.FindInput(map.dump);
+    return recorded && !Use(File(*recorded, FileMode::Read), bytes);
+}
+
+}  // namespace weft::maprun

@@ -1,0 +1,20 @@
+// Opening the file of a card: a source as it is now, which the run goes on with whatever has its name later, and for a
+// target a new file that takes its place when the run is settled.
+
+#pragma once
+
+#include <memory>
+#include <system_error>
+
+#include "maprun/open_file.h"
+
+namespace weft::maprun {
+
+std::error_code OpenSource(RunCall& call, MapRun& map, RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes);
+std::error_code OpenTarget(const RunCall& call, const MapRun& map, RunCard& card, std::unique_ptr<CardFile>& bytes);
+
+/// Of a run that is recorded: keeps what the card is about to read. Of one that is played back: puts what was kept in
+/// its place. True when that is so.
+bool OpenPlayback(const RunCall& call, MapRun& map, RunCard& card, std::unique_ptr<CardFile>& bytes);
+
+}  // namespace weft::maprun

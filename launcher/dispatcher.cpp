@@ -153,7 +153,7 @@ bool Dispatcher::HasRoom(const Watch& watch) const {
     const uint16_t own = watch.Definition().mostRuns;
     if (watch.SharesWorkFiles() && watch.running != 0) return false;
     if (own != 0) return watch.running < own;
-    return Running() < mostRuns_ && watch.running < services_.settings.mostRunsOfWatch;
+    return Running() < mostRuns_ + resting_ && watch.running < services_.settings.mostRunsOfWatch;
 }
 
 bool Dispatcher::Look(Watch& watch, int64_t now, std::optional<int64_t>& next) {
@@ -315,6 +315,15 @@ bool Dispatcher::MayBegin(const WaitingRun& run) const {
 
 bool Dispatcher::GoesOn(const WaitingRun& run) const {
     return MayBegin(run) && !(isPaused_ && services_.settings.endsRetriesOnPause);
+}
+
+void Dispatcher::Rests(bool rests) {
+    if (!rests) {
+        --resting_;
+        return;
+    }
+    ++resting_;
+    Wake();
 }
 
 bool Dispatcher::Wait(const WaitingRun& run, std::chrono::milliseconds time) const {

@@ -52,6 +52,7 @@ class Dispatcher : public RunControl {
 
     bool MayBegin(const WaitingRun& run) const override;
     bool GoesOn(const WaitingRun& run) const override;
+    void Rests(bool rests) override;
     bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const override;
 
   private:
@@ -84,6 +85,7 @@ class Dispatcher : public RunControl {
     std::atomic<bool> isClosed_ = false, isFinishing_ = false, isPaused_ = false;
     std::atomic<int64_t> complete_ = 0;  ///< runs of all watches that only wait for their turn
     std::atomic<int32_t> instances_ = 0;
+    std::atomic<uint32_t> resting_ = 0;  ///< of the runs
     mutable Event finishes_, closed_;
 
     std::mutex starts_;        ///< before all others; whoever pauses or closes finds each started run counted

@@ -45,6 +45,7 @@ TriggeredRun::TriggeredRun(const RunServices& services, Watch& watch, std::uniqu
 }
 
 TriggeredRun::~TriggeredRun() {
+    Rest(false);
     if (!waiting_) return;  // the next attempt has them
     for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
         const WaitingInput& input = waiting_->inputs[i];
@@ -74,7 +75,12 @@ std::unique_ptr<WaitingRun> TriggeredRun::Run() {
     return isTriedAgain ? std::move(waiting_) : nullptr;
 }
 
+void TriggeredRun::Rest(bool rests) {
+    if (isResting_.exchange(rests) != rests) services_.control.Rests(rests);
+}
+
 void TriggeredRun::Waits(std::chrono::seconds time, const std::string& why) {
+    Rest(true);
     if (std::exchange(waitsFor_, why) != why) services_.summary.RunWaits(record_, time, why);
 }
 
@@ -155,6 +161,7 @@ RunHost TriggeredRun::Host() {
     };
     host.at = [](void* user, int32_t phase, uint16_t card, const char* name) {
         TriggeredRun& run = Self(user);
+        run.Rest(false);
         if (phase == HOST_AT_END) {
             if (run.faultReport_ && run.entered_.size() == 1) run.faultReport_->CleansUp();
             return;

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <memory>
 
@@ -28,6 +29,8 @@ class RunControl {
     virtual bool GoesOn(const WaitingRun& run) const = 0;
     /// False when a stop ended the wait.
     virtual bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const = 0;
+    /// A run waits for a server or a file, or no longer: meanwhile other maps have its place.
+    virtual void Rests(bool rests) = 0;
 };
 
 /// What all runs share.
@@ -37,7 +40,7 @@ struct RunServices {
     ResourceEntries& entries;
     Statistics& statistics;
     SummaryLog& summary;
-    const RunControl& control;
+    RunControl& control;
 };
 
 class TriggeredRun {
@@ -57,6 +60,7 @@ class TriggeredRun {
     uint16_t CallMap();
     void TakeInputs();
     void Waits(std::chrono::seconds time, const std::string& why);
+    void Rest(bool rests);
     void RemoveEarlierBackups();
     bool WaitForNextAttempt();
     bool IsTaken();
@@ -92,7 +96,8 @@ class TriggeredRun {
     };
     std::vector<Entered> entered_;  ///< this run and, below each other, the maps that rules run
     bool hasInputs_ = false, hasBegun_ = false, hasEnded_ = false;
-    std::string waitsFor_;    ///< why the attempt before failed, as it was told last
+    std::string waitsFor_;  ///< why the attempt before failed, as it was told last
+    std::atomic<bool> isResting_ = false;
     bool isGivenUp_ = false;  ///< a stop came first; what has arrived stays for the next start
 };
 

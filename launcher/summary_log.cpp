@@ -431,8 +431,8 @@ void SummaryLog::RunEnds(const RunRecord& run) {
                      CardType(card.wIOType), InOneLine(watch.ShownCard(i, TextView(card.szFileName))));
     }
     std::istringstream reasons(run.trouble);
-    for (std::string reason; std::getline(reasons, reason);)
-        if (!reason.empty()) text += "\t" + InOneLine(reason) + std::string(kEnd);
+    for (std::string reason; std::getline(reasons >> std::ws, reason);)
+        text += "\t" + InOneLine(reason) + std::string(kEnd);
     for (const std::string& file : run.backups) text += Line("LnchLogMapKept", InOneLine(file));
     if (!run.succeeded) text += FateOfFetched(run);
     for (const std::string& file : run.left) text += Line("LnchLogMapLeft", InOneLine(file));

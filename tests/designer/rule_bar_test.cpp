@@ -312,7 +312,7 @@ TEST_F(RuleBarTest, TellsWhatARuleRefersTo) {
               "Lost: The map source has no map Lost.\n"
               "MakeInvoices: OrdersIn\n"
               "OrderIn: Class\n"
-              "ABS: Argument 1: number\n"
+              "ABS: The number without its sign.\n"
               "Quantity:OrderIn: Class\n"
               "Gone:OrderIn: trade.qtt has no type for Gone:OrderIn.");
 }

@@ -533,6 +533,27 @@ TEST_F(Launched, ManyFilesOfOneMapLeaveRoomForOthers) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, ARunThatWaitsLeavesItsPlaceToOtherMaps) {
+    settings = "MaxThreads=1\n";
+    others = {watch};
+    Write("Pair.qmc", CompiledPair());
+    watch.map = Path("Pair.qmc");
+    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.isInput = true, .text = "right", .retryCount = 60, .retryInterval = 1},
+                   {.text = "out/*.pair"}};
+    Write("right", "b\n");
+    File right(Path("right"), FileMode::ReadWrite, FileLock::Exclusive);
+    Drop("in/a.l", "a\n");
+    Start();
+    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("MAP WAITS") != std::string::npos; }));
+    Drop("in/a.txt", "A1,3,12.25\n");
+    EXPECT_TRUE(Comes("out/a.inv"));
+    EXPECT_FALSE(FileExists(Path("out/a.pair")));
+    right.Close();
+    EXPECT_TRUE(Comes("out/a.pair"));
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, SlowClientsHoldNobodyUp) {
     Start();
     Socket silent = Connect("monitor");

@@ -52,10 +52,16 @@ ObjectReader::ObjectReader(ServiceTable& services, const TypeModel& model, const
 
 // ------------------------------------------------------------------------------------------------------------ objects
 
+void ObjectReader::RefuseType(uint16_t type) {
+    constexpr size_t kMostLevels = 255;  // of objects, which count them in a byte
+    if (Open().size() > kMostLevels)
+        throw ParseFailure{kTypeHasErrors, FormatTemplate("More than %d objects lie within each other.", kMostLevels)};
+    throw ParseFailure{kTypeHasErrors, FormatTemplate("Type %d is not taken here.", type)};
+}
+
 void ObjectReader::Begin(OpenNode& node) {
     if (node.node->isPartitioned) return;
-    if (services_.beginObject(&services_, node.node->type, node.begin, 0) == 0)
-        throw ParseFailure{kTypeHasErrors, FormatTemplate("Type %d is not taken here.", node.node->type)};
+    if (services_.beginObject(&services_, node.node->type, node.begin, 0) == 0) RefuseType(node.node->type);
 }
 
 /// Opens what leads to the match but the last `without` parts of the way, and closes what it does not go through.
@@ -204,8 +210,7 @@ void ObjectReader::HandOver(OpenNode& item, std::string_view value, Extent exten
     const auto length = static_cast<uint32_t>(value.size());
     item.begin = extent.begin;
     if (item.fault == 0 && isThere && item.note.empty()) {
-        if (services_.addItem(&services_, type, value.data(), extent.begin, length) == 0)
-            throw ParseFailure{kTypeHasErrors, FormatTemplate("Type %d is not taken here.", type)};
+        if (services_.addItem(&services_, type, value.data(), extent.begin, length) == 0) RefuseType(type);
         if (watcher_) {
             const size_t size = Open().size();
             watcher_->Object(*item.node, size > 1 ? Open()[size - 2].node : nullptr, size - 1, extent);

@@ -73,6 +73,7 @@ class ObjectReader : public DocumentEvents {
 
     // Objects.
     void Enter(const Match& match, uint32_t begin, size_t without = 0);
+    [[noreturn]] void RefuseType(uint16_t type);
     void Begin(OpenNode& node);
     void Close(uint32_t end);
     void CloseTo(size_t size);

@@ -46,16 +46,20 @@ bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std
 
 void Remarks::Add(Kind kind, std::string_view what, std::string_view why) {
     const std::lock_guard guard(lock_);
+    isEmpty_ = false;
     AddTo(Of(kind), what, why, 1);
 }
 
 void Remarks::AddUnnamed(Kind kind, uint64_t count) {
     const std::lock_guard guard(lock_);
+    isEmpty_ = false;
     Of(kind).count += count;
 }
 
 void Remarks::Add(const Remarks& others, std::string_view origin) {
+    if (others.isEmpty_) return;
     const std::scoped_lock guard(lock_, others.lock_);
+    isEmpty_ = false;
     for (size_t kind = 0; kind < lists_.size(); ++kind) {
         const List& from = others.lists_[kind];
         uint64_t kept = 0;
@@ -80,20 +84,25 @@ void Remarks::AddTo(List& list, std::string_view what, std::string_view why, uin
 }
 
 void Remarks::Clear() {
+    if (isEmpty_) return;
     const std::lock_guard guard(lock_);
     for (List& list : lists_) list = {};
+    isEmpty_ = true;
 }
 void Remarks::Clear(Kind kind) {
+    if (isEmpty_) return;
     const std::lock_guard guard(lock_);
     Of(kind) = {};
 }
 
 uint64_t Remarks::Losses() const {
+    if (isEmpty_) return 0;
     const std::lock_guard guard(lock_);
     return lists_[static_cast<size_t>(Kind::Value)].count + lists_[static_cast<size_t>(Kind::Loss)].count;
 }
 
 std::vector<std::string> Remarks::Lines() const {
+    if (isEmpty_) return {};
     const std::lock_guard guard(lock_);
     std::vector<std::string> lines;
     uint64_t more = 0;

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -28,8 +29,8 @@ namespace weft {
 void TellLoss(std::string_view what, std::string_view why = {});
 void TellRemark(std::string_view what, std::string_view why = {});
 
-/// Waits before the next attempt at what failed for a passing reason. False, and soon, when there is to be none: `goesOn`
-/// is asked as well as the program and whoever hears the remarks.
+/// Waits before the next attempt at what failed for a passing reason. False, and soon, when there is to be none:
+/// `goesOn` is asked as well as the program and whoever hears the remarks.
 bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn = {});
 
 /// A file of several that an adapter gives as one source.
@@ -48,7 +49,7 @@ class Remarks {
 
     Remarks() = default;
     /// Before any thread tells something.
-    Remarks(Remarks&& other) noexcept : lists_(std::move(other.lists_)) {}
+    Remarks(Remarks&& other) noexcept : lists_(std::move(other.lists_)), isEmpty_(other.isEmpty_.load()) {}
 
     void Add(Kind kind, std::string_view what, std::string_view why = {});
     /// As many as that, of which nothing else is known.
@@ -85,6 +86,8 @@ class Remarks {
 
     mutable std::mutex lock_;
     std::array<List, 3> lists_;  ///< by kind
+    /// Nearly always, and small runs ask many times: that needs no lock. Changes under it.
+    std::atomic<bool> isEmpty_ = true;
 };
 
 /// What the calling thread tells goes there while this lives; null: nobody hears it.

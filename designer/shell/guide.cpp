@@ -4,7 +4,9 @@
 #include <QDialog>
 #include <QDir>
 #include <QFileInfo>
+#include <QImage>
 #include <QPushButton>
+#include <QTextBlock>
 #include <QTextBrowser>
 #include <QVBoxLayout>
 
@@ -27,6 +29,18 @@ QString Find(const char* page) {
     return {};
 }
 
+class Pages : public QTextBrowser {
+  protected:
+    /// Pictures are as wide as the text at most.
+    QVariant loadResource(int type, const QUrl& name) override {
+        const QVariant resource = QTextBrowser::loadResource(type, name);
+        const QImage picture =
+            type == QTextDocument::ImageResource ? QImage::fromData(resource.toByteArray()) : QImage();
+        const int widest = viewport()->width() - 2 * measure::kEdge;
+        return picture.width() > widest ? picture.scaledToWidth(widest, Qt::SmoothTransformation) : resource;
+    }
+};
+
 /// Modeless: people read and work at the same time.
 void Show(const char* page, QWidget* window) {
     const QString path = Find(page);
@@ -36,22 +50,22 @@ void Show(const char* page, QWidget* window) {
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     auto* const parts = new QVBoxLayout(dialog);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
-    auto* const pages = new QTextBrowser;
+    auto* const pages = new Pages;
     pages->setOpenExternalLinks(true);
     auto* const back = new QPushButton("&Back");
     back->setEnabled(false);
     QObject::connect(pages, &QTextBrowser::backwardAvailable, back, &QPushButton::setEnabled);
     QObject::connect(back, &QPushButton::clicked, pages, &QTextBrowser::backward);
     QObject::connect(pages, &QTextBrowser::sourceChanged, dialog,
-                     [dialog](const QUrl& page) { dialog->setWindowTitle(QFileInfo(page.path()).fileName()); });
+                     [dialog, pages] { dialog->setWindowTitle(pages->document()->firstBlock().text()); });
     parts->addWidget(back, 0, Qt::AlignLeft);
     parts->addWidget(pages, 1);
-    pages->setSource(QUrl::fromLocalFile(path));
-    pages->setFocus();
     constexpr QSize kFirstSize(820, 640);
     dialog->resize(kFirstSize);
     KeepPlace(dialog, "guide");
     dialog->show();
+    pages->setSource(QUrl::fromLocalFile(path));
+    pages->setFocus();
 }
 
 template <const char* kPage>

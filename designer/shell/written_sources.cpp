@@ -37,7 +37,7 @@ bool ReadOne(MapFocus& focus, CMapEditDoc& source, QWidget* parent) {
             "Another program has written %1, and you have edits that are not saved. Go on with your edits, or lose "
             "them and read the file?");
         const std::optional<bool> isOwn =
-            ChooseWay(parent, question.arg(source.Name()), QString("Keep my edits"), QString("Read the file"));
+            ChooseWay(parent, question.arg(source.Name()), QString("&Keep my edits"), QString("&Read the file"));
         if (!isOwn) return false;
         if (*isOwn) {
             source.setProperty(kOwnEdits, written);

@@ -15,7 +15,7 @@
 struct ServiceTable;
 
 typedef struct EXITPARAM {
-    uint32_t dwSize;         /* EXITPARAM_SIZE, or EXITPARAM_BASE_SIZE from a caller of the old form */
+    uint32_t dwSize;         /* EXITPARAM_SIZE; adapters take EXITPARAM_BASE_SIZE, too */
     uint32_t dwToLen;        /* bytes at lpDataToApp; from the engine 256 more, which the run library may fill */
     uint32_t dwFromLen;      /* bytes at lpDataFromApp */
     uintptr_t dwMapInstance; /* number of the map instance; for an unload notice the loaded map */

@@ -202,7 +202,7 @@ TEST_P(Databases, OptionsAddToWhatTheMapKnows) {
     EXPECT_EQ(code_, 0) << told;
     EXPECT_EQ(Sql("select * from orders union all select * from copies"), "1|Smith|Sons\n1|Smith|Sons\n");
     const std::string log = Read(std::string(SplitPath(std::string_view(database)).base) + ".log");
-    EXPECT_NE(log.find("shop.qdq:shop -TABLE copies"), log.npos) << log;
+    EXPECT_NE(log.find("shop.qdq:shop:orders -TABLE copies"), log.npos) << log;
     told = Start({WEFT_LUMO, files, "-IADB1", all + "-QUERY 'select id, name from orders -- all of them'"});
     EXPECT_EQ(code_, 0) << told;
     EXPECT_EQ(Read("Got.txt"), Read("Given.txt"));

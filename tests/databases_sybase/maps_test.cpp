@@ -73,20 +73,7 @@ TEST_F(SybaseShop, NumbersAreRoundedAndNotCut) {
 
 /// Source and target share a session, whose commits come while rows still wait.
 TEST_F(SybaseShop, RowsWaitWhileOthersAreCommitted) {
-    Rows({"Id", "Note"});
-    Sql("create table orders (id int, note text); create table copies (id int, note text);"
-        "with recursive n(i) as (select 1 union all select i + 1 from n where i < 500) insert into orders select i, "
-        "'note ' || i from n");
-    Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");
-    CardOf source = Query("all");
-    const auto edit = source.edit;
-    source.edit = [&](SourceCard& card) {
-        edit(card);
-        card.bIntegralMode = 0;
-        card.dwFetchUnit = 30;
-    };
-    EXPECT_EQ(Copy(source, Table("copies", "-CSTMT 10")), "") << CutText(Read("trace.txt"), 5000);
-    EXPECT_EQ(Sql("select count(*), min(id), max(id), count(distinct note) from copies"), "500|1|500|500\n");
+    CopyRowsThatWaitWhileOthersAreCommitted();
 }
 
 TEST_F(SybaseShop, ProceduresTakeAndGiveValues) {

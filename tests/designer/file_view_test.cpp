@@ -7,6 +7,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
+#include <QProcess>
 #include <QScrollBar>
 #include <QTabWidget>
 #include <QTextDocument>
@@ -332,6 +333,19 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     Do("map.run");
     EXPECT_TRUE(QTest::qWaitFor([&] { return tabs->count() == count + 1; }, 20'000));
     EXPECT_EQ(Text(Page("XML log")), "<log><run>");
+}
+
+TEST_F(ResultsTest, ShowDataOfAHostInItsLetters) {
+    const QString formats = QString(ORDERS) + "/../formats/";
+    ASSERT_EQ(QProcess::execute(BUILDMAP, {formats + "host.qts", formats + "host.xml", "CopyHost", folder_.path()}), 0);
+    ASSERT_TRUE(QFile::copy(formats + "customers.dat", folder_.filePath("customers.dat")));
+    ShowOrders();
+    QString why;
+    CMapEditDoc* const host = window_.Focus().Sources().Open(folder_.filePath("CopyHost.qms"), &why);
+    ASSERT_TRUE(host) << why.toStdString();
+    ASSERT_TRUE(window_.Focus().Ask({.source = host, .maps = {host->CurrentMap()}}));
+    Do("map.results");
+    EXPECT_EQ(Text(Page("Customers")).substr(0, 17), "000001J\xC3\xB6rg Smith");
 }
 
 TEST_F(FileViewTest, ReadsXmlAsFarAsItIsLookedAt) {

@@ -42,10 +42,6 @@ bool IsFixed(const ComponentRecord& component) {
     return component.maximum != 0 && component.maximum == component.minimum;
 }
 
-bool IsDelimited(const TypeRecord& type) {
-    return type.IsGroup() && type.format.Has(Format::Delimited);
-}
-
 bool IsSame(const SyntaxObject& a, const SyntaxObject& b) {
     return a.value != 0 && a.value == b.value && a.flags.IsVariable() == b.flags.IsVariable();
 }
@@ -158,7 +154,7 @@ class Reader {
     bool IsRepeatable(uint16_t type) {
         const TypeRecord& record = tree_.types[type];
         if (IsBounded(type)) return true;
-        if (!record.IsGroup() || record.IsCategory() || IsDelimited(record)) return false;
+        if (!record.IsGroup() || record.IsCategory() || record.IsDelimited()) return false;
         return AllOf(PartitionsOf(type),
                      [&](uint16_t partition) { return IsBounded(partition) || DoPartsEndBefore(partition, type); });
     }
@@ -257,7 +253,7 @@ class Reader {
             }
             return true;
         }
-        const bool endsWithDelimiter = IsDelimited(record) && group->marks.Has(GroupMark::Postfix);
+        const bool endsWithDelimiter = record.IsDelimited() && group->marks.Has(GroupMark::Postfix);
         return (endsWithDelimiter && IsFixed(Component(components.back()))) ||
                IsComponentBounded(components, components.size() - 1);
     }
@@ -492,7 +488,7 @@ class GroupCheck {
         if (properties_.marks.Has(GroupMark::Choice)) return CheckChoice(index);
         if (properties_.marks.Has(GroupMark::Unordered)) return CheckUnordered(index);
         if (record_.format.Has(Format::Fixed)) return CheckFixed(index);
-        if (!IsDelimited(record_)) return CheckImplicit(index);
+        if (!record_.IsDelimited()) return CheckImplicit(index);
         return properties_.marks.Has(GroupMark::PlaceHolder) ? CheckExplicit(index) : CheckDelimited(index);
     }
 
@@ -510,7 +506,7 @@ class GroupCheck {
             Expect(index, other, [&](uint16_t candidate) { return reader_.CanTell(type, candidate); });
             if (StopsSearch(other)) break;
         }
-        if (IsDelimited(record_)) return Mark(index);
+        if (record_.IsDelimited()) return Mark(index);
         if (reported_.size() == foundBefore) Mark(index);
         if (reader_.IsBounded(type)) return;
         for (size_t other = 0; other < components_.size(); ++other) {
@@ -554,7 +550,7 @@ class GroupCheck {
         }
         const SyntaxObject* terminator = CheckTerminator(component.type);
         const GroupRecord* inner = tree_.GroupOf(component.type);
-        const bool isImplicit = IsDelimited(type) && inner && !inner->marks.Has(GroupMark::PlaceHolder);
+        const bool isImplicit = type.IsDelimited() && inner && !inner->marks.Has(GroupMark::PlaceHolder);
         if (!terminator && isImplicit && IsSame(inner->delimiter, properties_.delimiter)) {
             const std::string name = ReversePathName(tree_, group_);
             analysis_.Warning(kSharesDelimiter, {group_, component.type}, index + 1, name, index + 1);
@@ -566,7 +562,7 @@ class GroupCheck {
         CheckTerminator(component.type);
         const GroupRecord* inner = tree_.GroupOf(component.type);
         const bool sharesDelimiter =
-            inner && IsDelimited(tree_.types[component.type]) && IsSame(inner->delimiter, properties_.delimiter);
+            inner && tree_.types[component.type].IsDelimited() && IsSame(inner->delimiter, properties_.delimiter);
         if (sharesDelimiter && !reader_.IsBounded(component.type)) {
             analysis_.Warning(kSharesDelimiterUnbounded, {group_, component.type}, index + 1);
         }
@@ -622,7 +618,7 @@ class GroupCheck {
     /// The group's terminator must not look like a delimiter inside its last components.
     void CheckEnd() {
         const SyntaxRecord* syntax = tree_.SyntaxOf(group_);
-        const bool endsWithDelimiter = IsDelimited(record_) && properties_.marks.Has(GroupMark::Postfix);
+        const bool endsWithDelimiter = record_.IsDelimited() && properties_.marks.Has(GroupMark::Postfix);
         if (!syntax || syntax->terminator.value == 0 || record_.IsPartitioned() || record_.format.Has(Format::Fixed) ||
             endsWithDelimiter) {
             return;
@@ -631,7 +627,7 @@ class GroupCheck {
             const ComponentRecord& component = At(i);
             if (component.IsText()) continue;
             const GroupRecord* inner = tree_.GroupOf(component.type);
-            if (inner && IsDelimited(tree_.types[component.type]) && IsSame(inner->delimiter, syntax->terminator)) {
+            if (inner && tree_.types[component.type].IsDelimited() && IsSame(inner->delimiter, syntax->terminator)) {
                 analysis_.Warning(kPartsEndLikeGroup, {group_, component.type}, i + 1);
             }
             if (reader_.IsComponentBounded(components_, i)) break;

@@ -52,10 +52,6 @@ void GiveComment(const Tree& tree, uint16_t type, const GroupRecord& group, Attr
 
 // ---- Delimited groups
 
-bool IsDelimited(const TypeRecord& type) {
-    return type.IsGroup() && type.format.Has(Format::Delimited);
-}
-
 template <class Char>
 int GetDelimited(TypeTreeHandle handle, uint16_t type, DelimitedAttributes<Char>* out) {
     if (!out) return 0;
@@ -66,7 +62,7 @@ int GetDelimited(TypeTreeHandle handle, uint16_t type, DelimitedAttributes<Char>
         return 1;
     }
     return WithType(handle, Access::Read, type, [&](const Tree& tree, uint16_t index) {
-        const GroupRecord* group = IsDelimited(tree.types[index]) ? tree.GroupOf(index) : nullptr;
+        const GroupRecord* group = tree.types[index].IsDelimited() ? tree.GroupOf(index) : nullptr;
         if (!group) return 0;
         GiveSyntaxValue(ReadSyntaxObject(tree, index, group->delimiter), out->ccDelimiter);
         out->ccDelimiter.bFind = !group->delimiter.flags.Has(ValueFlag::NotFind);
@@ -85,7 +81,7 @@ int SetDelimited(TypeTreeHandle handle, uint16_t type, const DelimitedAttributes
     if (!from) return 0;
     return WithType(handle, Access::Write, type, [&](Tree& tree, uint16_t index) {
         const SyntaxValue value = TakeSyntaxValue(from->ccDelimiter);
-        if (!IsDelimited(tree.types[index]) || (value.type != 0 && !tree.Type(value.type - 1u))) return 0;
+        if (!tree.types[index].IsDelimited() || (value.type != 0 && !tree.Type(value.type - 1u))) return 0;
         if (ToUtf16(value.text).size() * sizeof(char16_t) > kMaxDelimiterBytes) {
             tree.lastError = kTreeErrorDelimiterLength;
             return 0;

@@ -4,14 +4,6 @@
 
 namespace weft::treestore {
 
-namespace {
-
-auto Releaser(Tree& tree) {
-    return [&tree](Pool pool, uint16_t& id) { tree.ClearText(pool, id); };
-}
-
-}  // namespace
-
 void ReplaceItem(Tree& tree, uint16_t type, ItemMark kind, ItemRecord record) {
     ItemRecord& item = TakeItem(tree, type, kind);
     record.restrictions.swap(item.restrictions);

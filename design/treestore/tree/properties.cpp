@@ -31,10 +31,6 @@ Record& TakeRecord(Table<Record>& table, uint16_t type, uint16_t& record) {
     return taken;
 }
 
-auto Releaser(Tree& tree) {
-    return [&tree](Pool pool, uint16_t& id) { tree.ClearText(pool, id); };
-}
-
 /// Gives copied ids a use of their own, or a text of their own in another tree.
 auto Copier(Tree& tree, const Tree& source) {
     return [&](Pool pool, uint16_t& id) { id = tree.AddText(pool, source.Text(pool, id)); };

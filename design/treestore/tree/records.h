@@ -76,6 +76,7 @@ struct TypeRecord {
     bool InUse() const { return marks.Has(TypeMark::InUse); }
     bool IsItem() const { return format.Has(Format::Item); }
     bool IsGroup() const { return format.Has(Format::Group); }
+    bool IsDelimited() const { return IsGroup() && format.Has(Format::Delimited); }
     bool IsCategory() const { return IsItem() && IsGroup(); }
     bool IsPartitioned() const { return format.Has(Format::Partitioned); }
     bool IsNumber() const { return item.Has(ItemMark::Number); }

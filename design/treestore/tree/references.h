@@ -102,6 +102,11 @@ void VisitTexts(Tables& tables, Visit&& visit) {
 
 // ---- Types
 
+/// For VisitTexts: gives up what the record uses of the pools.
+inline auto Releaser(Tree& tree) {
+    return [&tree](Pool pool, uint16_t& id) { tree.ClearText(pool, id); };
+}
+
 /// The new number of a type, given the old one; both from 0.
 using TypeMap = std::function<uint16_t(uint16_t)>;
 

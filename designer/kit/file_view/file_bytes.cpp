@@ -1,11 +1,38 @@
 #include "designer/kit/file_view/file_bytes.h"
 
-#include <QCoreApplication>
+#include <QStringDecoder>
+#include <algorithm>
+#include <array>
+
+#include "formats/charsets.h"
 
 namespace weft::designer {
-namespace {}  // namespace
+namespace {
 
-std::shared_ptr<const FileBytes> FileBytes::Open(const QString& path, QString* why) {
+constexpr int kBytes = 256;
+
+std::array<char, kBytes> MakeLettersOfEbcdic() {
+    constexpr char16_t kNextLine = 0x85, kFirstControl = 0x80, kEndOfControls = 0xA0;
+    constexpr char kDelete = 0x7F;  // for controls where windows-1252 has letters
+    QStringDecoder decoder(ConverterName(kCharsetEbcdic).c_str());
+    std::array<char, kBytes> letters{};
+    for (int byte = 0; byte < kBytes; ++byte) {
+        const QString text = decoder.decode(QByteArray(1, char(byte)));
+        const char16_t letter = text.isEmpty() ? u'?' : text[0].unicode();
+        const bool isControl = letter >= kFirstControl && letter < kEndOfControls;
+        letters[size_t(byte)] = letter == kNextLine ? '\n' : isControl ? kDelete : char(letter);
+    }
+    return letters;
+}
+
+char FromEbcdic(char byte) {
+    static const std::array<char, kBytes> letters = MakeLettersOfEbcdic();
+    return letters[uchar(byte)];
+}
+
+}  // namespace
+
+std::shared_ptr<const FileBytes> FileBytes::Open(const QString& path, QString* why, ByteCoding coding) {
     const std::string name = path.toStdString();
     const std::optional<FileInfo> info = GetFileInfo(name);
     if (!info) {
@@ -21,7 +48,7 @@ std::shared_ptr<const FileBytes> FileBytes::Open(const QString& path, QString* w
         *why = QString("%1 cannot be read: %2.").arg(path, QString::fromStdString(file.Error().message()));
         return nullptr;
     }
-    return std::shared_ptr<const FileBytes>(new FileBytes(std::move(file), path));
+    return std::shared_ptr<const FileBytes>(new FileBytes(std::move(file), path, coding));
 }
 
 quint64 FileBytes::Size() const {
@@ -32,6 +59,7 @@ QByteArray FileBytes::Read(quint64 from, quint64 to) const {
     if (to <= from) return {};
     QByteArray bytes(qsizetype(to - from), Qt::Uninitialized);
     bytes.truncate(qsizetype(file_.ReadAt(from, bytes.data(), size_t(bytes.size()))));
+    if (coding_ == ByteCoding::Ebcdic) std::ranges::transform(bytes, bytes.begin(), FromEbcdic);
     return bytes;
 }
 

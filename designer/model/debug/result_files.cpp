@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "designer/model/debug/run_faults.h"
+#include "designer/model/rows/type_rows.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/maps.h"
@@ -180,6 +181,13 @@ Outcome FindCardData(const CMapEditDoc& doc, MapNumber map, Side side, const QSt
     if (!IsWebAddress(file) || FileExists(path->toStdString())) return Done();
     *path = QString::fromStdString(file);
     return Refused(QString("The data of this card lie in the web: %1").arg(*path));
+}
+
+bool IsCardInEbcdic(const CMapEditDoc& doc, MapNumber map, Side side, const QString& card) {
+    const std::optional<CCard> stored = doc.Source().Card(map, side, card);
+    if (!stored) return false;
+    const auto tree = TypeTrees::Instance().Open(doc.Source().TreePath(map, *stored));
+    return tree->IsOpen() && IsInEbcdic(*tree, tree->Find(stored->type));
 }
 
 }  // namespace weft::designer

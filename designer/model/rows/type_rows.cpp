@@ -5,6 +5,7 @@
 
 #include "design/number_format.h"
 #include "design/treestore/text_buffers.h"
+#include "formats/charsets.h"
 #include "formats/patterns.h"
 
 namespace weft::designer {
@@ -295,6 +296,18 @@ QString PathOf(const TypeTree& tree, TypeId type) {
 
 QList<SettingRow> TypeRows(const TypeTree& tree, TypeId type) {
     return type == TypeId::None ? QList<SettingRow>() : TypeFacts(tree, type).Rows();
+}
+
+bool IsInEbcdic(const TypeTree& tree, TypeId type) {
+    QList<TypeId> types{type};
+    for (qsizetype at = 0; at < types.size(); ++at) {
+        const QList<SettingRow> rows = TypeRows(tree, types[at]);
+        const auto charset = std::ranges::find(rows, QString("charset"), &SettingRow::key);
+        if (charset != rows.end()) return charset->text == CharsetText(kCharsetEbcdic);
+        for (const PartKind& part : tree.PartsOf(types[at]))
+            if (!types.contains(part.type)) types.append(part.type);
+    }
+    return false;
 }
 
 QList<SettingRow> ComponentRows(const TypeTree& tree, const ObjectType& object) {

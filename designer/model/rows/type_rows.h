@@ -19,6 +19,8 @@ ObjectType TypeOf(const TypeTree&, TypeId card, const ObjectName&);
 /// The names from the type up to the root, as cards have them.
 QString PathOf(const TypeTree&, TypeId);
 QList<SettingRow> TypeRows(const TypeTree&, TypeId);
+/// Whether data of the type are texts in EBCDIC, as far as its first text tells.
+bool IsInEbcdic(const TypeTree&, TypeId);
 /// Without rows for what is no component.
 QList<SettingRow> ComponentRows(const TypeTree&, const ObjectType&);
 QString ComponentRule(const TypeTree&, const ObjectType&);

@@ -90,7 +90,7 @@ std::optional<TreeScope> AskScope(const MapPlace& place, const Edited& edited) {
     const QString question = QString("%1 the type tree %2, too. Change it there as well?")
                                  .arg(Counted(others, "other card has", "other cards have"));
     const std::optional<bool> all =
-        ChooseWay(edited.dialog, question.arg(before->tree), QString("Change all"), QString("Change this card"));
+        ChooseWay(edited.dialog, question.arg(before->tree), QString("Change &all"), QString("Change &this card"));
     if (!all) return {};
     return *all ? TreeScope::AllCards : TreeScope::ThisCard;
 }

@@ -158,9 +158,9 @@ class RulePropertiesDlg : public QDialog {
     void ShowFunction(const QString& name) {
         const auto found = std::ranges::find(FunctionTable(), name, &RuleFunction::name);
         if (found == FunctionTable().end()) return Explain(QString("Nothing is known of the function %1.").arg(name));
-        QStringList lines;
+        QStringList lines{found->help};
         for (const QString& parameter : found->parameters)
-            lines.append(QString("Argument %1: %2").arg(lines.size() + 1).arg(parameter));
+            lines.append(QString("Argument %1: %2").arg(lines.size()).arg(parameter));
         lines.append(QString("Result: %1").arg(found->result));
         Explain(lines.join("\n\n"));
     }

@@ -56,7 +56,7 @@ class NameValidator : public QValidator {
 std::optional<RulesFollow> AskRulesFollow(QWidget* parent, const CMapEditDoc& source, const QString& map) {
     if (source.Calls().CallsOf(map).isEmpty()) return RulesFollow::Yes;
     const auto follow = ChooseWay(parent, QString("Rules call %1. Change them, too?").arg(map),
-                                  QString("Change the rules"), QString("Leave the rules"));
+                                  QString("&Change the rules"), QString("&Leave the rules"));
     if (!follow) return {};
     return *follow ? RulesFollow::Yes : RulesFollow::No;
 }

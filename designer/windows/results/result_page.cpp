@@ -58,7 +58,7 @@ ResultPage::ResultPage(const Result& result)
     place_->setMinimumHeight(measure::kBar);
     head_->addWidget(place_, 1);
     as_->setObjectName("shownAs");
-    as_->addItems({QString("Text"), QString("XML"), QString("Bytes")});
+    as_->addItems({QString("Text"), QString("EBCDIC"), QString("XML"), QString("Bytes")});
     as_->setToolTip("How the file is shown");
     head_->addWidget(as_);
     whyNot_->setForegroundRole(QPalette::PlaceholderText);
@@ -88,8 +88,12 @@ void ResultPage::SetShowsBytes(bool isSo) {
     CMapEditWorkSpace::Remember(kAsBytes, isSo ? kYes : "");
 }
 
+ResultPage::As ResultPage::AsText() const {
+    return result_.isEbcdic && result_.isEbcdic() ? As::Ebcdic : As::Text;
+}
+
 void ResultPage::GoToLine(quint64 line) {
-    chosen_ = As::Text;
+    chosen_ = AsText();
     seen_.reset();
     Refresh();
     if (line_) line_->GoTo(line);
@@ -172,13 +176,14 @@ void ResultPage::Refresh() {
 /// Null: lets the file go. What should be XML and is not well-formed is shown as text, unless XML was asked for;
 /// answers the reason.
 QString ResultPage::Show(const std::shared_ptr<const FileBytes>& file) {
-    QString whyNoXml;
+    QString whyNoXml, whyNot;
     if (file) {
-        const As as = chosen_ ? *chosen_ : IsXml(file, &whyNoXml) ? As::Xml : As::Text;
+        const As as = chosen_ ? *chosen_ : IsXml(file, &whyNoXml) ? As::Xml : AsText();
         if (made_ != as) MakeView(as);
         as_->setCurrentIndex(int(as));
     }
-    if (file_) file_->SetFile(file);
+    const bool isEbcdic = file && made_ == As::Ebcdic;
+    if (file_) file_->SetFile(isEbcdic ? FileBytes::Open(file->Path(), &whyNot, ByteCoding::Ebcdic) : file);
     if (xml_) xml_->SetFile(file);
     return whyNoXml;
 }

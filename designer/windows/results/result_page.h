@@ -26,6 +26,8 @@ struct Result {
     TextLook (*look)(const DesignerOptions&);
     std::function<Outcome(QString* path)> find;
     bool isData = false;  ///< of a card
+    /// Whether texts in it are in EBCDIC; null: no.
+    std::function<bool()> isEbcdic = {};
     bool isText = false;  ///< at first also when it could be shown as XML: a text can be searched
     /// Of files that a run writes: why this one, with its time, is not of the last run; empty: it is. Null: no such
     /// file
@@ -56,9 +58,10 @@ class ResultPage : public QWidget {
         quint64 size = 0, number = 0;
         bool operator==(const Seen&) const = default;
     };
-    enum class As { Text, Xml, Bytes };
+    enum class As { Text, Ebcdic, Xml, Bytes };
 
     Seen Look() const;
+    As AsText() const;
     QWidget* View() const;
     void Refresh();
     QString Show(const std::shared_ptr<const FileBytes>&);

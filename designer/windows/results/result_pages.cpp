@@ -73,7 +73,8 @@ const PageRow& RowOf(PageKind kind) {
 Result DataOf(const ResultPageKey& key, const CMapEditDoc& doc, MapNumber map) {
     Result data{.look = [](const DesignerOptions& options) { return options.cardData; },
                 .find = [=, &doc](QString* path) { return FindCardData(doc, map, *key.side, key.card, path); },
-                .isData = true};
+                .isData = true,
+                .isEbcdic = [=, &doc] { return IsCardInEbcdic(doc, map, *key.side, key.card); }};
     if (key.side == Side::Output) data.whyOld = [=, &doc](qint64 modified) { return WhyOld(doc, map, modified); };
     return data;
 }

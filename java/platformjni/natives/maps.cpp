@@ -4,6 +4,7 @@
 
 #include "com_korvane_skyloom_vrx_vrxpi_MCard.h"
 #include "com_korvane_skyloom_vrx_vrxpi_MMap.h"
+#include "host/files.h"
 #include "java/calls/shown_rules.h"
 #include "java/platformjni/machine.h"
 #include "java/platformjni/natives/map_events.h"
@@ -79,7 +80,15 @@ const unsigned char* BytesOf(const std::string& code) {
 NATIVE(void, MMap__1init__Ljava_lang_String_2, jstring path) {
     InNative(env, [&] {
         if (!path) Refuse(QPI_NULL_ARGUMENT);
-        Adopt(env, self, std::make_unique<CQpiMap>(JavaTextArgument(env, path)));
+        const std::string file = FromJavaText(env, path);
+        try {
+            Adopt(env, self, std::make_unique<CQpiMap>(file.c_str()));
+        } catch (const CQpiException& exception) {
+            if (exception.GetRC() != QPI_MAP_LOAD_FAILED) throw;
+            const std::error_code error = File(file, FileMode::Read).Error();
+            const std::string reason = error ? ": " + error.message() : " is no compiled map that runs here";
+            QjpiThrowJavaException(env, exception, std::string(exception.GetText()) + ": " + file + reason);
+        }
     });
 }
 
@@ -240,7 +249,6 @@ NATIVE(jobject, MCard_getAdapter) {
         } catch (const CQpiException& exception) {
             const char* why = nullptr;
             qpiPropertyGetText(&card, QPI_ERROR_MSG, 0, &why, nullptr);
-            QjpiTraceException(Trace(), exception);
             QjpiThrowJavaException(env, exception, TextView(why));
             return nullptr;
         }

@@ -13,6 +13,7 @@ void ThrowPlain(JNIEnv* env, const char* text) {
 }  // namespace
 
 void QjpiThrowJavaException(JNIEnv* env, const CQpiException& exception, std::string_view why) {
+    QjpiTraceException(Trace(), exception);
     constexpr const char* kClass = "com/korvane/skyloom/vrx/vrxpi/MException";
     const std::string message = std::string(why.empty() ? exception.GetText() : why) +
                                 " - Native function: " + std::string(TextView(exception.GetFunc()));

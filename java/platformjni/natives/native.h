@@ -45,18 +45,14 @@ inline void RequireRange(size_t size, jint first, jint count) {
 /// `name` is that of the native method, as its caller knows it.
 template <class Body>
 auto InNative(JNIEnv* env, Body&& body, const char* name = __builtin_FUNCTION()) -> std::invoke_result_t<Body> {
-    const auto tell = [&](const CQpiException& exception) {
-        QjpiTraceException(Trace(), exception);
-        QjpiThrowJavaException(env, exception);
-    };
     try {
         return ForPlatform(body);
     } catch (const CQpiException& exception) {
-        tell(exception);
+        QjpiThrowJavaException(env, exception);
     } catch (const Refusal& refusal) {
-        tell(ErrorOf(refusal.code, name));
+        QjpiThrowJavaException(env, ErrorOf(refusal.code, name));
     } catch (const std::bad_alloc&) {
-        tell(ErrorOf(QPI_NO_MEMORY, name));
+        QjpiThrowJavaException(env, ErrorOf(QPI_NO_MEMORY, name));
     } catch (const std::exception&) {
         Trace().Printf("*ERR: Unknown exception occurred");
         QjpiThrowUnknownJavaException(env);

@@ -56,7 +56,8 @@ final class MapChecks {
         endsWithItsParts(path);
         keepsProperties(path);
         fails(-8, "_MMap__1init__Ljava_lang_String_2", () -> new MMap((String) null));
-        fails(-27, "CQpiMapSet::CQpiMapSet", () -> new MMap(folder + "/none.qmc"));
+        fails(-27, "/none.qmc: No such file or directory - Native function: CQpiMapSet::CQpiMapSet",
+                () -> new MMap(folder + "/none.qmc"));
     }
 
     private static void runs(String path) {

@@ -28,12 +28,10 @@ Dispatcher::~Dispatcher() {
     Close();
     if (thread_) thread_.Join();
     for (auto& [number, thread] : threads_) thread.Join();
-    services_.entries.onWait = nullptr;
 }
 
 void Dispatcher::Prepare() {
     mostRuns_ = services_.settings.MostRunsOf(watches_.size());
-    services_.entries.onWait = [this] { Wake(); };
     const int64_t now = SecondsSince1970();
     for (const std::unique_ptr<Watch>& watch : watches_)
         watch->waiting = std::make_unique<WaitingRuns>(watch->Definition(), now);
@@ -155,9 +153,8 @@ bool Dispatcher::HasRoom(const Watch& watch) const {
     const uint16_t own = watch.Definition().mostRuns;
     if (watch.SharesWorkFiles() && watch.running != 0) return false;
     if (own != 0) return watch.running < own;
-    // Those that wait for a server, or for the files of others, leave their places to other maps.
-    return Running() < mostRuns_ + resting_ + services_.entries.Waiting() &&
-           watch.running < services_.settings.mostRunsOfWatch;
+    const std::lock_guard guard(lock_);
+    return sharing_[size_t(Activity::Works)] < mostRuns_ && watch.running < services_.settings.mostRunsOfWatch;
 }
 
 bool Dispatcher::Look(Watch& watch, int64_t now, std::optional<int64_t>& next) {
@@ -186,6 +183,7 @@ bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {
     {
         const std::lock_guard guard(lock_);
         ++running_;
+        if (watch.Definition().mostRuns == 0) ++Sharing(Activity::Works);
         if (takesMore && idle_ > jobs_.size()) {
             jobs_.push_back(std::move(job));
             hasJob_.notify_one();
@@ -241,8 +239,8 @@ void Dispatcher::RunEnded(Watch& watch) {
     }
     const std::lock_guard guard(lock_);
     --running_;
-    hasNews_ = true;
-    changed_.notify_all();
+    if (watch.Definition().mostRuns == 0) --Sharing(Activity::Works);
+    LeavePlace();
 }
 
 void Dispatcher::JoinEnded() {
@@ -269,6 +267,7 @@ uint32_t Dispatcher::Running() const {
 void Dispatcher::Pause() {
     const std::lock_guard guard(starts_);
     isPaused_ = true;
+    LetAllTry();
 }
 
 void Dispatcher::Continue() {
@@ -283,6 +282,7 @@ void Dispatcher::Finish() {
         isPaused_ = false;
     }
     finishes_.Set();
+    LetAllTry();
     Wake();
 }
 
@@ -303,6 +303,7 @@ void Dispatcher::Close() {
     }
     finishes_.Set();
     closed_.Set();
+    LetAllTry();
     Wake();
     const std::lock_guard guard(lock_);
     hasJob_.notify_all();
@@ -321,13 +322,38 @@ bool Dispatcher::GoesOn(const WaitingRun& run) const {
     return MayBegin(run) && !(isPaused_ && services_.settings.endsRetriesOnPause);
 }
 
-void Dispatcher::Rests(bool rests) {
-    if (!rests) {
-        --resting_;
-        return;
+/// When a server is back, all that waited for it would be there at once.
+void Dispatcher::Changes(const Watch& watch, Activity before, Activity now) {
+    if (watch.Definition().mostRuns != 0) return;
+    std::unique_lock guard(lock_);
+    --Sharing(before);
+    if (now == Activity::Tries) {
+        const auto mayTry = [this] {
+            return isClosed_ || isFinishing_ || isPaused_ ||
+                   Sharing(Activity::Works) + Sharing(Activity::Tries) < mostRuns_;
+        };
+        // Where no place becomes free for long, others may wait for what this run holds.
+        constexpr std::chrono::seconds kPatience(10);
+        for (uint64_t count = placesLeft_ - 1; count != placesLeft_ && !mayTry();) {
+            count = placesLeft_;
+            hasPlace_.wait_for(guard, kPatience, mayTry);
+        }
     }
-    ++resting_;
-    Wake();
+    ++Sharing(now);
+    if (now == Activity::Waits) LeavePlace();
+}
+
+void Dispatcher::LetAllTry() {
+    const std::lock_guard guard(lock_);
+    hasPlace_.notify_all();
+}
+
+/// Under the lock.
+void Dispatcher::LeavePlace() {
+    ++placesLeft_;
+    hasNews_ = true;
+    changed_.notify_all();
+    hasPlace_.notify_one();
 }
 
 bool Dispatcher::Wait(const WaitingRun& run, std::chrono::milliseconds time) const {

@@ -5,6 +5,7 @@
 
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -52,7 +53,7 @@ class Dispatcher : public RunControl {
 
     bool MayBegin(const WaitingRun& run) const override;
     bool GoesOn(const WaitingRun& run) const override;
-    void Rests(bool rests) override;
+    void Changes(const Watch& watch, Activity before, Activity now) override;
     bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const override;
 
   private:
@@ -71,6 +72,9 @@ class Dispatcher : public RunControl {
     uint32_t Work(std::shared_ptr<Job> first, uint32_t thread, bool takesMore);
     std::unique_ptr<Job> NextJob();
     void RunEnded(Watch& watch);
+    void LeavePlace();
+    void LetAllTry();
+    uint32_t& Sharing(Activity activity) { return sharing_[static_cast<size_t>(activity)]; }
     void JoinEnded();
     void CountWaiting(const Watch& watch, size_t countBefore, size_t completeBefore);
     void HoldTriggers(Watch& watch);
@@ -85,7 +89,6 @@ class Dispatcher : public RunControl {
     std::atomic<bool> isClosed_ = false, isFinishing_ = false, isPaused_ = false;
     std::atomic<int64_t> complete_ = 0;  ///< runs of all watches that only wait for their turn
     std::atomic<int32_t> instances_ = 0;
-    std::atomic<uint32_t> resting_ = 0;  ///< of the runs
     mutable Event finishes_, closed_;
 
     std::mutex starts_;        ///< before all others; whoever pauses or closes finds each started run counted
@@ -93,6 +96,9 @@ class Dispatcher : public RunControl {
     std::condition_variable changed_;
     bool hasNews_ = false;
     uint32_t running_ = 0;
+    std::array<uint32_t, 3> sharing_ = {};  ///< of those, runs of watches without a limit of their own, by activity
+    uint64_t placesLeft_ = 0;               ///< so often
+    std::condition_variable hasPlace_;
     std::deque<std::unique_ptr<Job>> jobs_;  ///< for threads that are idle
     std::condition_variable hasJob_;
     size_t idle_ = 0;

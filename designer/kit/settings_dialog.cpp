@@ -37,7 +37,7 @@ bool IsThere(const MapPlace& place) {
 }  // namespace
 
 SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, QWidget* parent)
-    : QDialog(parent), task_(task), place_(place), where_(new QLabel), below_(new HintLine) {
+    : QDialog(parent), task_(task), place_(place), where_(new QLabel), below_(new HintLine(2)) {
     setWindowTitle(task.title);
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
@@ -60,8 +60,7 @@ SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, 
     const bool isHeading = top.isValid() && tree_.Settings().Row(top).editor == SettingEditor::None;
     tree_.setCurrentIndex(isHeading && below.isValid() ? below : top);
     tree_.setFocus();
-    connect(&tree_.Settings(), &SettingsModel::Edited, this, &SettingsDialog::TellOfRow);
-    connect(tree_.selectionModel(), &QItemSelectionModel::currentChanged, this, &SettingsDialog::TellOfRow);
+    tree_.ExplainIn(*below_);
     atOpening_ = task_.rows();
     resize(kFirstSize);
     if (*task_.name) KeepPlace(this, task_.name);
@@ -76,14 +75,6 @@ void SettingsDialog::ShowWhere() {
     where_->setToolTip(path);
     where_->setVisible(!name.isEmpty());
     setWindowFilePath(path);  // paths in the rows are seen from there
-}
-
-void SettingsDialog::TellOfRow() {
-    const QModelIndex current = tree_.currentIndex();
-    const SettingRow row = current.isValid() ? tree_.Settings().Row(current) : SettingRow();
-    const QString& sentence = row.problem.isEmpty() ? row.remark : row.problem;
-    below_->Tell(sentence.isEmpty() ? QString() : QString("%1: %2").arg(row.label, sentence),
-                 row.problem.isEmpty() ? "information" : "error");
 }
 
 bool SettingsDialog::IsTouched() const {

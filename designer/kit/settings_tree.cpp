@@ -10,6 +10,7 @@
 #include <QMenu>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/hint_line.h"
 #include "designer/kit/looks.h"
 #include "designer/kit/page_printer.h"
 #include "designer/kit/setting_editors.h"
@@ -94,6 +95,21 @@ void SettingsTree::Commit() {
     if (!editor) return;
     commitData(editor);
     closeEditor(editor, QAbstractItemDelegate::NoHint);
+}
+
+void SettingsTree::ExplainIn(HintLine& line) {
+    const auto explain = [this, &line] {
+        const SettingRow row = currentIndex().isValid() ? model_.Row(currentIndex()) : SettingRow();
+        const std::pair<QString, const char*> sentences[] = {
+            {row.problem, "error"}, {row.remark, "information"}, {row.help, nullptr}};
+        for (const auto& [sentence, icon] : sentences)
+            if (!sentence.isEmpty()) return line.Tell(QString("%1: %2").arg(row.label, sentence), icon);
+        line.Tell({});
+    };
+    connect(&model_, &SettingsModel::Edited, &line, explain);
+    connect(&model_, &QAbstractItemModel::modelReset, &line, explain);
+    connect(selectionModel(), &QItemSelectionModel::currentChanged, &line, explain);
+    explain();
 }
 
 bool SettingsTree::edit(const QModelIndex& index, EditTrigger trigger, QEvent* event) {

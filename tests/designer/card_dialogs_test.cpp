@@ -1,8 +1,8 @@
 // Dialogs of cards stay open while the person works elsewhere. OK never changes a card that the dialog does not name.
 #include <QFileDialog>
 #include <QLabel>
-#include <QPlainTextEdit>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QPushButton>
 
 #include "designer/kit/settings_dialog.h"
@@ -118,9 +118,9 @@ TEST_F(CardDialogs, SayWhatIsWrongBeforeOk) {
     const auto* const below = dialog->findChild<QLabel*>("below");
     dialog->Tree().Open({"schema", "name"});
     Set(*dialog, {"schema", "name"}, "Third");
-    EXPECT_TRUE(below->text().startsWith("Card name: ")) << below->text().toStdString();
+    EXPECT_EQ(below->text(), "Card name: Another card of the map has this name.");
     dialog->Tree().Open({"schema", "tree"});
-    EXPECT_EQ(below->text(), "");
+    EXPECT_EQ(below->text(), "Type tree: It describes the card's data.");
 }
 
 TEST_F(CardDialogs, EscapeLosesNothingUnasked) {

@@ -107,6 +107,27 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     EXPECT_EQ(Edit().toPlainText(), "=1 +");
 }
 
+TEST_F(RuleBarTest, AnOccurrenceWhereOneWaitsKeepsItsRow) {
+    ShowMap("MakeInvoices");
+    Click(View("output:InvoicesOut"), "Invoice (s)");
+    Do("row.add");
+    const MapPlace added = window_.Focus().Place();
+    MapPlace place = added;
+    place.object = "Tier:" + added.object;
+    window_.Focus().Ask(place);
+    Type("=1 +");
+    ShowMap("MakeInvoice");
+    ShowMap("MakeInvoices");
+    window_.Focus().Ask(place);
+    EXPECT_EQ(Edit().toPlainText(), "=1 +");
+    window_.Focus().Ask(added);
+    Do("row.remove");
+    EXPECT_TRUE(WaitingRules::Of(Source()).All().isEmpty());
+    Do("edit.undo");
+    window_.Focus().Ask(place);
+    EXPECT_EQ(Edit().toPlainText(), "=1 +");
+}
+
 TEST_F(RuleBarTest, StaysWithThePersonWhileItsTypeTreeIsWrittenAnew) {
     QTreeView& output = View("output:InvoiceOut");
     Click(View("input:OrderIn"), "Price");

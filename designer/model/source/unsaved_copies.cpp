@@ -120,25 +120,23 @@ void UnsavedCopies::Follow(CMapEditDoc& source) {
 
 bool UnsavedCopies::WriteOne(CMapEditDoc& source) {
     const QList<WaitingRule>& waiting = WaitingRules::Of(source).All();
-    const auto write = [&](const QString& file) {
-        return !file.isEmpty() && source.WriteCopy(file) && WriteRules(file, source.Source(), waiting);
-    };
     LeftCopy place{source.Source().Path(), {}, source.HasFile()};
+    const auto write = [&] { return source.WriteCopy(place.copy) && WriteRules(place.copy, source.Source(), waiting); };
+    const auto writeNew = [&](const QString& file) {
+        if (file.isEmpty()) return false;
+        place.copy = file;
+        const bool isWritten = write();
+        if (!isWritten) Remove(place);
+        return isWritten;
+    };
     const auto known = copies_.find(&source);
     const bool isOwn = known != copies_.end() && known->second.place.source == place.source &&
                        known->second.place.hasFile == place.hasFile;
-    if (isOwn)
-        place.copy = known->second.place.copy;
-    else if (place.hasFile)
-        place.copy = Beside(place.source);
-    if (!write(place.copy)) {
-        if (!place.copy.isEmpty()) Remove(place);
-        place.copy = BesideSettings(place.source);
-        if (!write(place.copy)) {
-            Remove(place);
-            return false;
-        }
-    }
+    if (isOwn) place.copy = known->second.place.copy;
+    // The copy of a minute ago stays until there is a newer one, also where the disk is full.
+    const bool isWritten = (isOwn && write()) || (place.hasFile && writeNew(Beside(place.source))) ||
+                           writeNew(BesideSettings(place.source));
+    if (!isWritten) return false;
     if (known != copies_.end() && known->second.place != place) Drop(&source);
     // One of a source that can only be read is written again all the same.
     QFile::setPermissions(place.copy, QFile::permissions(place.copy) | QFile::WriteOwner | QFile::ReadOwner);

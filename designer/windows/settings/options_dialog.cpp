@@ -28,7 +28,7 @@ OptionsDialog::OptionsDialog(QWidget* parent)
       options_(CMapEditWorkSpace::GetItsInstance().Options()),
       pages_(new QListWidget),
       tree_(new SettingsTree),
-      below_(new HintLine) {
+      below_(new HintLine(2)) {
     setWindowTitle("Options");
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
@@ -65,7 +65,7 @@ OptionsDialog::OptionsDialog(QWidget* parent)
     connect(buttons, &QDialogButtonBox::accepted, this, &OptionsDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &OptionsDialog::reject);
     parts->addWidget(buttons);
-    connect(&tree_->Settings(), &SettingsModel::Edited, this, [this] { below_->Tell({}); });
+    tree_->ExplainIn(*below_);
     pages_->setCurrentRow(0);
     resize(kFirstSize);
     KeepPlace(this, "options");

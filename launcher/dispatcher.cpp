@@ -28,10 +28,12 @@ Dispatcher::~Dispatcher() {
     Close();
     if (thread_) thread_.Join();
     for (auto& [number, thread] : threads_) thread.Join();
+    services_.entries.onWait = nullptr;
 }
 
 void Dispatcher::Prepare() {
     mostRuns_ = services_.settings.MostRunsOf(watches_.size());
+    services_.entries.onWait = [this] { Wake(); };
     const int64_t now = SecondsSince1970();
     for (const std::unique_ptr<Watch>& watch : watches_)
         watch->waiting = std::make_unique<WaitingRuns>(watch->Definition(), now);
@@ -153,7 +155,9 @@ bool Dispatcher::HasRoom(const Watch& watch) const {
     const uint16_t own = watch.Definition().mostRuns;
     if (watch.SharesWorkFiles() && watch.running != 0) return false;
     if (own != 0) return watch.running < own;
-    return Running() < mostRuns_ + resting_ && watch.running < services_.settings.mostRunsOfWatch;
+    // Those that wait for a server, or for the files of others, leave their places to other maps.
+    return Running() < mostRuns_ + resting_ + services_.entries.Waiting() &&
+           watch.running < services_.settings.mostRunsOfWatch;
 }
 
 bool Dispatcher::Look(Watch& watch, int64_t now, std::optional<int64_t>& next) {

@@ -1,7 +1,5 @@
 #include "launcher/resource_entries.h"
 
-#include <atomic>
-
 #include "host/process.h"
 #include "launcher/trace.h"
 
@@ -9,28 +7,32 @@ namespace weft::launcher {
 namespace {
 
 /// The table's calls carry no word of ours; there is one Launcher in a process.
-std::atomic<Statistics*> theStatistics = nullptr;
-
-void OnCount(int32_t, int32_t count) {
-    if (Statistics* statistics = theStatistics) statistics->WaitForResources(static_cast<uint32_t>(count));
-}
+std::atomic<ResourceEntries*> theEntries = nullptr;
 
 }  // namespace
+
+void ResourceEntries::CountWaiting(uint32_t count) {
+    statistics_.WaitForResources(count);
+    waiting_ = count;
+    if (onWait) onWait();
+}
 
 bool ResourceEntries::Open(const Settings& settings) {
     table_ = RMInit(settings.file.c_str(), &TraceLine, 1, settings.sharesTable, 0);
     if (!table_) return false;
-    theStatistics = &statistics_;
+    theEntries = this;
     TallyCallbacks callbacks{};
     callbacks.dwSize = sizeof callbacks;
-    callbacks.onCount = &OnCount;
+    callbacks.onCount = [](int32_t, int32_t count) {
+        if (ResourceEntries* entries = theEntries) entries->CountWaiting(static_cast<uint32_t>(count));
+    };
     RM_RMSetCallbacks(table_, &callbacks);
     return true;
 }
 
 void ResourceEntries::Close() {
     if (table_) RMDestroy(table_, ProcessId());
-    theStatistics = nullptr;
+    theEntries = nullptr;
 }
 
 int32_t ResourceEntries::AddPending(uint16_t adapter, const std::string& text) {

@@ -3,7 +3,9 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -35,6 +37,9 @@ class ResourceEntries {
     /// Waits while another run is in the way. `pending` are entries by card that the run takes over.
     int32_t Enter(uint32_t watch, uint16_t priority, const RunStart& run, const std::vector<int32_t>& pending);
     void Leave(int32_t entry);
+    /// Runs that wait in Enter; `onWait` hears of each change.
+    uint32_t Waiting() const { return waiting_; }
+    std::function<void()> onWait;
 
     /// Puts the table's counts into the status record.
     void Count(StatusWords& words) const;
@@ -42,7 +47,10 @@ class ResourceEntries {
     std::string Details(uint32_t uptime) const;
 
   private:
+    void CountWaiting(uint32_t count);
+
     Statistics& statistics_;
+    std::atomic<uint32_t> waiting_ = 0;
     TallyTable* table_ = nullptr;
 };
 

@@ -14,7 +14,7 @@
 namespace weft::engine {
 namespace {
 
-/// Making an index costs about as much as one search.
+/// Making an index costs about as much as one search that finds nothing.
 constexpr uint32_t kSearchesBefore = 1;
 constexpr size_t kMostKeys = 1 << 24;
 
@@ -162,8 +162,7 @@ KeyIndex* KeyIndex::Of(RuleFrame& frame, const RuleNode& call, const Place& whol
         index.card = whole.card;
         index.whole_ = whole.object;
         // Other threads search a whole card at the same time, or have done so.
-        const bool isShared = whole.card->isShared && whole.object == whole.card->root;
-        if (isShared) index.searches_ = kSearchesBefore;
+        if (whole.card->isShared && index.IsOfCard()) index.searches_ = kSearchesBefore;
     }
     return &index;
 }
@@ -190,18 +189,32 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
 }
 
 std::optional<const RowGroup*> KeyIndex::FindGroup(RuleFrame& frame, const RuleNode& call) {
-    const KeyedCondition* keyed = call.keyed;
-    Run& run = frame.run;
-    if (!keyed || !keyed->isOfRows || !run.TakesFastWays()) return std::nullopt;
-    frame.BeginAround(keyed->steps[0], call.series);
-    KeyIndex* const index = Of(frame, call, frame.At(frame.Step(keyed->steps[0]).parent));
-    if (!index || index->hasNoGroups_ || index->searches_ < kSearchesBefore) return std::nullopt;  // Find counts them
+    KeyIndex* const index = OfRows(frame, call);
+    if (!index) return std::nullopt;
+    // LOOKUP may be done with the first row, EXTRACT never. Find counts them.
+    const bool seesCard = call.code == Opcode::Extract && index->IsOfCard();
+    if (!seesCard && index->searches_ < kSearchesBefore) return std::nullopt;
+    const Arena::Scope scope(frame.run.arena);
+    const TypeId key = frame.StepOf(*call.keyed->key).type;
+    const Value wanted = frame.Evaluate(*call.keyed->wanted);
+    if (!index->groups_ && IsEqualByBytes(frame.run, wanted, key)) index->MakeGroups(frame, call);
+    return index->groups_ ? index->GroupOf(frame.run, wanted, key) : std::nullopt;
+}
 
-    const Arena::Scope scope(run.arena);
-    const TypeId key = frame.StepOf(*keyed->key).type;
-    const Value wanted = frame.Evaluate(*keyed->wanted);
-    if (!index->groups_ && IsEqualByBytes(run, wanted, key)) index->MakeGroups(frame, call);
-    return index->groups_ ? index->GroupOf(run, wanted, key) : std::nullopt;
+std::shared_ptr<const RowGroups> KeyIndex::FindGroups(RuleFrame& frame, const RuleNode& call) {
+    KeyIndex* const index = OfRows(frame, call);
+    if (!index || !index->IsOfCard()) return nullptr;
+    if (!index->groups_) index->MakeGroups(frame, call);
+    const bool areCertain = index->groups_ && std::ranges::all_of(index->groups_->All(), &RowGroup::isWhole);
+    return areCertain ? index->groups_ : nullptr;
+}
+
+KeyIndex* KeyIndex::OfRows(RuleFrame& frame, const RuleNode& call) {
+    if (!call.keyed || !call.keyed->isOfRows || !frame.run.TakesFastWays()) return nullptr;
+    const uint16_t rows = call.keyed->steps[0];
+    frame.BeginAround(rows, call.series);
+    KeyIndex* const index = Of(frame, call, frame.At(frame.Step(rows).parent));
+    return index && !index->hasNoGroups_ ? index : nullptr;
 }
 
 std::string_view KeyIndex::FindField(const RuleState& state, const RuleNode& call, const Place& rows,
@@ -257,7 +270,7 @@ void KeyIndex::MakeGroups(RuleFrame& frame, const RuleNode& call) {
     if (canBeMade && shared) {
         groups_ = Take(shared->groups, call.site, [&] { return make(shared->threads); });
     } else if (canBeMade) {
-        groups_ = make(1);
+        groups_ = make(run.threads);
     }
     hasNoGroups_ = !groups_;
 }

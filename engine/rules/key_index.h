@@ -22,11 +22,10 @@
 
 #include "engine/rules/plan.h"
 #include "engine/rules/row_groups.h"
-#include "engine/workspace/objects.h"
+#include "engine/workspace/card.h"
 
 namespace weft::engine {
 
-struct Card;
 struct Place;
 class Run;
 class RuleFrame;
@@ -113,6 +112,8 @@ class KeyIndex {
     static std::optional<Candidates> Find(RuleFrame& frame, const RuleNode& call);
     /// All rows that a search wants, null when there are none. No answer where Find has to be asked.
     static std::optional<const RowGroup*> FindGroup(RuleFrame& frame, const RuleNode& call);
+    /// All rows that UNIQUE is asked about. Null when their keys have to be compared with each other.
+    static std::shared_ptr<const RowGroups> FindGroups(RuleFrame& frame, const RuleNode& call);
     /// The field that LOOKUP finds in these rows, whose keys are of the type. Empty where FindGroup has to be asked, as
     /// it is first. 64 bytes behind the field may be read.
     static std::string_view FindField(const RuleState& state, const RuleNode& call, const Place& rows,
@@ -123,7 +124,11 @@ class KeyIndex {
   private:
     /// That of the call while its members lie in that object; null when these may change.
     static KeyIndex* Of(RuleFrame& frame, const RuleNode& call, const Place& whole);
+    /// The same for rows. Null when they cannot be grouped.
+    static KeyIndex* OfRows(RuleFrame& frame, const RuleNode& call);
 
+    /// Whether the members may be many, and are the same for all who search.
+    bool IsOfCard() const { return whole_ == card->root; }
     std::optional<const RowGroup*> GroupOf(Run& run, const Value& wanted, TypeId key) const;
     bool LoadCard(const Run& run) const;
     template <class Table, class Make>

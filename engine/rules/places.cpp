@@ -54,35 +54,44 @@ Place PartSearch::CommentFrom(ObjectRef ref, uint32_t index) {
 }
 
 Place PartSearch::First() {
-    switch (step_.relation) {
-        case Relation::Partition:
-            if (!whole_.object) return Open();
-            if (const ObjectRef partition = FindPartition(*whole_.card, whole_.object, step_.type))
-                return {whole_.card, partition};
-            return {};
-        case Relation::Comment:
-            return whole_.object ? CommentFrom(whole_.object, 0) : Place{};
-        default:
-            if (Place near; step_.relation == Relation::Component && whole_.object && FindNearby(whole_, step_, near))
-                return near;
-            return ObjectFrom(whole_.object ? objects_.FirstInside(whole_.object, step_.type)
-                                            : objects_.FirstAfter((*whole_.open)[whole_.openIndex].before, step_.type),
-                              0, 0);
+    Place first;
+    if (step_.relation == Relation::Partition && !whole_.object) {
+        first = Open();
+    } else if (step_.relation == Relation::Partition) {
+        first.object = FindPartition(*whole_.card, whole_.object, step_.type);
+        if (first.object) first.card = whole_.card;
+    } else if (step_.relation == Relation::Comment) {
+        if (whole_.object) first = CommentFrom(whole_.object, 0);
+    } else if (step_.relation != Relation::Component || !whole_.object || !FindNearby(whole_, step_, first)) {
+        first = ObjectFrom(whole_.object ? objects_.FirstInside(whole_.object, step_.type)
+                                         : objects_.FirstAfter((*whole_.open)[whole_.openIndex].before, step_.type),
+                           0, 0);
     }
+    return first;
 }
 
-Place PartSearch::Next(const Place& part) {
-    if (part.open || part.field != kNoType || step_.relation == Relation::Partition) return {};
-    if (step_.relation == Relation::Comment) return CommentFrom(part.object, part.index);
+void PartSearch::Move(Place& part) {
+    if (part.open || part.field != kNoType || step_.relation == Relation::Partition) {
+        part = {};
+        return;
+    }
+    if (step_.relation == Relation::Comment) {
+        part = CommentFrom(part.object, part.index);
+        return;
+    }
     if (whole_.object) {  // mostly the next one of its type in the page
         const PageEntry* const page = objects_.PageAround(part.object);
         const uint16_t next = page[part.object.Index()].next;
         const ObjectRef ref = ObjectRef::At(part.object.Page(), next);
         const bool isValid = (page[next].flags & static_cast<uint8_t>(ObjectFlag::Invalid)) == 0;
-        if (next != 0 && ref < whole_.object && isValid && IsOnLevel(page[next].level))
-            return {whole_.card, ref, 0, nullptr, part.index + 1, part.indexOfAll + 1};
+        if (next != 0 && ref < whole_.object && isValid && IsOnLevel(page[next].level)) {
+            part.object = ref;
+            ++part.index;
+            ++part.indexOfAll;
+            return;
+        }
     }
-    return ObjectFrom(After(part.object), part.index, part.indexOfAll);
+    part = ObjectFrom(After(part.object), part.index, part.indexOfAll);
 }
 
 Place PartSearch::Last() {

@@ -56,7 +56,12 @@ class PartSearch {
 
     Place First();
     Place Last();
-    Place Next(const Place& part);
+    Place Next(Place part) {
+        Move(part);
+        return part;
+    }
+    /// The same in its place, which takes less time than to copy it.
+    void Move(Place& part);
     /// The one that the step picks; the first when it stands for every one.
     Place Picked();
     /// The one that is being built.
@@ -88,7 +93,7 @@ bool ForEachObject(RuleFrame& frame, uint16_t step, uint16_t series, const Visit
     PartSearch search(whole, frame.Step(step));
     Place place = search.First();
     if (!place.object) return false;  // the expression may have a value all the same
-    for (; place.object; place = search.Next(place)) {
+    for (; place.object; search.Move(place)) {
         frame.CountStep();
         visit(place);
     }

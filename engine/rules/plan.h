@@ -100,7 +100,8 @@ struct RuleLiteral {
 struct RuleNode;
 struct RowSum;
 
-/// The part of a condition by which the members of a series can be found for which it holds (key_index.h).
+/// The part of a condition by which the members of a series can be found for which it holds (key_index.h). UNIQUE asks
+/// for all: what it wants of each is the key, and there is no condition.
 struct KeyedCondition {
     const RuleNode* member = nullptr;     ///< what is wanted of each
     const RuleNode* condition = nullptr;  ///< of a search, or of SUM(IF(condition, member)) and the like

@@ -1,13 +1,11 @@
 #include "engine/rules/row_groups.h"
 
 #include <algorithm>
-#include <array>
 #include <functional>
 
 #include "engine/base/ordered_work.h"
 #include "engine/rules/calculation.h"
 #include "engine/rules/key_numbers.h"
-#include "engine/rules/row_sum.h"
 #include "engine/rules/selection.h"
 #include "engine/rules/value_forms.h"
 #include "engine/workspace/card.h"
@@ -58,27 +56,26 @@ class RowGroups::Reader {
           number_(run.map.rules->FormOf(rule.steps[search.member->step].type)),
           level_(objects_.Get(whole_).level + 1) {}
 
-    bool IsUsable() const { return fieldCount_ <= RowSum::kMostFields; }
     ObjectRef First() const { return objects_.FirstInside(whole_, key_.row); }
 
     /// The rows behind `from`, up to `last`. False when something about one is unusual.
     bool Read(ObjectRef from, ObjectRef last, RowGroups& groups) const {
         Flags<ObjectFlag> plain;
         plain.Set(ObjectFlag::Row);
+        std::vector<std::string_view> fields(fieldCount_);
         for (ObjectRef ref = objects_.FirstAfter(from, key_.row); ref && ref < whole_ && ref <= last;
              ref = objects_.Next(ref)) {
             const Object row = objects_.Get(ref);
             if (row.level != level_ || row.IsInvalid()) continue;
-            if (row.flags != plain || !AddRow(ref, row, groups)) return false;
+            if (row.flags != plain || !AddRow(ref, row, fields.data(), groups)) return false;
         }
         return true;
     }
 
   private:
-    bool AddRow(ObjectRef ref, const Object& row, RowGroups& groups) const {
-        std::array<std::string_view, RowSum::kMostFields> fields;
+    bool AddRow(ObjectRef ref, const Object& row, std::string_view* fields, RowGroups& groups) const {
         const std::string_view data(groups.data_ + row.start, row.length);
-        key_.form.Cut(data, fields.data(), fieldCount_);
+        key_.form.Cut(data, fields, fieldCount_);
         if (fields[key_.number].empty()) return true;
         RowGroup* const group = groups.Take(fields[key_.number]);
         if (!group) return false;
@@ -166,7 +163,8 @@ std::shared_ptr<const RowGroups> RowGroups::Make(Run& run, const Rule& rule, con
                                                  const Place& whole, size_t threads) {
     const Reader reader(run, rule, search, whole);
     const ObjectRef first = reader.First();
-    if (!first || !reader.IsUsable()) return nullptr;
+    if (!first) return nullptr;
+    if (!whole.card->objects.AreInMemory()) threads = 1;
     const char* const data = whole.card->data.Whole();
     const auto groups = std::make_shared<RowGroups>(data);
 

@@ -2,6 +2,7 @@
 //
 //     LOOKUP(Name:Client:Clients, Id:Client:Clients = Buyer:Order)           that of the first row
 //     SUM(EXTRACT(Price:Order:Orders, Buyer:Order:Orders = Id:Client))       all of them added up
+//     UNIQUE(Buyer:Order:Orders)                                             the keys themselves
 //
 // Every row is cut once, while the groups are made, so that a search is one look into a table. What is unusual about a
 // group is left to the index of its members (key_index.h).
@@ -59,8 +60,8 @@ class HashedPositions {
 
     void Put(uint64_t slot);
 
-    // The upper bits of a hash say where the search begins. With the position + 1 in place of the others it is a slot;
-    // 0 is a free one, as half of them are.
+    // The upper bits of a hash say where the search begins. With the position + 1 in place of the others it is a slot.
+    // A quarter of them, at least, is free: 0.
     std::vector<uint64_t> slots_ = std::vector<uint64_t>(1 << kFirstBits);
     int shift_ = 64 - kFirstBits;
     uint32_t count_ = 0;
@@ -75,6 +76,7 @@ class RowGroups {
 
     explicit RowGroups(const char* data) : data_(data) {}
 
+    const std::vector<RowGroup>& All() const { return groups_; }  ///< in the order of their first rows
     /// The rows whose key has these bytes; null without any.
     const RowGroup* Find(std::string_view key) const;
     /// Whether a key may be equal that has this number (key_numbers.h).
@@ -89,8 +91,8 @@ class RowGroups {
     bool Add(const RowGroups& more);
     void Number(Run& run, TypeId key);
 
-    const char* const data_;        // of the card
-    std::vector<RowGroup> groups_;  // in the order of their first rows
+    const char* const data_;  // of the card
+    std::vector<RowGroup> groups_;
     HashedPositions texts_, numbers_;
 };
 

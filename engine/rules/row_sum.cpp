@@ -25,8 +25,7 @@ std::optional<RowSum> PlanRowSum(const Rule& rule, const RuleNode& call, const B
         sum.fieldCount = std::max<size_t>(sum.fieldCount, step.field.number + 1u);
         return {step.field.number, DigitForm(forms[step.type])};
     };
-    const bool isPlanned = moving == 1 && sum.calculation.Plan(call.operands[0], fieldOf) && sum.row != kNoType &&
-                           sum.fieldCount <= RowSum::kMostFields;
+    const bool isPlanned = moving == 1 && sum.calculation.Plan(call.operands[0], fieldOf) && sum.row != kNoType;
     return isPlanned ? std::optional(std::move(sum)) : std::nullopt;
 }
 
@@ -46,13 +45,14 @@ bool AddRows(RuleFrame& frame, const RuleNode& call, WordSum& sum) {
     if (!rows) return false;
     Flags<ObjectFlag> plain;
     plain.Set(ObjectFlag::Row);
-    std::array<std::string_view, RowSum::kMostFields> fields;
+    const Arena::Scope ofFields(frame.run.arena);
+    std::string_view* const fields = frame.run.arena.TakeFor<std::string_view>(rows->fieldCount);
     return ForEachObject(frame, rows->step, call.series, [&](const Place& place) {
         const Object row = place.card->objects.Get(place.object);
         if (row.flags == plain && row.type == rows->row) {
             const std::string_view data = place.card->data.Look(row.start, row.length, frame.state.row);
-            rows->form.Cut(data, fields.data(), rows->fieldCount);
-            const DigitNumber number = rows->calculation.Result(fields.data());
+            rows->form.Cut(data, fields, rows->fieldCount);
+            const DigitNumber number = rows->calculation.Result(fields);
             if (number && sum.Add(number)) return;
         }
         const Arena::Scope scope(frame.run.arena);

@@ -14,8 +14,6 @@ namespace weft::engine {
 class RuleFrame;
 
 struct RowSum {
-    static constexpr size_t kMostFields = 32;
-
     uint16_t step = 0;  ///< goes through the rows
     TypeId row{};       ///< their type
     RowForm form;

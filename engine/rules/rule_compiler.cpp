@@ -605,6 +605,10 @@ bool RuleCompiler::FindKey(const RuleNode& condition, bool withLiteral, KeyedCon
 KeyedCondition RuleCompiler::ConditionOf(const RuleNode& call) const {
     KeyedCondition keyed;
     const RuleNode& source = call.operands[0];
+    if (call.code == Opcode::Unique && source.kind == NodeKind::Reference) {
+        keyed.member = keyed.key = &source;
+        return keyed;
+    }
     if (call.code == Opcode::Lookup || call.code == Opcode::Extract) {
         if (call.operandCount != 2 || source.kind != NodeKind::Reference) return keyed;
         keyed.member = &source;
@@ -624,7 +628,13 @@ KeyedCondition RuleCompiler::ConditionOf(const RuleNode& call) const {
     return keyed;
 }
 
-/// Whether a search compares a field of rows in one object, and wants another one.
+/// Whether the key of a search is a field of the innermost members.
+bool RuleCompiler::HasFieldAsKey(const KeyedCondition& search) const {
+    const RuleStep& key = rule_.steps[search.key->step];
+    return key.parent == search.steps.back() && key.field.row != kNoType && key.pick == Pick::Every;
+}
+
+/// Whether what is wanted is one of the same rows, which lie in one object.
 bool RuleCompiler::AreFieldsOfRows(const KeyedCondition& search) const {
     const RuleStep &row = rule_.steps[search.steps[0]], &key = rule_.steps[search.key->step],
                    &member = rule_.steps[search.member->step];
@@ -636,7 +646,7 @@ void RuleCompiler::FindKeys() {
     for (RuleNode& node : rule_.nodes) {
         if (node.operandCount == 0) continue;
         KeyedCondition keyed = ConditionOf(node);
-        if (!keyed.condition) continue;
+        if (!keyed.member) continue;
         bool areNested = true;
         for (const RuleSeries::Member& member : rule_.series[node.series].members) {
             if (!rule_.steps[member.step].Ranges()) continue;
@@ -646,15 +656,16 @@ void RuleCompiler::FindKeys() {
         if (keyed.steps.empty() || !areNested) continue;
         // A map that the condition calls may come by the same search. A key that changes mostly tells more than one
         // that is always the same, for which a total lasts.
-        const RuleNode& condition = *keyed.condition;
-        const bool isSearch = node.code == Opcode::Lookup || node.code == Opcode::Extract;
-        if (CallsMaps(condition)) continue;
-        if (!FindKey(condition, false, keyed) && !(isSearch && FindKey(condition, true, keyed))) continue;
-        const RuleStep& key = rule_.steps[keyed.key->step];
-        keyed.isAll = isSearch && condition.code == Opcode::EqOp && key.parent == keyed.steps.back() &&
-                      key.field.row != kNoType && key.pick == Pick::Every &&
-                      std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;
-        keyed.isOfRows = keyed.isAll && AreFieldsOfRows(keyed);
+        if (const RuleNode* const condition = keyed.condition) {
+            const bool isSearch = node.code == Opcode::Lookup || node.code == Opcode::Extract;
+            if (CallsMaps(*condition)) continue;
+            if (!FindKey(*condition, false, keyed) && !(isSearch && FindKey(*condition, true, keyed))) continue;
+            keyed.isAll = isSearch && condition->code == Opcode::EqOp && HasFieldAsKey(keyed) &&
+                          std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;
+            keyed.isOfRows = keyed.isAll && AreFieldsOfRows(keyed);
+        } else {
+            keyed.isOfRows = HasFieldAsKey(keyed) && AreFieldsOfRows(keyed);
+        }
         node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
     }
 }

@@ -82,6 +82,7 @@ class RuleCompiler {
     void FindKeys();
     KeyedCondition ConditionOf(const RuleNode& call) const;
     bool FindKey(const RuleNode& condition, bool withLiteral, KeyedCondition& keyed) const;
+    bool HasFieldAsKey(const KeyedCondition& search) const;
     bool AreFieldsOfRows(const KeyedCondition& search) const;
     bool HangsOn(uint16_t step, uint16_t other) const;
 

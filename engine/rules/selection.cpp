@@ -163,7 +163,16 @@ bool FindFirst(RuleFrame& frame, const RuleNode& call, uint16_t series, const Me
     return false;
 }
 
-bool ForEachDistinct(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
+bool ForEachDistinct(RuleFrame& frame, const RuleNode& call, uint16_t series, const MemberVisitor& visit) {
+    const RuleNode& source = call.operands[0];
+    if (const auto groups = KeyIndex::FindGroups(frame, call)) {  // who looks at a member may search elsewhere
+        const uint16_t row = call.keyed->steps[0];
+        Card* const card = frame.At(frame.Step(row).parent).card;
+        return std::ranges::all_of(groups->All(), [&](const RowGroup& group) {
+            frame.Stand(row, {card, group.first}, series);
+            return visit(frame.At(source));
+        });
+    }
     MetValues met(frame.run);
     return ForEachMember(frame, source, series, [&](const Place& place) {
         {
@@ -198,7 +207,7 @@ bool VisitMembers(RuleFrame& frame, const RuleNode& source, uint16_t series, con
         case Opcode::Lookup:
             return FindFirst(frame, source, series, visit);
         case Opcode::Unique:
-            return ForEachDistinct(frame, source.operands[0], series, visit);
+            return ForEachDistinct(frame, source, series, visit);
         case Opcode::RejectOp:
             return ForEachRejected(frame, source.operands[0], series, visit);
         case Opcode::SortUp:

@@ -35,7 +35,11 @@ LastingValue* RuleState::FindLasting(const RuleFrame& frame, const RuleNode& cal
     // A card that is still being built may lose objects again.
     if (!whole.object || !whole.card->root || !IsLasting(whole.card)) return nullptr;
     LastingValue& last = lasting_[call.site];
-    if (last.card != whole.card || last.whole != whole.object) last = {whole.card, whole.object};
+    if (last.card != whole.card || last.whole != whole.object) {
+        last.card = whole.card;
+        last.whole = whole.object;
+        last.times = 0;
+    }
     if (!last.IsKept()) ++last.times;
     return &last;
 }

@@ -133,9 +133,15 @@ void CardObjects::DropAfter(ObjectRef last) {
     notes_.DropAfter(last.value);
 }
 
+bool CardObjects::AreInMemory() {
+    if (std::ranges::find(pages_, nullptr) != pages_.end()) return false;
+    for (Page* page : pages_)
+        if (!page->looked) page->looked = true;  // else whoever looks at it first would note that
+    return true;
+}
+
 bool CardObjects::Share() {
-    if (!values_.AreInMemory() || std::ranges::find(pages_, nullptr) != pages_.end()) return false;
-    for (Page* page : pages_) page->looked = true;
+    if (!values_.AreInMemory() || !AreInMemory()) return false;
     isShared_ = true;
     return true;
 }

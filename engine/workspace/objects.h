@@ -106,6 +106,8 @@ class CardObjects {
     /// Forgets everything that was recorded after `last`, stored values too, as if it had never been there.
     void DropAfter(ObjectRef last);
     void Clear() { DropAfter({}); }
+    /// Whether several threads may look at them, until somebody looks at other cards or records more.
+    bool AreInMemory();
     /// From now on several threads look at the objects, and nobody changes them. False when some are not in memory.
     bool Share();
 

@@ -39,6 +39,7 @@ TEST_F(Watched, RunsWhoseSessionBreaksAreTriedAgain) {
     launcher_.Start(Make(Query("new"), Table("done")), false);
     EXPECT_TRUE(Comes("select * from done", "1|first\n")) << Logs();
     launcher_.Stop();
+    EXPECT_NE(Read("summary.txt").find(":done\r\n"), std::string::npos) << "which table\n" << Read("summary.txt");
     EXPECT_NE(Logs().find("MAP WAITS"), std::string::npos) << Logs();
     EXPECT_EQ(Logs().find("MAP ERROR"), std::string::npos) << Logs();
 

@@ -165,8 +165,8 @@ TEST(Examples, MessagesNameTheirMarksAndGoToXmlAndBack) {
 
     // An unknown segment refuses its own message.
     const size_t begin = message.find("UNH"), end = message.find("UNZ"), line = message.find("LIN");
-    replaceSample("invoices.edi", message.substr(0, line) + "FTX+new'" + message.substr(line, end - line) +
-                                      message.substr(begin));
+    replaceSample("invoices.edi",
+                  message.substr(0, line) + "FTX+new'" + message.substr(line, end - line) + message.substr(begin));
     const Outcome refused = example.Run({WEFT_LUMO, "InvoicesToXml", "-R0"});
     EXPECT_EQ(refused.status, 28);
     EXPECT_NE(refused.output.find("Line is missing before 'FTX+new'"), refused.output.npos) << refused.output;
@@ -182,10 +182,11 @@ TEST(Examples, GermanSpreadsheetsNeedOneLineForEachDifference) {
                     "<SequenceComponent>Town,[<Range>1,1]\n<SequenceComponent>Amount,[<Range>0,1]\n"
                     "<SequenceComponent>Day,[<Range>0,1]\n");
     const std::string rule = "<MapRule><objectset>Town:To</objectset><objectrule>=Town:From</objectrule></MapRule>";
-    example.Replace("csv.xml", rule,
-                    rule +
-                        "<MapRule><objectset>Amount:To</objectset><objectrule>=Amount:From * 2</objectrule></MapRule>"
-                        "<MapRule><objectset>Day:To</objectset><objectrule>=ADDDAYS(Day:From, 1)</objectrule></MapRule>");
+    example.Replace(
+        "csv.xml", rule,
+        rule +
+            "<MapRule><objectset>Amount:To</objectset><objectrule>=Amount:From * 2</objectrule></MapRule>"
+            "<MapRule><objectset>Day:To</objectset><objectrule>=ADDDAYS(Day:From, 1)</objectrule></MapRule>");
     example.Replace("customers.csv", example.Read("customers.csv"),
                     "\xEF\xBB\xBFid;name;town\r\n1;\"A; B\";Köln;1.250,55;31.12.2026\r\n2;Smith, J;;12;");
     ASSERT_EQ(example.Run({WEFT_BUILDMAP, "csv.qts", "csv.xml", "CopyCsv", "."}).status, 0);
@@ -257,6 +258,17 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
     EXPECT_NE(documents.Read("order.qtx.qts").find("<ITEM>line order XSD,article,"), std::string::npos);
 }
 
+TEST(Examples, WaitOnlyForSourcesThatTellWhenSomethingComes) {
+    const Example example("sales");
+    example.Replace("sales.xml", "<FILE_Source><FilePath>orders.txt</FilePath></FILE_Source>",
+                    "<FTP_Source><Command>-url ftp://host/*.txt</Command></FTP_Source>");
+    ASSERT_EQ(example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."}).status, 0);
+    example.Replace("system.txt", "on Orders in/*.txt", "on Orders");
+    const Outcome outcome = example.Run({WEFT_BUILDSYSTEM, "system.txt", "sales.qsl"});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_NE(outcome.output.find("system.txt:5: FTP tells nobody"), std::string::npos) << outcome.output;
+}
+
 /// A mistake in one of the texts of an example, and the first thing that buildmap says of it.
 struct Mistake {
     std::string example, file, right, wrong, sentence;
@@ -319,7 +331,8 @@ TEST(Examples, SayWhatIsMissing) {
     EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
               "warning: trade.xml, line 9: <Filepath> means nothing here.\n"
               "warning: trade.xml, line 8: MakeInvoices, OrdersIn\n"
-              "    The card OrdersIn has no file: the run must be told one. Any name here, which that one replaces, ends this "
+              "    The card OrdersIn has no file: the run must be told one. Any name here, which that one replaces, "
+              "ends this "
               "warning.\nmade MakeInvoices.qmc\n");
 
     const Example example("orders");

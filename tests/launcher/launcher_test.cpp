@@ -554,6 +554,22 @@ TEST_F(Launched, ARunThatWaitsLeavesItsPlaceToOtherMaps) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, RunsThatWaitForEachOtherLeaveTheirPlacesToOtherMaps) {
+    settings = "MaxThreads=2\n";
+    Write("Other.qmc", Read("Main.qmc"));
+    others = {watch};
+    others[0].map = Path("Other.qmc");
+    watch.options.bAuditOn = watch.options.bAppendLog = 1;
+    watch.options.dwAuditLog = AUDIT_ALWAYS;
+    CopyText(watch.options.szAuditDir, sizeof watch.options.szAuditDir, "log.txt");
+    for (const char* name : {"in/1.l", "in/2.l", "in/3.l"}) Drop(name, "a\n");
+    StartWithPipe({.text = "out/*.pair"});
+    ASSERT_TRUE(Comes("log.txt"));
+    Drop("in/a.txt", "A1,3,12.25\n");
+    EXPECT_TRUE(Comes("out/a.inv"));
+    Kill();
+}
+
 TEST_F(Launched, SlowClientsHoldNobodyUp) {
     Start();
     Socket silent = Connect("monitor");

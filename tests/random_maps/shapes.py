@@ -420,7 +420,8 @@ def search_forms(r, row, head):
             f"MIN({amount})", f"COUNT({row})", f"COUNT({amount})")),
         f"LOOKUP({text}, {key})",
         *(f"SERIESTOTEXT({one})" for one in (
-            f"IF({key}, {text})", f"EXTRACT({text}, {key})", f"SORTUP(EXTRACT({text}, {key}))", f"UNIQUE(EXTRACT({text}, {key}))")),
+            f"IF({key}, {text})", f"EXTRACT({text}, {key})", f"SORTUP(EXTRACT({text}, {key}))",
+            f"UNIQUE(EXTRACT({text}, {key}))", f"UNIQUE({text})", f"SORTDOWN(UNIQUE(Key:{row}))", f"UNIQUE({other})")),
     ]
 
 

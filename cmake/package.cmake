@@ -42,8 +42,7 @@ install(CODE "
 install(FILES ${CMAKE_BINARY_DIR}/bin/qdq.xsd DESTINATION ${WEFT_HOME}/bin)
 install(DIRECTORY DESTINATION ${WEFT_HOME}/function_libs)  # empty: users put theirs there
 install(FILES ${CMAKE_BINARY_DIR}/port/FromScript.qmc DESTINATION ${WEFT_HOME}/port)
-install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples USE_SOURCE_PERMISSIONS
-        PATTERN buildmap EXCLUDE PATTERN buildsystem EXCLUDE PATTERN CMakeLists.txt EXCLUDE)
+install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples USE_SOURCE_PERMISSIONS)
 install(FILES README.md DESTINATION share/doc/weftmaker)
 install(FILES docs/designer.png DESTINATION share/doc/weftmaker/docs)
 # What the guide refers to lies there as it does in the project's folder.

@@ -1,4 +1,4 @@
-#include "examples/buildmap/type_script.h"
+#include "tools/buildmap/type_script.h"
 
 #include <cstdint>
 #include <cstdio>

@@ -458,9 +458,12 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
         reason = ", as " + TooMuch(run, card);
     } else if (isBecauseOf(Misfit::Kind::RuledOut) && misfit.start == at) {
         reason = ", as its rule says that there is no " + name;
-    } else if (isBecauseOf(Misfit::Kind::WrongSize) && isInLine) {
-        reason =
-            ", as " + name + " " + Quoted(run, card, misfit.start, misfit.length, misfit.type) + " has the wrong size";
+    } else if ((isBecauseOf(Misfit::Kind::WrongSize) || isBecauseOf(Misfit::Kind::WrongForm)) && isInLine) {
+        Object wrong{.type = misfit.type, .start = misfit.start, .length = misfit.length};
+        const bool isSize = misfit.kind == Misfit::Kind::WrongSize;
+        wrong.SetFault(isSize ? ObjectFault::WrongSize : ObjectFault::WrongPresentation, ObjectFlag::Invalid);
+        const std::string form = NotOfItsForm(run, wrong);
+        reason = ", as " + name + " " + Quoted(run, card, wrong) + " " + (form.empty() ? Reason(wrong.Fault()) : form);
     } else if (const std::string mark = ClosingBefore(run, card, at); !isDamaged && !isOnlyEnd && !mark.empty()) {
         reason = ", as the " + mark + " before it ends a text";
     }

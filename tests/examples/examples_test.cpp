@@ -340,6 +340,8 @@ TEST(Examples, SayWhatIsMissing) {
               "    The card OrdersIn has no file: the run must be told one. Any name here, which that one replaces, "
               "ends this "
               "warning.\nmade MakeInvoices.qmc\n");
+    EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trad.qts", "trade.xml", "MakeInvoices", "."}).output,
+              "There is no file trad.qts.\nMakeInvoices.qmc is still the old one.\n");
 
     const Example example("orders");
     example.Replace("trade.qts", "<PI>UTF-8,ANALYZE\n", "");

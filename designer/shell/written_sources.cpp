@@ -57,7 +57,8 @@ void FollowWrittenSources(MapFocus& focus, QWidget* window) {
     later->setSingleShot(true);
     later->setInterval(kBetweenLooks);
     const auto read = [&focus, window, later] {
-        const bool isBusy = focus.Typed().IsAny() || QApplication::activeModalWidget() || LongWork::IsRunning() ||
+        const bool isBusy = focus.Typed().IsAny() || QApplication::activeModalWidget() ||
+                            QApplication::activePopupWidget() || LongWork::IsRunning() ||
                             RunControl::Of(window).IsRunning();
         for (CMapEditDoc* const source : focus.Sources().All()) {
             if (!source->IsFileNewer()) continue;

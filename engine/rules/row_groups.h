@@ -60,8 +60,8 @@ class HashedPositions {
 
     void Put(uint64_t slot);
 
-    // The upper bits of a hash say where the search begins. With the position + 1 in place of the others it is a slot;
-    // 0 is a free one, as half of them are.
+    // The upper bits of a hash say where the search begins. With the position + 1 in place of the others it is a slot.
+    // A quarter of them, at least, is free: 0.
     std::vector<uint64_t> slots_ = std::vector<uint64_t>(1 << kFirstBits);
     int shift_ = 64 - kFirstBits;
     uint32_t count_ = 0;

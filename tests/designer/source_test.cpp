@@ -130,8 +130,12 @@ TEST_F(Source, KeepsAllFilesOfItsCardsWhereverItIsSaved) {
     add(queries, kAdapterDatabase, "shop.qdq");
     ASSERT_TRUE(queries.SaveAs(folder_.filePath("queries.qms")));
     EXPECT_EQ(paths(queries), "trade.qtt shop.xsd shop.qdq");
+    const MapNumber map = queries.Source().Maps().front();
+    ASSERT_TRUE(AddCard(queries, map, Side::Output, {.name = "Bill", .tree = "trade.qtt", .type = "Invoice Trade"}));
+    ASSERT_TRUE(StoreRule(queries, map, "Customer:Bill", "=DBLOOKUP(\"select 'a.qdq'\", \"shop.qdq\", \"shop\")"));
     ASSERT_TRUE(queries.SaveAs(folder_.filePath("below/queries.qms")));
     EXPECT_EQ(paths(queries), "../trade.qtt ../shop.xsd ../shop.qdq");
+    EXPECT_EQ(queries.Source().Rules(map).front().text, "=DBLOOKUP(\"select 'a.qdq'\", \"../shop.qdq\", \"shop\")");
 
     // Each copy of a map has data of its own; and what was typed whole stays so.
     CMapEditDoc& files = *sources.Create();

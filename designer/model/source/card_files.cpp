@@ -1,5 +1,7 @@
 #include "designer/model/source/card_files.h"
 
+#include <QRegularExpression>
+
 #include "designer/model/settings/card_rows.h"
 
 namespace weft::designer {
@@ -20,6 +22,18 @@ void MoveFiles(CCard& card, const QString& fromSource, const QString& toSource, 
         const auto move = file == CardFile::Data ? MovedDataPath : MovedPath;
         path = move(path, fromSource, toSource, keep);
     });
+}
+
+void MoveFiles(QList<RuleRecord>& rules, const QString& fromSource, const QString& toSource, PathKeeper keep) {
+    static const QRegularExpression queryFile("(?<=\")[^\"]+\\.qdq(?=\")", QRegularExpression::CaseInsensitiveOption);
+    for (RuleRecord& rule : rules) {
+        qsizetype at = 0;
+        for (QRegularExpressionMatch named; (at = rule.text.indexOf(queryFile, at, &named)) >= 0;) {
+            const QString moved = MovedPath(named.captured(), fromSource, toSource, keep);
+            rule.text.replace(at, named.capturedLength(), moved);
+            at += moved.size();
+        }
+    }
 }
 
 }  // namespace weft::designer

@@ -5,6 +5,7 @@
 
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/card.h"
+#include "designer/model/source/map_records.h"
 
 namespace weft::designer {
 
@@ -18,5 +19,7 @@ void ForEachFile(CCard&, const std::function<void(CardFile, QString& path)>&);
 
 /// For a card that comes into another source: its paths lead to the same files. See MovedPath.
 void MoveFiles(CCard&, const QString& fromSource, const QString& toSource, PathKeeper keep = StoredPath);
+/// The same for rules, which name query files in their texts.
+void MoveFiles(QList<RuleRecord>&, const QString& fromSource, const QString& toSource, PathKeeper keep = StoredPath);
 
 }  // namespace weft::designer

@@ -90,6 +90,7 @@ bool AddWhatLiesIn(SourceWriter& writer, MapNumber map, PackedCard packed, const
     const StoredSource& source = writer.Source();
     Rename(packed, name);
     if (side == Side::Input || packed.side == Side::Input) packed.rules.clear();
+    MoveFiles(packed.rules, packed.sourceFile, source.Path());
     return writer.Splice(map, int(source.Rules(map).size()), 0, packed.rules) &&
            writer.Splice(map, int(source.Audits(map).size()), 0, packed.audits) &&
            writer.Splice(map, int(source.Remarks(map).size()), 0, packed.remarks);

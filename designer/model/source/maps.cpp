@@ -40,12 +40,14 @@ Outcome Unpack(SourceWriter& writer, const PackedMap& map, const QString& name) 
         if (LeadsTo(to, FullPath(to, file), name)) return Refused(QString("%1 would refer to itself.").arg(name));
         return writer.AddReference(name, file) == MapNumber::None ? NotStored(name) : Done();
     }
+    QList<RuleRecord> rules = map.rules;
+    MoveFiles(rules, map.sourceFile, to);
     const MapNumber added = writer.AddMap(name);
     const bool isStored = added != MapNumber::None && writer.SetSettings(added, map.settings) &&
                           writer.SetRuntime(added, map.runtime) &&
                           writer.Splice(added, Side::Input, 0, 0, Moved(map.inputs, map.sourceFile, to)) &&
                           writer.Splice(added, Side::Output, 0, 0, Moved(map.outputs, map.sourceFile, to)) &&
-                          writer.Splice(added, 0, 0, map.rules) && writer.Splice(added, 0, 0, map.audits) &&
+                          writer.Splice(added, 0, 0, rules) && writer.Splice(added, 0, 0, map.audits) &&
                           writer.Splice(added, 0, 0, map.remarks);
     return isStored ? Done() : NotStored(name);
 }

@@ -322,25 +322,25 @@ bool Dispatcher::GoesOn(const WaitingRun& run) const {
     return MayBegin(run) && !(isPaused_ && services_.settings.endsRetriesOnPause);
 }
 
-/// When a server is back, all that waited for it would be there at once.
 void Dispatcher::Changes(const Watch& watch, Activity before, Activity now) {
     if (watch.Definition().mostRuns != 0) return;
     std::unique_lock guard(lock_);
     --Sharing(before);
-    if (now == Activity::Tries) {
-        const auto mayTry = [this] {
-            return isClosed_ || isFinishing_ || isPaused_ ||
-                   Sharing(Activity::Works) + Sharing(Activity::Tries) < mostRuns_;
-        };
-        // Where no place becomes free for long, others may wait for what this run holds.
-        constexpr std::chrono::seconds kPatience(10);
-        for (uint64_t count = placesLeft_ - 1; count != placesLeft_ && !mayTry();) {
-            count = placesLeft_;
-            hasPlace_.wait_for(guard, kPatience, mayTry);
-        }
-    }
+    if (now == Activity::Tries) WaitForPlace(guard);
     ++Sharing(now);
     if (now == Activity::Waits) LeavePlace();
+}
+
+/// When a server is back, all that waited for it would be there at once. But those that try may get no answer for long,
+/// and those that work may need what this run holds.
+void Dispatcher::WaitForPlace(std::unique_lock<std::mutex>& guard) {
+    constexpr std::chrono::seconds kForAnswers(10), kForWork(60);
+    constexpr std::chrono::milliseconds kLook(100);
+    const auto isFree = [this](uint32_t taken) { return isClosed_ || isFinishing_ || isPaused_ || taken < mostRuns_; };
+    const auto mayTry = [&] { return isFree(Sharing(Activity::Works) + Sharing(Activity::Tries)); };
+    if (hasPlace_.wait_for(guard, kForAnswers, mayTry)) return;
+    for (const auto end = Clock::now() + kForWork; !isFree(Sharing(Activity::Works)) && Clock::now() < end;)
+        hasPlace_.wait_for(guard, kLook);
 }
 
 void Dispatcher::LetAllTry() {
@@ -350,7 +350,6 @@ void Dispatcher::LetAllTry() {
 
 /// Under the lock.
 void Dispatcher::LeavePlace() {
-    ++placesLeft_;
     hasNews_ = true;
     changed_.notify_all();
     hasPlace_.notify_one();

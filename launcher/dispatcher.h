@@ -72,6 +72,7 @@ class Dispatcher : public RunControl {
     uint32_t Work(std::shared_ptr<Job> first, uint32_t thread, bool takesMore);
     std::unique_ptr<Job> NextJob();
     void RunEnded(Watch& watch);
+    void WaitForPlace(std::unique_lock<std::mutex>& guard);
     void LeavePlace();
     void LetAllTry();
     uint32_t& Sharing(Activity activity) { return sharing_[static_cast<size_t>(activity)]; }
@@ -97,7 +98,6 @@ class Dispatcher : public RunControl {
     bool hasNews_ = false;
     uint32_t running_ = 0;
     std::array<uint32_t, 3> sharing_ = {};  ///< of those, runs of watches without a limit of their own, by activity
-    uint64_t placesLeft_ = 0;               ///< so often
     std::condition_variable hasPlace_;
     std::deque<std::unique_ptr<Job>> jobs_;  ///< for threads that are idle
     std::condition_variable hasJob_;

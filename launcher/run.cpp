@@ -47,6 +47,7 @@ TriggeredRun::TriggeredRun(const RunServices& services, Watch& watch, std::uniqu
 TriggeredRun::~TriggeredRun() {
     Be(Activity::Works);
     if (!waiting_) return;  // the next attempt has them
+    EndWaits();
     for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
         const WaitingInput& input = waiting_->inputs[i];
         services_.entries.RemovePending(input.entry);  // of a run that never began
@@ -87,7 +88,24 @@ void TriggeredRun::GoOn() {
 
 void TriggeredRun::Waits(std::chrono::seconds time, const std::string& why) {
     Be(Activity::Waits);
-    if (std::exchange(waitsFor_, why) != why) services_.summary.RunWaits(record_, time, why);
+    {
+        const std::lock_guard guard(watch_.lock);
+        Watch::Waits& waits = watch_.waits;
+        if (!std::exchange(waiting_->hasWaited, true) && waits.runs++ == 0) waits.since = SecondsSince1970();
+        if (!waits.told.insert(why).second) return;
+    }
+    services_.summary.RunWaits(record_, time, why);
+}
+
+void TriggeredRun::EndWaits() {
+    if (!waiting_->hasWaited) return;
+    int64_t since = 0;
+    {
+        const std::lock_guard guard(watch_.lock);
+        if (--watch_.waits.runs != 0) return;
+        since = std::exchange(watch_.waits, {}).since;
+    }
+    services_.summary.HasWaited(watch_, SecondsSince1970() - since);
 }
 
 /// Nobody shall enter again by hand what a later attempt has stored.

@@ -64,6 +64,7 @@ class TriggeredRun {
     uint16_t CallMap();
     void TakeInputs();
     void Waits(std::chrono::seconds time, const std::string& why);
+    void EndWaits();
     void Be(Activity activity);
     void GoOn();
     void RemoveEarlierBackups();
@@ -101,7 +102,6 @@ class TriggeredRun {
     };
     std::vector<Entered> entered_;  ///< this run and, below each other, the maps that rules run
     bool hasInputs_ = false, hasBegun_ = false, hasEnded_ = false;
-    std::string waitsFor_;  ///< why the attempt before failed, as it was told last
     std::atomic<Activity> activity_ = Activity::Works;
     bool isGivenUp_ = false;  ///< a stop came first; what has arrived stays for the next start
 };

@@ -10,8 +10,8 @@
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
-#include "host/threads.h"
 #include "host/texts.h"
+#include "host/threads.h"
 #include "maprun/command_line.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/host_calls.h"
@@ -101,7 +101,8 @@ bool RunMapOfRule(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (!FileExists(path)) return Refuse(call, kMapOpenMapFailed);
     if (call.run.depth >= kDeepest)
-        return Refuse(call, kMapRunNoMemory, {}, "Maps call each other more than " + std::to_string(kDeepest) + " deep");
+        return Refuse(call, kMapRunNoMemory, {},
+                      "Maps call each other more than " + std::to_string(kDeepest) + " deep");
     if (StackLeft() < kStackOfRun)
         return Refuse(call, kMapRunNoMemory, {}, "The stack of the thread has no room for another map");
 

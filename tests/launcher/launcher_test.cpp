@@ -130,6 +130,11 @@ class Launched : public RunFolder {
     bool Comes(const std::string& name) const {
         return Soon([&] { return FileExists(Path(name)); });
     }
+    static size_t Count(const std::string& text, std::string_view word) {
+        size_t count = 0;
+        for (size_t at = 0; (at = text.find(word, at)) != text.npos; ++at) ++count;
+        return count;
+    }
     size_t Count(const std::string& folder) const { return ListFolder(Path(folder)).value().size(); }
 
     /// The port is told by the trace.
@@ -562,6 +567,9 @@ TEST_F(Launched, ARunThatWaitsLeavesItsPlaceToOtherMaps) {
     right.Close();
     EXPECT_TRUE(Comes("out/a.pair"));
     EXPECT_EQ(Stop(), 0);
+    const std::string log = Read("summary.txt");
+    EXPECT_EQ(Count(log, "MAP WAITS"), 1u) << log;
+    EXPECT_EQ(Count(log, "MAP HAS WAITED"), 1u) << log;
 }
 
 TEST_F(Launched, RunsThatWaitForEachOtherLeaveTheirPlacesToOtherMaps) {
@@ -590,13 +598,7 @@ TEST_F(Launched, RunsThatHaveWaitedTakeTheirTurnsAgain) {
     File right(Path("right"), FileMode::ReadWrite, FileLock::Exclusive);
     for (const char* name : {"in/1.l", "in/2.l", "in/3.l"}) Drop(name, "a\n");
     Start();
-    const auto countWaits = [&] {
-        const std::string log = Read("summary.txt");
-        size_t count = 0;
-        for (size_t at = 0; (at = log.find("MAP WAITS", at)) != log.npos; ++at) ++count;
-        return count;
-    };
-    ASSERT_TRUE(Soon([&] { return countWaits() == 3; }));
+    ASSERT_TRUE(Soon([&] { return Count(Read("trace.log"), "2121I") == 3; })) << "begun";
     right.Close();
     const int pipe = OpenPipe();
     constexpr std::chrono::milliseconds kTimeOfAllAttempts(1500);

@@ -149,12 +149,15 @@ uint32_t Dispatcher::Loop() {
     return 0;
 }
 
-bool Dispatcher::HasRoom(const Watch& watch) const {
+bool Dispatcher::HasRoom(const Watch& watch) {
     const uint16_t own = watch.Definition().mostRuns;
     if (watch.SharesWorkFiles() && watch.running != 0) return false;
     if (own != 0) return watch.running < own;
     const std::lock_guard guard(lock_);
-    return sharing_[size_t(Activity::Works)] < mostRuns_ && watch.running < services_.settings.mostRunsOfWatch;
+    if (working_ >= mostRuns_ || watch.running >= services_.settings.mostRunsOfWatch) return false;
+    const bool isForOthers = isTurnOfOld_ && waitForPlace_ != 0 && working_ + tries_.size() < mostRuns_;
+    if (isForOthers) hasPlace_.notify_one();
+    return !isForOthers;
 }
 
 bool Dispatcher::Look(Watch& watch, int64_t now, std::optional<int64_t>& next) {
@@ -183,7 +186,10 @@ bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {
     {
         const std::lock_guard guard(lock_);
         ++running_;
-        if (watch.Definition().mostRuns == 0) ++Sharing(Activity::Works);
+        if (watch.Definition().mostRuns == 0) {
+            ++working_;
+            isTurnOfOld_ = true;
+        }
         if (takesMore && idle_ > jobs_.size()) {
             jobs_.push_back(std::move(job));
             hasJob_.notify_one();
@@ -239,7 +245,7 @@ void Dispatcher::RunEnded(Watch& watch) {
     }
     const std::lock_guard guard(lock_);
     --running_;
-    if (watch.Definition().mostRuns == 0) --Sharing(Activity::Works);
+    if (watch.Definition().mostRuns == 0) --working_;
     LeavePlace();
 }
 
@@ -322,25 +328,35 @@ bool Dispatcher::GoesOn(const WaitingRun& run) const {
     return MayBegin(run) && !(isPaused_ && services_.settings.endsRetriesOnPause);
 }
 
-void Dispatcher::Changes(const Watch& watch, Activity before, Activity now) {
-    if (watch.Definition().mostRuns != 0) return;
+void Dispatcher::Changes(const RunRecord& run, Activity before, Activity now) {
+    if (run.watch->Definition().mostRuns != 0) return;
     std::unique_lock guard(lock_);
-    --Sharing(before);
-    if (now == Activity::Tries) WaitForPlace(guard);
-    ++Sharing(now);
+    if (before == Activity::Works) --working_;
+    tries_.erase(run.instance);
+    if (now == Activity::Tries) {
+        WaitForPlace(guard);
+        tries_.emplace(run.instance, Clock::now());
+    }
+    if (now == Activity::Works) ++working_;
     if (now == Activity::Waits) LeavePlace();
 }
 
-/// When a server is back, all that waited for it would be there at once. But those that try may get no answer for long,
-/// and those that work may need what this run holds.
+/// When a server is back, all that waited for it would be there at once.
 void Dispatcher::WaitForPlace(std::unique_lock<std::mutex>& guard) {
-    constexpr std::chrono::seconds kForAnswers(10), kForWork(60);
-    constexpr std::chrono::milliseconds kLook(100);
-    const auto isFree = [this](uint32_t taken) { return isClosed_ || isFinishing_ || isPaused_ || taken < mostRuns_; };
-    const auto mayTry = [&] { return isFree(Sharing(Activity::Works) + Sharing(Activity::Tries)); };
-    if (hasPlace_.wait_for(guard, kForAnswers, mayTry)) return;
-    for (const auto end = Clock::now() + kForWork; !isFree(Sharing(Activity::Works)) && Clock::now() < end;)
-        hasPlace_.wait_for(guard, kLook);
+    constexpr std::chrono::seconds kUntilAnswer(10);  // who gets none for longer is in nobody's way
+    constexpr std::chrono::seconds kPatience(60);     // those that work may need what this run holds
+    constexpr std::chrono::seconds kLook(1);
+    const auto isFree = [&] {
+        const Clock::time_point recent = Clock::now() - kUntilAnswer;
+        std::erase_if(tries_, [&](const auto& begun) { return begun.second < recent; });
+        return isClosed_ || isFinishing_ || isPaused_ || working_ + tries_.size() < mostRuns_;
+    };
+    ++waitForPlace_;
+    for (const auto end = Clock::now() + kPatience; !isFree() && Clock::now() < end;) hasPlace_.wait_for(guard, kLook);
+    --waitForPlace_;
+    isTurnOfOld_ = false;
+    hasNews_ = true;
+    changed_.notify_all();
 }
 
 void Dispatcher::LetAllTry() {

@@ -5,7 +5,6 @@
 
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -53,7 +52,7 @@ class Dispatcher : public RunControl {
 
     bool MayBegin(const WaitingRun& run) const override;
     bool GoesOn(const WaitingRun& run) const override;
-    void Changes(const Watch& watch, Activity before, Activity now) override;
+    void Changes(const RunRecord& run, Activity before, Activity now) override;
     bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const override;
 
   private:
@@ -62,7 +61,7 @@ class Dispatcher : public RunControl {
     uint32_t Loop();
     /// True when it started a run. Lowers `next` to when the watch will want to be looked at.
     bool Look(Watch& watch, int64_t now, std::optional<int64_t>& next);
-    bool HasRoom(const Watch& watch) const;
+    bool HasRoom(const Watch& watch);
     bool StartRun(Watch& watch, std::unique_ptr<WaitingRun> run);
     struct Job {
         Watch* watch = nullptr;
@@ -75,7 +74,6 @@ class Dispatcher : public RunControl {
     void WaitForPlace(std::unique_lock<std::mutex>& guard);
     void LeavePlace();
     void LetAllTry();
-    uint32_t& Sharing(Activity activity) { return sharing_[static_cast<size_t>(activity)]; }
     void JoinEnded();
     void CountWaiting(const Watch& watch, size_t countBefore, size_t completeBefore);
     void HoldTriggers(Watch& watch);
@@ -97,7 +95,10 @@ class Dispatcher : public RunControl {
     std::condition_variable changed_;
     bool hasNews_ = false;
     uint32_t running_ = 0;
-    std::array<uint32_t, 3> sharing_ = {};  ///< of those, runs of watches without a limit of their own, by activity
+    uint32_t working_ = 0;                        ///< of those, without watches that have a limit of their own
+    uint32_t waitForPlace_ = 0;                   ///< runs that are to try again
+    bool isTurnOfOld_ = false;                    ///< they and new runs take places by turns
+    std::map<int32_t, Clock::time_point> tries_;  ///< runs that try again what they waited for, since when
     std::condition_variable hasPlace_;
     std::deque<std::unique_ptr<Job>> jobs_;  ///< for threads that are idle
     std::condition_variable hasJob_;

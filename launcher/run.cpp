@@ -78,7 +78,7 @@ std::unique_ptr<WaitingRun> TriggeredRun::Run() {
 
 void TriggeredRun::Be(Activity activity) {
     if (const Activity before = activity_.exchange(activity); before != activity)
-        services_.control.Changes(watch_, before, activity);
+        services_.control.Changes(record_, before, activity);
 }
 
 void TriggeredRun::GoOn() {

@@ -34,7 +34,7 @@ class RunControl {
     /// False when a stop ended the wait.
     virtual bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const = 0;
     /// Returns when it may be so.
-    virtual void Changes(const Watch& watch, Activity before, Activity now) = 0;
+    virtual void Changes(const RunRecord& run, Activity before, Activity now) = 0;
 };
 
 /// What all runs share.

@@ -234,8 +234,7 @@ bool RuleTypes::CheckFunction(RuleReader& in, const RuleRecord& record, const Ob
             const ObjectDescriptor given = Infer(arguments[i]);
             std::u16string reason =
                 FormatTemplate(Text("WrongArgument"), i + 1, signature->name, Tell(c_, wanted), Tell(c_, given));
-            const bool isNumber = given.IsItem() && given.Kind() == kItemNumber;
-            if (isNumber && wanted.IsItem() && wanted.Kind() == kItemText) reason += u' ' + Text("NumberAsText");
+            reason += Remedy(arguments[i].Peek().value_or(RuleRecord()), given, wanted);
             ReportArgument(signature->name, i, arguments[i], std::move(reason));
         } else if (record.Is(Opcode::If) && i == 2 && !AreAlike(Infer(arguments[1]), Infer(arguments[2]))) {
             ReportArgument(
@@ -395,11 +394,14 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
         fits ? FormatTemplate(Text("MixedOperands"), text, told, Tell(c_, ItemOf(static_cast<ItemKind>(before.kind))))
              : FormatTemplate(Text("WrongOperand"), text, told, OperatorText(code));
     if (isBinaryDate) reason += u' ' + FormatTemplate(Text("BinaryDate"), text);
-    if (fits && before.kind == kItemDateTime && kind == kItemText && IsComparison(code))
-        reason += u' ' + FormatTemplate(Text("DateOfText"), text);
-    if (fits && addsDays) reason += u' ' + Text("AddsDays");
-    if (fits && before.kind == kItemText && kind == kItemNumber)
-        reason += u' ' + (IsConstant(*record) ? FormatTemplate(Text("QuotesMakeTexts"), text) : Text("NumberAsText"));
+    if (fits) {
+        const ObjectDescriptor first = ItemOf(static_cast<ItemKind>(before.kind));
+        const bool joinsText = code == static_cast<uint16_t>(Opcode::AddOp) && record->Is(Opcode::StringLiteral);
+        if (addsDays)
+            reason += u' ' + Text("AddsDays");
+        else
+            reason += joinsText ? Remedy({}, first, type) : Remedy(*record, type, first);
+    }
     rule_.report({.message = Message::BadOperand,
                   .text = FormatTemplate(Text(Message::BadOperand), rule_.map, rule_.object, text),
                   .name = text,
@@ -543,6 +545,29 @@ void RuleTypes::ReportArgument(const std::u16string& function, unsigned index, c
          .reason = std::move(reason)});
 }
 
+/// What makes a value of the wanted kind, with a blank in front; empty when nothing does.
+std::u16string RuleTypes::Remedy(const RuleRecord& operand, const ObjectDescriptor& given,
+                                 const ObjectDescriptor& wanted) const {
+    constexpr struct {
+        uint8_t given, wanted;
+        const char* text;
+    } kConversions[] = {{kItemNumber, kItemText, "NumberAsText"},
+                        {kItemDateTime, kItemText, "DateAsText"},
+                        {kItemText, kItemNumber, "TextAsNumber"},
+                        {kItemText, kItemDateTime, "TextAsDate"}};
+    if (!given.IsItem() || !wanted.IsItem()) return {};
+    const uint8_t from = given.Kind(), to = wanted.Kind();
+    const bool isLiteral = operand.Is(Opcode::StringLiteral);
+    const std::u16string text = isLiteral || operand.Is(Opcode::Type) ? OperandText(operand) : u"...";
+    if (IsConstant(operand) && to == kItemText)
+        return u' ' + FormatTemplate(Text("QuotesMakeTexts"), OperandText(operand));
+    if (isLiteral && to == kItemNumber) return {};
+    const auto* known = std::ranges::find_if(kConversions, [from, to](const auto& conversion) {
+        return conversion.given == from && conversion.wanted == to;
+    });
+    return known == std::end(kConversions) ? u"" : u' ' + FormatTemplate(Text(known->text), text);
+}
+
 void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
     const RuleReader value(rule_.text.Value());
     const ObjectDescriptor actual = Infer(value);
@@ -566,6 +591,11 @@ void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
         reason = FormatTemplate(Text("NeedsPartition"), rule_.object, List(partitions, ""), example);
     } else if (expected.IsGroup() && actual.IsGroup() && actual.type != kNoType && !first.Is(Opcode::MapName)) {
         reason += u' ' + FormatTemplate(Text("NeedsMap"), c_.types[expected.type].name, c_.types[actual.type].name);
+    } else if (expected.IsGroup() && actual.IsItem() && expected.type != kNoType) {
+        const std::vector<std::string> parts = PartsOf(c_, expected.type);
+        if (!parts.empty()) reason += u' ' + FormatTemplate(Text("NeedsPart"), parts.front(), rule_.object);
+    } else {
+        reason += Remedy(first, actual, expected);
     }
     rule_.report({.message = message,
                   .text = FormatTemplate(Text(message), rule_.map, rule_.object, rule_.rule),

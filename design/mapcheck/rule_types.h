@@ -88,6 +88,8 @@ class RuleTypes {
     void ReportArgument(const std::u16string& function, unsigned index, const RuleReader& argument,
                         std::u16string reason);
     void ReportMisfit(const ObjectDescriptor& expected);
+    std::u16string Remedy(const RuleRecord& operand, const ObjectDescriptor& given,
+                          const ObjectDescriptor& wanted) const;
 
     const CheckedRule& rule_;
     compiler::Compilation& c_;

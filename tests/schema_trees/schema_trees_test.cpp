@@ -179,7 +179,7 @@ TEST_F(SchemaTrees, SayWhatIsWrong) {
                                    "</xs:annotation></xs:element>&e;");
     for (const Case& wrong : {
              Case{"no markup", "error 6", ""},
-             {"<no-schema-at-all/>", "error 19", "Line 1: s4s-elt-schema-ns"},
+             {"<order>\n<line>A</line></order>", "error 19", "This is a document, and no XML schema"},
              {"<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'/>", "error 19", "The schema has no element"},
              {"<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'>\n<xs:element name='a' type='no'/></xs:schema>",
               "error 19", "Line 2: src-resolve"},

@@ -49,6 +49,7 @@ final class SchemaFiles {
         loader.setEntityResolver(new SchemaFiles(path)::resolve);
         loader.setProperty(LIMITS, new SecurityManager());
         XSModel model = loader.loadURI(addressOf(new File(path).toURI()));
+        if (model == null && errors.isDocument) throw new SchemaException("This is a document, and no XML schema");
         if (errors.first != null) throw new SchemaException(errors.first + errors.unread);
         if (model == null) throw new SchemaException("This is no XML schema");
         return model;
@@ -161,6 +162,8 @@ final class SchemaFiles {
         String first;
         /** The first file that was not found, which may be why others have no meaning. */
         String unread = "";
+        /** The root is no schema's. All texts in it are faults, too, and are told first. */
+        boolean isDocument;
 
         @Override
         public void warning(String domain, String key, XMLParseException e) {
@@ -169,6 +172,7 @@ final class SchemaFiles {
 
         @Override
         public void error(String domain, String key, XMLParseException e) {
+            isDocument |= "s4s-elt-schema-ns".equals(key);
             if (first == null) first = "Line " + e.getLineNumber() + ": " + e.getMessage();
         }
 

@@ -51,7 +51,8 @@ class GroupReader {
 
     void Read(Found& found) {
         ++r_.depth;
-        if (r_.depth > CardReader::kDeepest) Abort(kMapInternalError);
+        if (r_.depth > CardReader::kDeepest) Abort(kMapInternalError, "Too many groups of the data lie in each other");
+        r_.run.CheckStack(this);
         if (group_.delimiter) r_.literals.Add(*group_.delimiter, type_.release ? &*type_.release : nullptr);
         switch (group_.order) {
             case InputGroup::Order::Sequence:
@@ -210,8 +211,8 @@ class GroupReader {
     /// Whether the record ended before the component, which was nothing but blanks.
     bool IsCutOff(const InputComponent& component) {
         const InputItem* const item = component.type ? component.type->item.get() : nullptr;
-        const bool mayBeBlank = group_.Is(InputGroup::Format::Fixed) && component.mayBeLast && item &&
-                                !item->binary && !item->pad.text.empty();
+        const bool mayBeBlank = group_.Is(InputGroup::Format::Fixed) && component.mayBeLast && item && !item->binary &&
+                                !item->pad.text.empty();
         return mayBeBlank && now_.hasContent && !context_.isWhole &&
                (r_.AtEnd(cursor_.At()) || r_.IsStop(cursor_.At()));
     }

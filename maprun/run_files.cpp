@@ -175,7 +175,8 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     }
     const bool isInFile = card.IsFile() || PlaceOfKind(kind) == DataPlace::PartOfFile;
     if (!file.bytes && !isInFile) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", missing);
-    if (!file.bytes) return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error ? error.message() : name);
+    if (!file.bytes)
+        return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error ? WhyClosed(*map_, card, error) : name);
     if (!card.input) file.sizeBefore = file.bytes->Size();
     return card.handle = Add(std::move(file));
 }

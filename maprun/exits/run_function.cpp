@@ -10,8 +10,8 @@
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
-#include "host/threads.h"
 #include "host/texts.h"
+#include "host/threads.h"
 #include "maprun/command_line.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/host_calls.h"
@@ -23,9 +23,7 @@ namespace {
 
 constexpr size_t kLongestName = 260;
 
-// A map that calls itself for ever is no crash, in a thread with little stack neither.
-constexpr int32_t kDeepest = 100;
-constexpr size_t kStackOfRun = size_t{128} << 10;
+constexpr int32_t kDeepest = 100;  ///< nested runs; a map that calls itself for ever is no crash
 
 /// Relative names start at the folder of the calling map; one without an extension gets that of maps.
 std::string PathOf(const OutsideCall& call) {
@@ -92,8 +90,9 @@ bool RunMapOfRule(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (!FileExists(path)) return Refuse(call, kMapOpenMapFailed);
     if (call.run.depth >= kDeepest)
-        return Refuse(call, kMapRunNoMemory, {}, "Maps call each other more than " + std::to_string(kDeepest) + " deep");
-    if (StackLeft() < kStackOfRun)
+        return Refuse(call, kMapRunNoMemory, {},
+                      "Maps call each other more than " + std::to_string(kDeepest) + " deep");
+    if (StackEnd::OfThread().IsNear(&path))
         return Refuse(call, kMapRunNoMemory, {}, "The stack of the thread has no room for another map");
 
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();

@@ -51,7 +51,8 @@ class GroupReader {
 
     void Read(Found& found) {
         ++r_.depth;
-        if (r_.depth > CardReader::kDeepest) Abort(kMapInternalError);
+        if (r_.depth > CardReader::kDeepest) Abort(kMapInternalError, "Too many groups of the data lie in each other");
+        r_.run.CheckStack(this);
         if (group_.delimiter) r_.literals.Add(*group_.delimiter, type_.release ? &*type_.release : nullptr);
         switch (group_.order) {
             case InputGroup::Order::Sequence:

@@ -12,6 +12,7 @@
 #include "host/immortal.h"
 #include "host/libraries.h"
 #include "host/notices.h"
+#include "host/per_thread.h"
 #include "host/process.h"
 #include "host/product.h"
 #include "host/texts.h"
@@ -43,7 +44,6 @@ struct Attachment {
         if (isOurs && machine.load()->DetachCurrentThread() == JNI_OK) isOurs = false;
     }
 };
-thread_local Attachment attachment;
 
 // ------------------------------------------------------------------------------------------------ Starting the machine
 
@@ -154,7 +154,7 @@ JavaVM* QjpiCreateJavaVM(const Settings& settings, std::string_view classPath) {
         Trace().Printf("*ERR: Failed to create JVM (rc=%d)", static_cast<int>(result));
         Fail(kNoMachine, "QjpiCreateJavaVM");
     }
-    attachment.isOurs = true;
+    PerThread<Attachment>::Get().isOurs = true;
     Trace().Printf("JVM instance created.");
     return found;
 }
@@ -210,7 +210,7 @@ JNIEnv* QjpiThreadJniEnv() {
         Trace().Printf("*ERR AttachCurrentThread(%d) failed.", static_cast<int>(result));
         Fail(QPI_THIRD_PARTY_FAILED, "QjpiThreadJniEnv");
     }
-    attachment.isOurs = true;
+    PerThread<Attachment>::Get().isOurs = true;
     Trace().Printf(QPI_TRACE_INFO, "Attached in current thread: pEnv = %p", env);
     return static_cast<JNIEnv*>(env);
 }
@@ -232,7 +232,7 @@ void DeleteReference(jobject reference) {
 }
 
 void DetachOwnThread() {
-    attachment.Detach();
+    PerThread<Attachment>::Get().Detach();
 }
 
 }  // namespace weft::binding

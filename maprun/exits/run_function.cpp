@@ -23,9 +23,7 @@ namespace {
 
 constexpr size_t kLongestName = 260;
 
-// A map that calls itself for ever is no crash, in a thread with little stack neither.
-constexpr int32_t kDeepest = 100;
-constexpr size_t kStackOfRun = size_t{128} << 10;
+constexpr int32_t kDeepest = 100;  ///< nested runs; a map that calls itself for ever is no crash
 
 /// Relative names start at the folder of the calling map; one without an extension gets that of maps.
 std::string PathOf(const OutsideCall& call) {
@@ -103,7 +101,7 @@ bool RunMapOfRule(OutsideCall& call) {
     if (call.run.depth >= kDeepest)
         return Refuse(call, kMapRunNoMemory, {},
                       "Maps call each other more than " + std::to_string(kDeepest) + " deep");
-    if (StackLeft() < kStackOfRun)
+    if (StackEnd::OfThread().IsNear(&path))
         return Refuse(call, kMapRunNoMemory, {}, "The stack of the thread has no room for another map");
 
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();

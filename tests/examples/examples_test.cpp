@@ -250,6 +250,7 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
     ASSERT_EQ(rows.Run({WEFT_BUILDMAP, "csv.qts", "csv.xml", "CopyCsv", "."}).status, 0);
     ExpectRefusals(rows, "CopyCsv",
                    {{"customers.csv", "id,name,town", "id,name,city", "are allowed, such as 'id,name,town'"},
+                    {"customers.csv", "id,name,town", "id\tname\ttown", "Header 'id<HT>name<HT>town' is not"},
                     {"customers.csv", "2,Bob,", "2,\"Bob\"by,", "fits nowhere, as the \" before it ends a text"}});
 
     const Example documents("schema");

@@ -138,7 +138,9 @@ TEST_F(Debugging, HoldsInMapsOfOtherSources) {
     ASSERT_EQ(other->Source().Find("MakeInvoice"), Map("MakeInvoices"));
     ASSERT_TRUE(DeleteMaps(*source_, {Map("MakeInvoice")}));
     ASSERT_TRUE(ReferToMap(*source_, "MakeInvoice", library));
+    ASSERT_TRUE(source_->Save());
     Build();
+    EXPECT_TRUE(BuiltOfUnsaved(*source_).isEmpty());
     Stop("MakeInvoice", "Tier:InvoiceOut", 2);
     EXPECT_EQ(Walk({DebugStep::Over, DebugStep::Go}),
               kInvoice + "Tier:InvoiceOut\n" + kInvoice + "Tier:InvoiceOut = BULK(4)");

@@ -149,12 +149,22 @@ JavaVM* QjpiCreateJavaVM(const Settings& settings, std::string_view classPath) {
     JavaVMInitArgs arguments{kVersion, jint(options.size()), options.data(), JNI_FALSE};
     void* env = nullptr;
     const Utf8Locale utf8;  // of the names of files, for as long as the machine lives
-    const jint result = runtime.create(&found, &env, &arguments);
+    jint result = JNI_ERR;
+    // The machine would end the process where its first thread has too little.
+    constexpr size_t kStackToStart = size_t{512} << 10;
+    RunWithStack(kStackToStart, [&, caller = ThreadId()] {
+        result = runtime.create(&found, &env, &arguments);
+        if (result < 0) return;
+        if (ThreadId() == caller) {
+            PerThread<Attachment>::Get().isOurs = true;
+        } else {
+            found->DetachCurrentThread();
+        }
+    });
     if (result < 0) {
         Trace().Printf("*ERR: Failed to create JVM (rc=%d)", static_cast<int>(result));
         Fail(kNoMachine, "QjpiCreateJavaVM");
     }
-    PerThread<Attachment>::Get().isOurs = true;
     Trace().Printf("JVM instance created.");
     return found;
 }

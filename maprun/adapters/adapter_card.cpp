@@ -155,8 +155,11 @@ uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     // Nothing was sent yet: what is not to be is simply dropped.
     if (isUnsent_ && code != 0 && card_.rollback) isUnsent_ = false;
     const bool done = Send() && SettleNow(code, isOver);
+    const bool hasStoredNothing =
+        !done && use_->HasLostConnection() && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases);
+    if (hasStoredNothing) files_.Map()->NoteLostConnection(card_.adapter);
     // A database that fails to commit may have done it.
-    files_.Map()->hasStored |= isGone_ || (!done && code == 0 && !card_.input);
+    files_.Map()->hasStored |= isGone_ || (!done && code == 0 && !card_.input && !hasStoredNothing);
     if (isOver && code != 0 && isGone_)
         TellRemark(CardName(false, card_.number) + " was sent although the map failed", GetAdptMaskedCmd(card_.text));
     return done ? 0 : card_.input ? kMapInputAdptFail : kMapOutputAdptFail;

@@ -215,6 +215,7 @@ int32_t AdapterUse::Settle(uint16_t code, End end) {
     run_->api.qpiPropertySetInteger(run_->map, QPI_ERROR_CODE, 0, code);
     uint8_t flags = end == End::Burst ? RM_CALL_END_BURST : RM_CALL_END;
     const int32_t result = Call(flags);
+    hasLostConnection_ = result < 0 && flags & RM_CONNECTION_LOST;
     isOpen_ = end == End::Burst;
     return result;
 }

@@ -83,7 +83,7 @@ class AdapterUse : public OpenWork {
     int32_t Transfer(bool inBursts);
     /// The transfer has left something open, which Settle completes.
     bool IsOpen() const { return isOpen_; }
-    /// The connection broke while the data moved.
+    /// The connection broke while the data moved, or before they were to be settled.
     bool HasLostConnection() const { return hasLostConnection_; }
     /// Another burst may follow.
     bool HasMore() const { return hasMore_; }

@@ -294,11 +294,12 @@ int32_t SettleTransfer(AdapterRecord& record, uint8_t& flags) {
     flags = 0;
     if (!record.transfer) return QPI_ILLEGAL_CALL;
     const int32_t result = record.transfer->Settle(isLast);
+    if (result == QPI_CONNECTION_FAILED) flags = RM_CONNECTION_LOST;
     if (isLast) {
         record.transfer->Release();
         record.transfer = nullptr;
     } else {
-        flags = RM_TRANSACTION_OPEN;
+        flags |= RM_TRANSACTION_OPEN;
     }
     return result;
 }

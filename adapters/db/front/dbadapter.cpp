@@ -84,6 +84,7 @@ class DatabaseConnection : public CQpiConnection {
     std::string identity;
     bool hasWork = false;  ///< is in the midst of a card's or rule's work
     bool commitsEarly = false;
+    bool isLost = false;  ///< while it was in use
     struct MapWork {
         long id;             ///< of the map's object
         std::string branch;  ///< QPI_MAP_BRANCH
@@ -166,7 +167,7 @@ class DatabaseAdapter : public CQpiAdapter {
         if (std::ranges::find(own.maps, MapId(), &DatabaseConnection::MapWork::id) != own.maps.end()) return;
         std::string branch = TextOf(MapOf(this), QPI_MAP_BRANCH);
         const auto change = [&](DatabaseSavepoint action) {
-            Checked(database_->savepoint(own.handle, static_cast<int>(own.maps.size()), action));
+            Checked(WithLoss(own, database_->savepoint(own.handle, static_cast<int>(own.maps.size()), action)));
         };
         while (own.CanJoinLast(branch)) {  // thousands of savepoints would slow the database down
             own.maps.pop_back();
@@ -183,6 +184,8 @@ class DatabaseAdapter : public CQpiAdapter {
             code = global->End(action != 0 || WantsNothingKept());
             if (code != 0) qpiObjectSetError(this, code, global->Reason().c_str());
         }
+        // A session that was gone before has stored nothing; one that goes meanwhile may have done it.
+        if (code < 0 && static_cast<DatabaseConnection&>(connection).isLost) code = QPI_CONNECTION_FAILED;
         // What was told as done is not there.
         if (code < 0 || action != 0)
             WriteAudit(this, audit_, hasAudited_, code < 0 ? AuditOutcome::Failed : AuditOutcome::RolledBack);
@@ -326,10 +329,14 @@ class DatabaseAdapter : public CQpiAdapter {
     }
 
     /// A session that is gone is not to be used again.
+    int WithLoss(CQpiConnection& connection, int code) const {
+        bool& isLost = static_cast<DatabaseConnection&>(connection).isLost;
+        isLost = isLost || (code < 0 && database_->test(HandleOf(connection)) != 0);
+        return code < 0 && isLost ? static_cast<int>(QPI_CONNECTION_FAILED) : code;
+    }
     int CheckedIn(CQpiConnection& connection, int code) {
         WriteAudit(this, audit_, hasAudited_, code < 0 ? AuditOutcome::Failed : AuditOutcome::Done);
-        if (code < 0 && database_->test(HandleOf(connection)) != 0) code = QPI_CONNECTION_FAILED;
-        return Checked(code);
+        return Checked(WithLoss(connection, code));
     }
     /// The library has told the reason already.
     int Checked(int code) {

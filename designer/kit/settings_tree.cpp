@@ -54,7 +54,7 @@ SettingsTree::SettingsTree(QWidget* parent) : QTreeView(parent), share_(kHalf) {
     setModel(&model_);
     setUniformRowHeights(true);
     header()->setSectionsMovable(false);
-    header()->setMinimumSectionSize(0);  // Qt's own, the font's widest letter, may be wider than a share
+    header()->resizeSection(1, 0);  // it takes what is left, but never less than it had
     setEditTriggers(SelectedClicked | DoubleClicked | EditKeyPressed | AnyKeyPressed);
     FollowLook(this, [](const DesignerOptions& options) { return options.settings; });
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex& index) {

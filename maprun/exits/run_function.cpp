@@ -64,6 +64,15 @@ bool HasTargets(const MapRun& map) {
            });
 }
 
+/// Whether some of that stays when the caller fails. Adapters tell by themselves what cannot be taken back.
+bool KeepsTargets(const MapRun& map) {
+    return std::ranges::any_of(map.cards, [](const RunCard& card) {
+        const DataPlace place = PlaceOfData(card.adapter);
+        const bool isTakenBack = place == DataPlace::Adapter && card.rollback;
+        return !card.input && place != DataPlace::Memory && place != DataPlace::Nowhere && !isTakenBack;
+    });
+}
+
 /// How it ended, in one line.
 std::string Describe(const MapRun& map, int32_t code) {
     std::string text = ReturnText(code);
@@ -120,7 +129,7 @@ bool RunMapOfRule(OutsideCall& call) {
     if (code == kMapCompleted) call.sendsData = false;
     for (MapRun& map : child.maps) {
         code = RunOneMap(child, map);
-        call.map.hasStored |= map.hasStored || HasTargets(map);
+        call.map.hasStored |= map.hasStored || KeepsTargets(map);
         if (map.nextAttempt.attempts != 0) call.map.nextAttempt = map.nextAttempt;
         // A failure is for the caller's rule to deal with.
         if (Classify(static_cast<uint16_t>(code), 0).succeeded) {

@@ -222,6 +222,31 @@ TEST_F(Debugging, ABuildOfDroppedEditsIsOld) {
     }
 }
 
+TEST_F(Debugging, ABuildWithDroppedEditsOfAnotherSourceIsOld) {
+    const QString home = source_->Source().Path(), path = folder_.filePath("caller.qms");
+    source_.reset();
+    QString why;
+    {
+        MapSources sources;
+        CMapEditDoc* const called = sources.Open(home, &why);
+        CMapEditDoc* const caller = sources.Create(folder_.path());
+        const auto maps = PackMap(called->Source(), called->Source().Find("MakeInvoices"), &why);
+        ASSERT_TRUE(AddMaps(*caller, {*maps}, Namesakes::Rename));
+        ASSERT_TRUE(ReferToMap(*caller, "MakeInvoice", home));
+        ASSERT_TRUE(caller->SaveAs(path));
+        const MapNumber one = called->Source().Find("MakeInvoice"), all = caller->Source().Find("MakeInvoices");
+        UnwatchedWork work;
+        BuildMaps(*caller, {all}, kNativePlatform, {}, work);
+        EXPECT_TRUE(BuiltOfUnsaved(*caller).isEmpty());
+        ASSERT_TRUE(StoreRule(*called, one, "Customer:InvoiceOut", "=Customer:OrderIn"));
+        BuildMaps(*caller, {all}, kNativePlatform, {}, work);
+        EXPECT_EQ(BuiltOfUnsaved(*caller), QList{all});
+    }
+    MapSources sources;
+    const CMapEditDoc* const caller = sources.Open(path, &why);
+    EXPECT_TRUE(WhyBuildIsOld(*caller, caller->Source().Find("MakeInvoices")).contains("newer"));
+}
+
 /// Its numbers lead to other rules by now, and some of these look the same.
 TEST_F(Debugging, HoldsNowhereElseInABuildOfLongAgo) {
     const MapNumber map = Map("MakeInvoice");

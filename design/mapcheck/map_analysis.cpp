@@ -421,7 +421,7 @@ void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject,
 
     RuleTypes types(checked);
     // Each of the rule's functions and operators may lie in the one before it.
-    constexpr size_t kStack = size_t{128} << 10, kStackOfByte = 256;
+    constexpr size_t kStack = size_t{128} << 10, kStackOfByte = 1024;
     RunWithStack(kStack + kStackOfByte * rule.Value().size(), [&] {
         types.Check(hasObject);
         if (hasObject) CheckNumberOfValues(checked);

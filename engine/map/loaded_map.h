@@ -75,7 +75,7 @@ ById<TypeId, RowUse> FindRows(const LoadedMap& map);
 
 inline void LoadedMap::MakePlans() {
     // The operands of a sum lie in each other, and there may be thousands.
-    constexpr size_t kStack = size_t{48} << 10, kStackOfByte = 24;
+    constexpr size_t kStack = size_t{48} << 10, kStackOfByte = 64;
     RunWithStack(kStack + kStackOfByte * file.LongestEntry(Pool::Rules), [this] {
         input = PlanInput(*this);
         rules = PlanRules(*this);

@@ -42,8 +42,7 @@ install(CODE "
 install(FILES ${CMAKE_BINARY_DIR}/bin/qdq.xsd DESTINATION ${WEFT_HOME}/bin)
 install(DIRECTORY DESTINATION ${WEFT_HOME}/function_libs)  # empty: users put theirs there
 install(FILES ${CMAKE_BINARY_DIR}/port/FromScript.qmc DESTINATION ${WEFT_HOME}/port)
-install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples
-        PATTERN buildmap EXCLUDE PATTERN buildsystem EXCLUDE PATTERN CMakeLists.txt EXCLUDE)
+install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples USE_SOURCE_PERMISSIONS)
 install(FILES README.md DESTINATION share/doc/weftmaker)
 install(FILES docs/designer.png DESTINATION share/doc/weftmaker/docs)
 # What the guide refers to lies there as it does in the project's folder.
@@ -81,7 +80,8 @@ weft_install_links(system lumo buildmap buildsystem launcherapp attrconvert vers
 set(CPACK_COMPONENTS_ALL system)
 if(Qt6_FOUND)
     weft_install_links(designer mapdesigner lumowindow)
-    install(FILES designer/server/lumowindow.desktop DESTINATION share/applications COMPONENT designer)
+    install(FILES designer/shell/mapdesigner.desktop designer/server/lumowindow.desktop
+            DESTINATION share/applications COMPONENT designer)
     # What programs include that show its dialogs.
     install(FILES designer/shell/entry_points.h designer/shell/map_differences.h
             DESTINATION include/weftmaker/designer/shell COMPONENT designer)

@@ -10,6 +10,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
@@ -84,6 +85,10 @@ class CompiledMap {
         return data + length > area.bytes.size() ? ByteView{} : area.bytes.subspan(data, length);
     }
     std::string_view Text(Pool pool, uint32_t id) const { return AsText(Entry(pool, id)); }
+    /// No entry has more bytes.
+    size_t LongestEntry(Pool pool) const {
+        return std::min<size_t>(pools_[static_cast<size_t>(pool)].bytes.size(), UINT16_MAX);
+    }
 
     std::string_view TypeName(TypeId type) const { return Text(Pool::TypeNames, types_[type].name); }
     /// With the names of all types around it: "Id Order Trade". `behindPartition` stands between a partition and what

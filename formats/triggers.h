@@ -47,7 +47,8 @@ typedef struct JournalOutput {
     const char* lpszPath;
     const char* lpszNew; /* where it is written until the run is settled */
     uint16_t wStatus;    /* 0 not written, 5 is being put in its place, 6 is there */
-    uint16_t wKind;      /* bits: 1 drop it, 2 drop it when it is empty, 4 append it to what is there */
+    uint16_t wKind;      /* bits: 1 drop it, 2 drop it when it is empty, 4 append it to what is there,
+                          * 8 a log: of a run that came to nothing, what there is of it stays where it was written */
     uint32_t dwStatusAt; /* of the file adapter: where the status stands in the journal */
 } JournalOutput;
 

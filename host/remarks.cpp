@@ -41,6 +41,7 @@ bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std
         if (!mayWait()) return false;
         Sleep(std::min(kStep, time));
     }
+    if (waits.end) waits.end();
     return mayWait();
 }
 

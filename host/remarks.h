@@ -65,6 +65,7 @@ class Remarks {
     struct Waits {
         std::function<void(std::chrono::milliseconds time, std::string_view why)> begins;
         std::function<bool()> goOn;
+        std::function<void()> end;  ///< the next attempt begins when this returns
     };
     Waits waits;
     std::vector<SourcePart> parts;  ///< of the source that was fetched last

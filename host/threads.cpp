@@ -8,10 +8,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <exception>
 #include <thread>
 #include <vector>
 
 #include "host/immortal.h"
+#include "host/remarks.h"
 
 namespace weft {
 
@@ -253,18 +255,61 @@ size_t FirstThreadStack() {
     return getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? limit.rlim_cur : SIZE_MAX;
 }
 
-size_t StackLeft() {
-    thread_local const uintptr_t end = [] {
+namespace {
+
+struct Stack {
+    uintptr_t lowest = 0;
+    size_t size = 0;  ///< 0: unknown
+};
+
+const Stack& StackOfThread() {
+    thread_local const Stack stack = [] {
         pthread_attr_t attributes;
         void* lowest = nullptr;
         size_t size = 0;
-        if (pthread_getattr_np(pthread_self(), &attributes) != 0) return uintptr_t{0};
+        if (pthread_getattr_np(pthread_self(), &attributes) != 0) return Stack();
         pthread_attr_getstack(&attributes, &lowest, &size);
         pthread_attr_destroy(&attributes);
-        return reinterpret_cast<uintptr_t>(lowest);
+        return Stack{reinterpret_cast<uintptr_t>(lowest), size};
     }();
-    const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-    return here > end ? here - end : 0;
+    return stack;
+}
+
+}  // namespace
+
+size_t StackLeft() {
+    const Stack& stack = StackOfThread();
+    const size_t left = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - stack.lowest;
+    return left < stack.size ? left : SIZE_MAX;
+}
+
+StackEnd StackEnd::OfThread() {
+    constexpr size_t kEnough = size_t{64} << 10;  // for what a rule calls at last
+    const Stack& stack = StackOfThread();
+    StackEnd end;
+    end.lowest_ = stack.lowest;
+    end.reserve_ = std::min(kEnough, stack.size / 4);
+    return end;
+}
+
+void RunWithStack(size_t size, const std::function<void()>& body) {
+    if (StackLeft() >= size) return body();
+    std::exception_ptr failure;
+    Remarks* const remarks = RemarksOfThread::Current();
+    Thread thread = Thread::Start(
+        [&] {
+            const RemarksOfThread listening(remarks);
+            try {
+                body();
+            } catch (...) {
+                failure = std::current_exception();
+            }
+            return 0u;
+        },
+        {.stackSize = size});
+    if (!thread) return body();
+    thread.Join();
+    if (failure) std::rethrow_exception(failure);
 }
 
 uint32_t ThreadId() {
@@ -321,11 +366,13 @@ void Slots::EndThread(void* ending) {
     std::unique_ptr<std::vector<SlotValue>> owned(static_cast<std::vector<SlotValue>*>(ending));
     Slots& all = AllSlots();
     std::lock_guard guard(all.lock);
-    // By index: a procedure may set further slots.
-    for (size_t i = 0; i < owned->size(); ++i) {
-        SlotValue value = std::exchange((*owned)[i], {});
-        if (!value.value || i >= all.slots.size() || all.slots[i].number != value.number) continue;
-        if (all.slots[i].atThreadEnd) all.slots[i].atThreadEnd(value.value);
+    // By index and again: a procedure may set further slots.
+    for (int round = 0; round < PTHREAD_DESTRUCTOR_ITERATIONS; ++round) {
+        for (size_t i = 0; i < owned->size(); ++i) {
+            SlotValue value = std::exchange((*owned)[i], {});
+            if (!value.value || i >= all.slots.size() || all.slots[i].number != value.number) continue;
+            if (all.slots[i].atThreadEnd) all.slots[i].atThreadEnd(value.value);
+        }
     }
     values = nullptr;
 }

@@ -103,8 +103,24 @@ class Thread {
 uint32_t ThreadId();
 /// Bytes to which the stack of the program's first thread may grow; SIZE_MAX without a limit.
 size_t FirstThreadStack();
-/// Bytes that the calling thread can still put on its stack, whoever started it.
+/// Bytes that the calling thread can still put on its stack, whoever started it; SIZE_MAX on a stack that the program
+/// made itself, as coroutines have.
 size_t StackLeft();
+
+/// Where the stack of a thread is nearly used up, for those who call themselves as often as data or rules want.
+class StackEnd {
+  public:
+    StackEnd() = default;  ///< nowhere
+    static StackEnd OfThread();
+    /// `local` is the latest on the stack. Those of other threads are never near.
+    bool IsNear(const void* local) const { return reinterpret_cast<uintptr_t>(local) - lowest_ < reserve_; }
+
+  private:
+    uintptr_t lowest_ = 0;
+    size_t reserve_ = 0;
+};
+/// Runs `body` where so many bytes of stack are left: on the calling thread or, while that waits, on another one.
+void RunWithStack(size_t size, const std::function<void()>& body);
 /// Ends the calling thread, which Thread::Start must have started; destructors of its frames run.
 [[noreturn]] void ExitThread(uint32_t exitCode);
 void Sleep(std::chrono::milliseconds time);

@@ -28,12 +28,10 @@ Dispatcher::~Dispatcher() {
     Close();
     if (thread_) thread_.Join();
     for (auto& [number, thread] : threads_) thread.Join();
-    services_.entries.onWait = nullptr;
 }
 
 void Dispatcher::Prepare() {
     mostRuns_ = services_.settings.MostRunsOf(watches_.size());
-    services_.entries.onWait = [this] { Wake(); };
     const int64_t now = SecondsSince1970();
     for (const std::unique_ptr<Watch>& watch : watches_)
         watch->waiting = std::make_unique<WaitingRuns>(watch->Definition(), now);
@@ -151,13 +149,15 @@ uint32_t Dispatcher::Loop() {
     return 0;
 }
 
-bool Dispatcher::HasRoom(const Watch& watch) const {
+bool Dispatcher::HasRoom(const Watch& watch) {
     const uint16_t own = watch.Definition().mostRuns;
     if (watch.SharesWorkFiles() && watch.running != 0) return false;
     if (own != 0) return watch.running < own;
-    // Those that wait for a server, or for the files of others, leave their places to other maps.
-    return Running() < mostRuns_ + resting_ + services_.entries.Waiting() &&
-           watch.running < services_.settings.mostRunsOfWatch;
+    const std::lock_guard guard(lock_);
+    if (working_ >= mostRuns_ || watch.running >= services_.settings.mostRunsOfWatch) return false;
+    const bool isForOthers = isTurnOfOld_ && waitForPlace_ != 0 && working_ + tries_.size() < mostRuns_;
+    if (isForOthers) hasPlace_.notify_one();
+    return !isForOthers;
 }
 
 bool Dispatcher::Look(Watch& watch, int64_t now, std::optional<int64_t>& next) {
@@ -186,6 +186,10 @@ bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {
     {
         const std::lock_guard guard(lock_);
         ++running_;
+        if (watch.Definition().mostRuns == 0) {
+            ++working_;
+            isTurnOfOld_ = true;
+        }
         if (takesMore && idle_ > jobs_.size()) {
             jobs_.push_back(std::move(job));
             hasJob_.notify_one();
@@ -241,8 +245,8 @@ void Dispatcher::RunEnded(Watch& watch) {
     }
     const std::lock_guard guard(lock_);
     --running_;
-    hasNews_ = true;
-    changed_.notify_all();
+    if (watch.Definition().mostRuns == 0) --working_;
+    LeavePlace();
 }
 
 void Dispatcher::JoinEnded() {
@@ -269,6 +273,7 @@ uint32_t Dispatcher::Running() const {
 void Dispatcher::Pause() {
     const std::lock_guard guard(starts_);
     isPaused_ = true;
+    LetAllTry();
 }
 
 void Dispatcher::Continue() {
@@ -283,6 +288,7 @@ void Dispatcher::Finish() {
         isPaused_ = false;
     }
     finishes_.Set();
+    LetAllTry();
     Wake();
 }
 
@@ -303,6 +309,7 @@ void Dispatcher::Close() {
     }
     finishes_.Set();
     closed_.Set();
+    LetAllTry();
     Wake();
     const std::lock_guard guard(lock_);
     hasJob_.notify_all();
@@ -321,13 +328,47 @@ bool Dispatcher::GoesOn(const WaitingRun& run) const {
     return MayBegin(run) && !(isPaused_ && services_.settings.endsRetriesOnPause);
 }
 
-void Dispatcher::Rests(bool rests) {
-    if (!rests) {
-        --resting_;
-        return;
+void Dispatcher::Changes(const RunRecord& run, Activity before, Activity now) {
+    if (run.watch->Definition().mostRuns != 0) return;
+    std::unique_lock guard(lock_);
+    if (before == Activity::Works) --working_;
+    tries_.erase(run.instance);
+    if (now == Activity::Tries) {
+        WaitForPlace(guard);
+        tries_.emplace(run.instance, Clock::now());
     }
-    ++resting_;
-    Wake();
+    if (now == Activity::Works) ++working_;
+    if (now == Activity::Waits) LeavePlace();
+}
+
+/// When a server is back, all that waited for it would be there at once.
+void Dispatcher::WaitForPlace(std::unique_lock<std::mutex>& guard) {
+    constexpr std::chrono::seconds kUntilAnswer(10);  // who gets none for longer is in nobody's way
+    constexpr std::chrono::seconds kPatience(60);     // those that work may need what this run holds
+    constexpr std::chrono::seconds kLook(1);
+    const auto isFree = [&] {
+        const Clock::time_point recent = Clock::now() - kUntilAnswer;
+        std::erase_if(tries_, [&](const auto& begun) { return begun.second < recent; });
+        return isClosed_ || isFinishing_ || isPaused_ || working_ + tries_.size() < mostRuns_;
+    };
+    ++waitForPlace_;
+    for (const auto end = Clock::now() + kPatience; !isFree() && Clock::now() < end;) hasPlace_.wait_for(guard, kLook);
+    --waitForPlace_;
+    isTurnOfOld_ = false;
+    hasNews_ = true;
+    changed_.notify_all();
+}
+
+void Dispatcher::LetAllTry() {
+    const std::lock_guard guard(lock_);
+    hasPlace_.notify_all();
+}
+
+/// Under the lock.
+void Dispatcher::LeavePlace() {
+    hasNews_ = true;
+    changed_.notify_all();
+    hasPlace_.notify_one();
 }
 
 bool Dispatcher::Wait(const WaitingRun& run, std::chrono::milliseconds time) const {

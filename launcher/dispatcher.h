@@ -52,7 +52,7 @@ class Dispatcher : public RunControl {
 
     bool MayBegin(const WaitingRun& run) const override;
     bool GoesOn(const WaitingRun& run) const override;
-    void Rests(bool rests) override;
+    void Changes(const RunRecord& run, Activity before, Activity now) override;
     bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const override;
 
   private:
@@ -61,7 +61,7 @@ class Dispatcher : public RunControl {
     uint32_t Loop();
     /// True when it started a run. Lowers `next` to when the watch will want to be looked at.
     bool Look(Watch& watch, int64_t now, std::optional<int64_t>& next);
-    bool HasRoom(const Watch& watch) const;
+    bool HasRoom(const Watch& watch);
     bool StartRun(Watch& watch, std::unique_ptr<WaitingRun> run);
     struct Job {
         Watch* watch = nullptr;
@@ -71,6 +71,9 @@ class Dispatcher : public RunControl {
     uint32_t Work(std::shared_ptr<Job> first, uint32_t thread, bool takesMore);
     std::unique_ptr<Job> NextJob();
     void RunEnded(Watch& watch);
+    void WaitForPlace(std::unique_lock<std::mutex>& guard);
+    void LeavePlace();
+    void LetAllTry();
     void JoinEnded();
     void CountWaiting(const Watch& watch, size_t countBefore, size_t completeBefore);
     void HoldTriggers(Watch& watch);
@@ -85,7 +88,6 @@ class Dispatcher : public RunControl {
     std::atomic<bool> isClosed_ = false, isFinishing_ = false, isPaused_ = false;
     std::atomic<int64_t> complete_ = 0;  ///< runs of all watches that only wait for their turn
     std::atomic<int32_t> instances_ = 0;
-    std::atomic<uint32_t> resting_ = 0;  ///< of the runs
     mutable Event finishes_, closed_;
 
     std::mutex starts_;        ///< before all others; whoever pauses or closes finds each started run counted
@@ -93,6 +95,11 @@ class Dispatcher : public RunControl {
     std::condition_variable changed_;
     bool hasNews_ = false;
     uint32_t running_ = 0;
+    uint32_t working_ = 0;                        ///< of those, without watches that have a limit of their own
+    uint32_t waitForPlace_ = 0;                   ///< runs that are to try again
+    bool isTurnOfOld_ = false;                    ///< they and new runs take places by turns
+    std::map<int32_t, Clock::time_point> tries_;  ///< runs that try again what they waited for, since when
+    std::condition_variable hasPlace_;
     std::deque<std::unique_ptr<Job>> jobs_;  ///< for threads that are idle
     std::condition_variable hasJob_;
     size_t idle_ = 0;

@@ -106,14 +106,16 @@ bool Journal::Begin(const std::vector<std::string>& sources, const RunStart& run
     const auto keep = [this](std::string text) { return texts_.emplace_back(std::move(text)).c_str(); };
     for (const std::string& source : sources) {
         const FileInfo info = GetFileInfo(source).value_or(FileInfo());
-        inputs_.push_back({keep(source), static_cast<uint32_t>(info.size),
-                           static_cast<uint32_t>(info.modified / kNanosecondsPerSecond), {}});
+        inputs_.push_back({keep(source),
+                           static_cast<uint32_t>(info.size),
+                           static_cast<uint32_t>(info.modified / kNanosecondsPerSecond),
+                           {}});
     }
-    constexpr uint16_t kAppends = 4;
+    constexpr uint16_t kAppends = 4, kKeepsPart = 8;
     for (const HostFile& file : files) {
         if (file.bInput || !file.lpszNew) continue;
         const size_t card = file.wCard;
-        const uint16_t kind = card != 0 && card <= kinds.size() ? kinds[card - 1] : uint16_t{0};
+        const uint16_t kind = card == 0 ? kKeepsPart : card <= kinds.size() ? kinds[card - 1] : uint16_t{0};
         outputs_.push_back({keep(file.lpszPath), keep(file.lpszNew), 0,
                             static_cast<uint16_t>(kind | (file.bAppends ? kAppends : 0)), 0});
         cards_.push_back(file.wCard);

@@ -1,38 +1,38 @@
 #include "launcher/resource_entries.h"
 
+#include <atomic>
+
 #include "host/process.h"
 #include "launcher/trace.h"
 
 namespace weft::launcher {
 namespace {
 
-/// The table's calls carry no word of ours; there is one Launcher in a process.
-std::atomic<ResourceEntries*> theEntries = nullptr;
+/// The table's calls carry no word of ours; there is one Launcher in a process, and a run waits on its own thread.
+std::atomic<Statistics*> theStatistics = nullptr;
+thread_local const std::function<void()>* whenThisWaits = nullptr;
+
+void OnCount(int32_t, int32_t count) {
+    if (Statistics* statistics = theStatistics) statistics->WaitForResources(static_cast<uint32_t>(count));
+    if (whenThisWaits) (*whenThisWaits)();
+}
 
 }  // namespace
-
-void ResourceEntries::CountWaiting(uint32_t count) {
-    statistics_.WaitForResources(count);
-    waiting_ = count;
-    if (onWait) onWait();
-}
 
 bool ResourceEntries::Open(const Settings& settings) {
     table_ = RMInit(settings.file.c_str(), &TraceLine, 1, settings.sharesTable, 0);
     if (!table_) return false;
-    theEntries = this;
+    theStatistics = &statistics_;
     TallyCallbacks callbacks{};
     callbacks.dwSize = sizeof callbacks;
-    callbacks.onCount = [](int32_t, int32_t count) {
-        if (ResourceEntries* entries = theEntries) entries->CountWaiting(static_cast<uint32_t>(count));
-    };
+    callbacks.onCount = &OnCount;
     RM_RMSetCallbacks(table_, &callbacks);
     return true;
 }
 
 void ResourceEntries::Close() {
     if (table_) RMDestroy(table_, ProcessId());
-    theEntries = nullptr;
+    theStatistics = nullptr;
 }
 
 int32_t ResourceEntries::AddPending(uint16_t adapter, const std::string& text) {
@@ -44,14 +44,19 @@ void ResourceEntries::RemovePending(int32_t entry) {
 }
 
 int32_t ResourceEntries::Enter(uint32_t watch, uint16_t priority, const RunStart& run,
-                               const std::vector<int32_t>& pending) {
+                               const std::vector<int32_t>& pending, const std::function<void()>& onWait) {
+    // A log that is added to gets each run in one step, whoever else adds to it.
     const char* auditFile = nullptr;
     for (int32_t i = 0; i < run.nFiles; ++i)
-        if (run.lpFiles[i].wCard == 0) auditFile = run.lpFiles[i].lpszPath;
+        if (run.lpFiles[i].wCard == 0 && !run.lpFiles[i].bAppends) auditFile = run.lpFiles[i].lpszPath;
     const bool hasPending = pending.size() == static_cast<size_t>(run.nCards);
-    return RMAddRunEntry(table_, static_cast<int32_t>(watch), run.lpCards, static_cast<uint32_t>(run.nCards), auditFile,
-                         run.lpszWorkPrefix, run.nInstance, ProcessId(), static_cast<uint8_t>(priority), 0,
-                         hasPending ? pending.data() : nullptr, nullptr);
+    whenThisWaits = &onWait;
+    const int32_t entry =
+        RMAddRunEntry(table_, static_cast<int32_t>(watch), run.lpCards, static_cast<uint32_t>(run.nCards), auditFile,
+                      run.lpszWorkPrefix, run.nInstance, ProcessId(), static_cast<uint8_t>(priority), 0,
+                      hasPending ? pending.data() : nullptr, nullptr);
+    whenThisWaits = nullptr;
+    return entry;
 }
 
 void ResourceEntries::Leave(int32_t entry) {

@@ -3,7 +3,6 @@
 
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -34,12 +33,11 @@ class ResourceEntries {
     int32_t AddPending(uint16_t adapter, const std::string& text);
     void RemovePending(int32_t entry);
 
-    /// Waits while another run is in the way. `pending` are entries by card that the run takes over.
-    int32_t Enter(uint32_t watch, uint16_t priority, const RunStart& run, const std::vector<int32_t>& pending);
+    /// Waits while another run is in the way, and calls `onWait` before, maybe more than once. `pending` are entries by
+    /// card that the run takes over.
+    int32_t Enter(uint32_t watch, uint16_t priority, const RunStart& run, const std::vector<int32_t>& pending,
+                  const std::function<void()>& onWait);
     void Leave(int32_t entry);
-    /// Runs that wait in Enter; `onWait` hears of each change.
-    uint32_t Waiting() const { return waiting_; }
-    std::function<void()> onWait;
 
     /// Puts the table's counts into the status record.
     void Count(StatusWords& words) const;
@@ -47,10 +45,7 @@ class ResourceEntries {
     std::string Details(uint32_t uptime) const;
 
   private:
-    void CountWaiting(uint32_t count);
-
     Statistics& statistics_;
-    std::atomic<uint32_t> waiting_ = 0;
     TallyTable* table_ = nullptr;
 };
 

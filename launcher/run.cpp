@@ -45,8 +45,9 @@ TriggeredRun::TriggeredRun(const RunServices& services, Watch& watch, std::uniqu
 }
 
 TriggeredRun::~TriggeredRun() {
-    Rest(false);
+    Be(Activity::Works);
     if (!waiting_) return;  // the next attempt has them
+    EndWaits();
     for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
         const WaitingInput& input = waiting_->inputs[i];
         services_.entries.RemovePending(input.entry);  // of a run that never began
@@ -75,13 +76,36 @@ std::unique_ptr<WaitingRun> TriggeredRun::Run() {
     return isTriedAgain ? std::move(waiting_) : nullptr;
 }
 
-void TriggeredRun::Rest(bool rests) {
-    if (isResting_.exchange(rests) != rests) services_.control.Rests(rests);
+void TriggeredRun::Be(Activity activity) {
+    if (const Activity before = activity_.exchange(activity); before != activity)
+        services_.control.Changes(record_, before, activity);
+}
+
+void TriggeredRun::GoOn() {
+    if (activity_ == Activity::Waits) Be(Activity::Tries);
+    Be(Activity::Works);
 }
 
 void TriggeredRun::Waits(std::chrono::seconds time, const std::string& why) {
-    Rest(true);
-    if (std::exchange(waitsFor_, why) != why) services_.summary.RunWaits(record_, time, why);
+    Be(Activity::Waits);
+    {
+        const std::lock_guard guard(watch_.lock);
+        Watch::Waits& waits = watch_.waits;
+        if (!std::exchange(waiting_->hasWaited, true) && waits.runs++ == 0) waits.since = SecondsSince1970();
+        if (!waits.told.insert(why).second) return;
+    }
+    services_.summary.RunWaits(record_, time, why);
+}
+
+void TriggeredRun::EndWaits() {
+    if (!waiting_->hasWaited) return;
+    int64_t since = 0;
+    {
+        const std::lock_guard guard(watch_.lock);
+        if (--watch_.waits.runs != 0) return;
+        since = std::exchange(watch_.waits, {}).since;
+    }
+    services_.summary.HasWaited(watch_, SecondsSince1970() - since);
 }
 
 /// Nobody shall enter again by hand what a later attempt has stored.
@@ -104,6 +128,7 @@ bool TriggeredRun::WaitForNextAttempt() {
     constexpr std::chrono::milliseconds kStep(100);
     for (std::chrono::milliseconds left = record_.pause; left.count() > 0; left -= kStep)
         if (!services_.control.GoesOn(*waiting_) || !services_.control.Wait(*waiting_, kStep)) return false;
+    Be(Activity::Tries);
     return services_.control.GoesOn(*waiting_);
 }
 
@@ -145,6 +170,7 @@ RunHost TriggeredRun::Host() {
     host.waits = [](void* user, int32_t seconds, const char* why) {
         Self(user).Waits(std::chrono::seconds(seconds), why);
     };
+    host.waited = [](void* user) { Self(user).Be(Activity::Tries); };
     // The journal is of the outermost map: cards of those that it runs have the same numbers.
     host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
         if (Self(user).entered_.size() == 1) Self(user).journal_.Place(card, state);
@@ -161,7 +187,7 @@ RunHost TriggeredRun::Host() {
     };
     host.at = [](void* user, int32_t phase, uint16_t card, const char* name) {
         TriggeredRun& run = Self(user);
-        run.Rest(false);
+        run.Be(Activity::Works);
         if (phase == HOST_AT_END) {
             if (run.faultReport_ && run.entered_.size() == 1) run.faultReport_->CleansUp();
             return;
@@ -230,7 +256,9 @@ int32_t TriggeredRun::EnterFiles(const RunStart& start) {
     }
     const WatchDefinition& definition = watch_.Definition();
     TraceAt(start.nDepth, LauncherEvent::RunAsksForFiles, LauncherEvent::CalledMapAsksForFiles);
-    const int32_t entry = services_.entries.Enter(watch_.Index(), definition.priority, start, pending);
+    const int32_t entry =
+        services_.entries.Enter(watch_.Index(), definition.priority, start, pending, [this] { Be(Activity::Waits); });
+    GoOn();
     entered_.push_back({start.lpszMap, entry});
     if (entry == ResourceEntries::kRefused) {
         if (services_.control.MayBegin(*waiting_))
@@ -341,7 +369,7 @@ void TriggeredRun::Report(uint16_t code, bool isTriedAgain) {
     }
     // A run that came to nothing is told like any other.
     if (!hasBegun_) services_.statistics.RunBegins(record_);
-    services_.statistics.RunEnds(record_);
+    services_.statistics.RunEnds(record_, isTriedAgain);
     TraceOutcome({LauncherEvent::MapFails, LauncherEvent::MapHasWarning, LauncherEvent::MapIsDone},
                  watch_.Definition().map, record_.code, record_.succeeded, record_.trouble);
     if (isTriedAgain) return;

@@ -19,6 +19,10 @@ class Statistics;
 class SummaryLog;
 class ResourceEntries;
 
+/// For the number of maps at once. A run that waits for a server or a file leaves its place to others, and tries again
+/// when there is one.
+enum class Activity : uint8_t { Works, Waits, Tries };
+
 /// What whoever starts runs may want of them meanwhile. Runs with something fetched go on longer, as it would be lost.
 class RunControl {
   public:
@@ -29,8 +33,8 @@ class RunControl {
     virtual bool GoesOn(const WaitingRun& run) const = 0;
     /// False when a stop ended the wait.
     virtual bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const = 0;
-    /// A run waits for a server or a file, or no longer: meanwhile other maps have its place.
-    virtual void Rests(bool rests) = 0;
+    /// Returns when it may be so.
+    virtual void Changes(const RunRecord& run, Activity before, Activity now) = 0;
 };
 
 /// What all runs share.
@@ -60,7 +64,9 @@ class TriggeredRun {
     uint16_t CallMap();
     void TakeInputs();
     void Waits(std::chrono::seconds time, const std::string& why);
-    void Rest(bool rests);
+    void EndWaits();
+    void Be(Activity activity);
+    void GoOn();
     void RemoveEarlierBackups();
     bool WaitForNextAttempt();
     bool IsTaken();
@@ -96,8 +102,7 @@ class TriggeredRun {
     };
     std::vector<Entered> entered_;  ///< this run and, below each other, the maps that rules run
     bool hasInputs_ = false, hasBegun_ = false, hasEnded_ = false;
-    std::string waitsFor_;  ///< why the attempt before failed, as it was told last
-    std::atomic<bool> isResting_ = false;
+    std::atomic<Activity> activity_ = Activity::Works;
     bool isGivenUp_ = false;  ///< a stop came first; what has arrived stays for the next start
 };
 

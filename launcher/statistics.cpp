@@ -83,12 +83,13 @@ void Statistics::RunIsAt(int32_t instance, int32_t phase, uint16_t card, std::st
     place->second.called = called;
 }
 
-void Statistics::RunEnds(const RunRecord& run) {
+void Statistics::RunEnds(const RunRecord& run, bool isTriedAgain) {
     const std::lock_guard guard(lock_);
     running_.erase(run.instance);
     --figures_.running;
     (run.succeeded ? figures_.succeededTime : figures_.failedTime) += run.elapsed;
-    if (!run.succeeded) {
+    if (isTriedAgain) --figures_.begun;
+    if (!run.succeeded && !isTriedAgain) {
         const uint16_t card = run.FailedCard();
         const FailureRecord failure = {run.watch->Index(),
                                        run.instance,

@@ -98,7 +98,8 @@ class Statistics {
     void Forward(std::string_view block);
     void RunBegins(const RunRecord& run);
     void RunIsAt(int32_t instance, int32_t phase, uint16_t card, std::string_view called);
-    void RunEnds(const RunRecord& run);
+    /// One that is tried again counts once, by how it goes in the end.
+    void RunEnds(const RunRecord& run, bool isTriedAgain = false);
     void FunctionFailed(FunctionFailure failure);
 
     Figures Now() const;

@@ -441,15 +441,22 @@ void SummaryLog::RunEnds(const RunRecord& run) {
 }
 
 void SummaryLog::RunWaits(const RunRecord& run, std::chrono::seconds time, std::string_view why) {
-    if (IsOn() && !Has(kWarnings) && !Has(kErrors)) return;
     std::string reason(why);
     std::ranges::replace_if(
         reason, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
     const std::string now = Time(SecondsSince1970());
-    const std::string text =
-        FormatTemplate(Text("LnchLogMapWaits"), now, run.watch->Definition().map, time.count(), InOneLine(reason));
-    if (IsOn()) return Write(text + std::string(kEnd));
-    Notify("launcherapp", text.substr(now.size() + 1));
+    WriteWait(now, FormatTemplate(Text("LnchLogMapWaits"), now, run.watch->Definition().map, time.count(),
+                                  InOneLine(reason)));
+}
+
+void SummaryLog::HasWaited(const Watch& watch, int64_t seconds) {
+    const std::string now = Time(SecondsSince1970());
+    WriteWait(now, FormatTemplate(Text("LnchLogMapHasWaited"), now, watch.Definition().map, seconds));
+}
+
+void SummaryLog::WriteWait(std::string_view now, const std::string& text) {
+    if (!IsOn()) return Notify("launcherapp", text.substr(now.size() + 1));
+    if (Has(kWarnings) || Has(kErrors)) Write(text + std::string(kEnd));
 }
 
 void SummaryLog::Exits(const Figures& figures) {

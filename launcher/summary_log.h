@@ -29,8 +29,9 @@ class SummaryLog {
     void Started(const Watches& watches);
     void NotStarted(const StartErrors& errors);
     void RunEnds(const RunRecord& run);
-    /// Something does not answer, and is tried again after this time. Told once for the same reason.
+    /// Something does not answer, and is tried again after this time.
     void RunWaits(const RunRecord& run, std::chrono::seconds time, std::string_view why);
+    void HasWaited(const Watch& watch, int64_t seconds);
     void Exits(const Figures& figures);
     /// Lines that others found worth telling.
     void Add(std::string_view text);
@@ -43,6 +44,7 @@ class SummaryLog {
     void Header();
     bool Has(Section section) const { return (sections_ & section) != 0; }
     void Write(const std::string& text);
+    void WriteWait(std::string_view now, const std::string& text);
 
     uint8_t sections_ = 0;
     std::string file_;

@@ -36,6 +36,7 @@ struct WaitingRun {
     int64_t notBefore = 0;
     uint32_t attempts = 0;             ///< that failed for a passing reason
     std::vector<std::string> backups;  ///< that they have made
+    bool hasWaited = false;            ///< for a server or a file
 
     bool IsComplete() const;
     bool HasFetched() const;

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -64,6 +65,12 @@ class Watch {
     uint32_t running = 0;
     uint32_t runsBegun = 0;
     AdapterTrace adapterTrace;
+    /// Its runs that wait for a server or a file, or have done so. One line tells of each reason, one of the end.
+    struct Waits {
+        uint32_t runs = 0;
+        int64_t since = 0;  ///< seconds since 1970
+        std::set<std::string> told;
+    } waits;
 
   private:
     void CompletePaths(const Settings& settings, const ResourceNames* names);

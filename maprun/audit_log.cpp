@@ -431,14 +431,15 @@ void AuditLog::Close() {
         RemoveExactly(log);  // the log before it stays
         return;
     }
-    TellPlacing(call_, map_, nullptr, false);
-    const std::error_code error = map_.options.bAppendLog ? AppendFile(map_.auditFile, log, Durable::No)
-                                                          : ReplaceFile(map_.auditFile, log, Durable::No);
-    if (error) {
-        map_.NoteTrouble(map_.auditFile, error.message() + "; the new log is in " + log);
+    std::error_code error;
+    if (map_.options.bAppendLog) {
+        error = AppendFile(map_.auditFile, log, Durable::No);  // notes by itself what a crash would leave
     } else {
-        TellPlacing(call_, map_, nullptr, true);
+        TellPlacing(call_, map_, nullptr, false);
+        error = ReplaceFile(map_.auditFile, log, Durable::No);
+        if (!error) TellPlacing(call_, map_, nullptr, true);
     }
+    if (error) map_.NoteTrouble(map_.auditFile, error.message() + "; the new log is in " + log);
 }
 
 }  // namespace weft::maprun

@@ -6,6 +6,7 @@
 #include "host/foreign_file.h"
 #include "host/links.h"
 #include "host/own_files.h"
+#include "host/process.h"
 #include "host/writers_turn.h"
 #include "maprun/host_calls.h"
 #include "maprun/run_names.h"
@@ -129,6 +130,15 @@ bool OpenPlayback(const RunCall& call, MapRun& map, RunCard& card, std::unique_p
     }
     const std::optional<std::string> recorded = dump.FindInput(map.dump);
     return recorded && !Use(File(*recorded, FileMode::Read), bytes);
+}
+
+std::string WhyClosed(const MapRun& map, const RunCard& card, std::error_code error) {
+    const std::string reason = error.message();
+    const std::string beside = map.folder + '/';
+    const bool isMissing = card.input && error == std::errc::no_such_file_or_directory;
+    if (!isMissing || !card.text.starts_with(beside)) return reason;
+    const std::string elsewhere = AbsolutePath(card.text.substr(beside.size()), CurrentFolder());
+    return FileExists(elsewhere) ? reason + ". Names count from the map's folder: write " + elsewhere : reason;
 }
 
 }  // namespace weft::maprun

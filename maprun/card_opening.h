@@ -17,4 +17,7 @@ std::error_code OpenTarget(const RunCall& call, const MapRun& map, RunCard& card
 /// its place. True when that is so.
 bool OpenPlayback(const RunCall& call, MapRun& map, RunCard& card, std::unique_ptr<CardFile>& bytes);
 
+/// Why a card's file is not open, for people: one who is in another folder than the map may have named a file there.
+std::string WhyClosed(const MapRun& map, const RunCard& card, std::error_code error);
+
 }  // namespace weft::maprun

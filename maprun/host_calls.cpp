@@ -96,7 +96,10 @@ Remarks::Waits WaitsOf(const RunCall& call) {
         const auto seconds = static_cast<int32_t>(std::chrono::ceil<std::chrono::seconds>(time).count());
         if (call.host && call.host->waits) call.host->waits(call.host->user, seconds, std::string(why).c_str());
     };
-    return {begins, [&call] { return MayWait(call); }};
+    const auto end = [&call] {
+        if (call.host && call.host->waited) call.host->waited(call.host->user);
+    };
+    return {begins, [&call] { return MayWait(call); }, end};
 }
 
 void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone) {

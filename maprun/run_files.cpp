@@ -175,7 +175,8 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     }
     const bool isInFile = card.IsFile() || PlaceOfKind(kind) == DataPlace::PartOfFile;
     if (!file.bytes && !isInFile) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", missing);
-    if (!file.bytes) return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error ? error.message() : name);
+    if (!file.bytes)
+        return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error ? WhyClosed(*map_, card, error) : name);
     if (!card.input) file.sizeBefore = file.bytes->Size();
     return card.handle = Add(std::move(file));
 }
@@ -451,6 +452,28 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
 
 // ---------------------------------------------------------------------------------------------------------- audit log
 
+std::error_code RunFiles::CreateAudit(std::unique_ptr<CardFile>& bytes) const {
+    const PathArg log = Exactly(map_->auditFile);
+    std::string& aside = map_->temporaryAudit;
+    if (IsSource(map_->auditFile)) return make_error_code(std::errc::file_exists);
+    const std::optional<FileInfo> info = GetFileInfo(log);
+    if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
+    if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
+    if (info && info->isDevice) {  // nothing can take its place
+        aside.clear();
+        return Use(File(log, FileMode::Append), bytes);
+    }
+    if (aside.empty()) return Use(OpenPastReaders(log, FileMode::Create, FileLock::Exclusive), bytes);
+    File file = File::CreateLike(aside, log);
+    if (file.Error() == std::errc::file_exists) file = File(Exactly(aside), FileMode::Create);
+    // A log may be writable in a folder that is not.
+    if (info && file.Error() == std::errc::permission_denied) {
+        file = File::CreateUnique(TemporaryFolder(), "Qil_", ".log.tmp");
+        if (file) aside = file.Path();
+    }
+    return Use(std::move(file), bytes);
+}
+
 bool RunFiles::OpenAudit() {
     OpenFile file;
     file.gathers = true;
@@ -459,29 +482,12 @@ bool RunFiles::OpenAudit() {
         audit_ = Add(std::move(file));
         return true;
     }
-    const std::string& name = map_->temporaryAudit.empty() ? map_->auditFile : map_->temporaryAudit;
-    const bool appends = map_->options.bAppendLog && map_->temporaryAudit.empty();
-    file.ownName = name;
-    if (!map_->temporaryAudit.empty()) File::CreateLike(name, Exactly(map_->auditFile));
     std::error_code error;
-    const auto tryOpen = [&] {
-        if (IsSource(name)) return error = make_error_code(std::errc::file_exists);
-        const FileMode mode = appends ? FileMode::ReadWrite : FileMode::Create;
-        // Runs that add to one log take turns.
-        constexpr std::chrono::milliseconds kStep(10), kPatience(60'000);
-        File log = OpenPastReaders(Exactly(name), mode, FileLock::Exclusive);
-        for (auto waited = kStep; appends && waited <= kPatience && MayWait(*call_); waited += kStep) {
-            if (log.Error() != std::errc::resource_unavailable_try_again) break;
-            Sleep(kStep);
-            log = OpenPastReaders(Exactly(name), mode, FileLock::Exclusive);
-        }
-        return error = Use(std::move(log), file.bytes);
-    };
-    if (!OpenPatiently(name, map_->retry, tryOpen)) {
-        map_->NoteTrouble(name, error.message());
+    if (!OpenPatiently(map_->auditFile, map_->retry, [&] { return error = CreateAudit(file.bytes); })) {
+        map_->NoteTrouble(map_->auditFile, error.message());
         return false;
     }
-    if (appends) file.position = file.bytes->Size();
+    file.ownName = map_->temporaryAudit.empty() ? map_->auditFile : map_->temporaryAudit;
     audit_ = Add(std::move(file));
     return true;
 }

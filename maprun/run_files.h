@@ -77,6 +77,8 @@ class RunFiles {
     bool OpenPatiently(const std::string& name, const CardOption::Retry& retry, TryOpen&& tryOpen);
     int32_t Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason);
     void NoteTrouble(const OpenFile& file);
+    /// Where the run writes its log: beside the place that it gets in the end, where it has such a name.
+    std::error_code CreateAudit(std::unique_ptr<CardFile>& bytes) const;
     int32_t CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code);
     void NoteUnread(OpenFile& file);
     void NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count);

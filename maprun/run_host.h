@@ -88,7 +88,9 @@ typedef struct RunHost {
     void (*ends)(void* user, const RunEnd* run); /* everything is settled */
     void (*opens)(void* user, uint16_t card, const FileState* file); /* a source that is a plain file; at depth 0 */
     int32_t (*goesOn)(void* user);               /* 0 ends waiting for what is in use or does not answer */
-    void (*waits)(void* user, int32_t seconds, const char* why); /* before another attempt; maybe on another thread */
+    /* Before another attempt, and when its time has come: it begins once that returns. Maybe on another thread. */
+    void (*waits)(void* user, int32_t seconds, const char* why);
+    void (*waited)(void* user);
     /* A new file is about to take its place, or has it. Not told when it could not, nor of maps that rules run. */
     void (*placing)(void* user, int32_t instance, uint16_t card, int32_t state); /* 5 before, 6 after */
     /* Some new files are not wanted, as the run or a card failed. Told before the next one is placed, maybe twice. */

@@ -110,11 +110,14 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
             call.echo.empty() ? nullptr : Block::CopyOf(call.echo.data(), call.echo.size()).Release();
         parameters->dwFromLen = static_cast<uint32_t>(call.echo.size());
         return parameters->dwFromLen;
-    } catch (const std::exception&) {
+    } catch (const std::bad_alloc&) {
         parameters->nReturn = kMapRunNoMemory;
         tell(noMemory);
-        return 0;
+    } catch (const std::exception& thrown) {  // by a function of the caller
+        parameters->nReturn = kMapInternalError;
+        tell(Explained(kMapInternalError, thrown.what()));
     }
+    return 0;
 }
 
 std::span<const char* const> ArgumentsOf(const MapServer& server) {
@@ -192,14 +195,19 @@ uint32_t ProfileMap(EXITPARAM* parameters, const ProfileSettings* profile) {
 
 int32_t ServeMaps(const MapServer* server) {
     if (!server) return kMapNoCmdLine;
+    const auto fail = [server](int32_t code, const std::string& message, const char* reason) {
+        const MapReport report{nullptr, code, message.c_str(), reason, 0, 0};
+        if (server->onReport) server->onReport(server->user, &report);
+        return code;
+    };
     std::string noMemory;
     try {
         noMemory = ReturnText(kMapRunNoMemory);
         return Serve(*server);
-    } catch (const std::exception&) {
-        const MapReport report{nullptr, kMapRunNoMemory, noMemory.c_str(), "", 0, 0};
-        if (server->onReport) server->onReport(server->user, &report);
-        return kMapRunNoMemory;
+    } catch (const std::bad_alloc&) {
+        return fail(kMapRunNoMemory, noMemory, "");
+    } catch (const std::exception& thrown) {  // by a function of the caller
+        return fail(kMapInternalError, ReturnText(kMapInternalError), thrown.what());
     }
 }
 

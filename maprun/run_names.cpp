@@ -122,10 +122,10 @@ void BuildRunFileNames(const RunCall& call, MapRun& map) {
 
     map.auditFile = FileOfSetting(call, map.auditFile, map, (options.bUniqueLog ? unique : map.name) + ".log");
     if (options.bUniqueLog || options.bMemoryLog) options.bAppendLog = 0;
-    // A log that may come to nothing must not replace the one before.
+    // A log that may come to nothing must not replace the one before, and one that many runs add to gets each run
+    // whole.
     const bool mayStayEmpty = map.HighestAuditKind() >= AUDIT_ON_ERROR;
-    const bool forLauncher = call.caller == Caller::Launcher && !options.bAppendLog;
-    if (options.bMemoryLog || !(mayStayEmpty || forLauncher)) return;
+    if (options.bMemoryLog || !(mayStayEmpty || options.bAppendLog || call.caller == Caller::Launcher)) return;
     const std::string_view folder = SplitPath(std::string_view(map.auditFile)).folder;
     const std::string name =
         WantsShortNames() ? FormatTemplate("A%07x.tmp", map.sequence % 268'435'455) : unique + ".log.tmp";

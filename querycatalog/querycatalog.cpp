@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/blocks.h"
+#include "host/per_thread.h"
 #include "host/texts.h"
 #include "querycatalog/blocks.h"
 
@@ -19,9 +20,11 @@ std::string_view LineEnd(uint32_t platformRow) {
     return std::ranges::find(kWithCrLf, platformRow) == std::end(kWithCrLf) ? kLineFeed : kCrLf;
 }
 
+struct LastFault {
+    std::string text;
+};
 std::string& Fault() {
-    static thread_local std::string fault;
-    return fault;
+    return PerThread<LastFault>::Get().text;
 }
 
 constexpr char kNothingNamed[] = "a query file, or what is wanted of it, is not named";

@@ -1,23 +1,28 @@
 #include "adapters/common/run_context.h"
+#include "host/per_thread.h"
 
 namespace weft::adapters {
 namespace {
 
-thread_local AdapterError pending;
+AdapterError& Pending() {
+    return PerThread<AdapterError>::Get();
+}
 
 }  // namespace
 
 void RecordThreadError(int32_t code, std::string_view message) {
+    AdapterError& pending = Pending();
     if (pending.code < 0 || (pending.code > 0 && code > 0)) return;
     pending = {code, std::string(message)};
 }
 
 void ClearThreadError() {
-    pending = {};
+    Pending() = {};
 }
 
 AdapterError WorstError(int32_t code, std::string_view message) {
     AdapterError worst{code, std::string(message)};
+    AdapterError& pending = Pending();
     if (pending.code != 0 && code >= pending.code) worst = std::move(pending);
     pending = {};
     return worst;

@@ -3,6 +3,7 @@
 #include "host/clock.h"
 #include "host/immortal.h"
 #include "host/notices.h"
+#include "host/per_thread.h"
 #include "host/process.h"
 #include "host/threads.h"
 
@@ -11,7 +12,9 @@ namespace {
 
 constexpr size_t kLongestLine = 32768;
 
-thread_local std::weak_ptr<TraceLog> currentTrace;
+std::weak_ptr<TraceLog>& TraceOfThread() {
+    return PerThread<std::weak_ptr<TraceLog>>::Get();
+}
 
 DebugFile OpenDebugFile() {
     DebugFile debug{std::make_shared<TraceLog>()};
@@ -116,12 +119,12 @@ void TraceLog::Close(CloseMode mode) {
 }
 
 std::shared_ptr<TraceLog> CurrentTrace() {
-    std::shared_ptr<TraceLog> log = currentTrace.lock();
+    std::shared_ptr<TraceLog> log = TraceOfThread().lock();
     return log && log->IsOpen() && log->Options().debug ? log : TheDebugFile().log;
 }
 
 void SetCurrentTrace(const std::shared_ptr<TraceLog>& log) {
-    currentTrace = log;
+    TraceOfThread() = log;
 }
 
 const DebugFile& TheDebugFile() {

@@ -23,7 +23,7 @@ enum class OutputStatus : uint16_t {
 };
 
 /// Bits of an output's kind.
-enum OutputKind : uint16_t { kDropNew = 1, kDropEmptyNew = 2, kAppendNew = 4 };
+enum OutputKind : uint16_t { kDropNew = 1, kDropEmptyNew = 2, kAppendNew = 4, kKeepPart = 8 };
 
 struct Journal {
     struct Input {

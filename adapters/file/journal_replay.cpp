@@ -100,9 +100,8 @@ void RemoveInputs(const Journal& journal, Log& log) {
             log.Line(" input not found: %s", input.path);
             continue;
         }
-        const bool isRead =
-            IsInput(input, *file) &&
-            std::ranges::find(journal.outputs, input.path, &Journal::Output::path) == journal.outputs.end();
+        const bool isRead = IsInput(input, *file) && std::ranges::find(journal.outputs, input.path,
+                                                                       &Journal::Output::path) == journal.outputs.end();
         log.Line(isRead ? " input found with same size and time stamp -- removing: %s."
                         : " input found with different size and time stamp -- NOT removing: %s.",
                  input.path);
@@ -118,6 +117,8 @@ bool SettleRun(File& file, const Journal& journal, Log& log) {
         const Journal::Output& output = journal.outputs[i];
         if (isWanted || isSettling(output)) {
             isComplete = CompleteOutput(file, i, output, log) && isComplete;
+        } else if ((output.kind & kKeepPart) && GetFileInfo(Exactly(output.newData)).value_or(FileInfo()).size != 0) {
+            log.Line(" log %s not written.  what there is of it: %s", output.path, output.newData);
         } else {
             log.Line(" output %s not written.  removing tmp file: %s", output.path, output.newData);
             RemoveExactly(output.newData);

@@ -11,6 +11,7 @@
 #include "design/mapcheck/rule_places.h"
 #include "design/mapcheck/several_values.h"
 #include "design/ruleparse/ruleparse.h"
+#include "host/threads.h"
 
 namespace weft::mapcheck {
 namespace {
@@ -419,8 +420,12 @@ void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject,
     if (!CheckReferences(checked)) return;
 
     RuleTypes types(checked);
-    types.Check(hasObject);
-    if (hasObject) CheckNumberOfValues(checked);
+    // Each of the rule's functions and operators may lie in the one before it.
+    constexpr size_t kStack = size_t{128} << 10, kStackOfByte = 1024;
+    RunWithStack(kStack + kStackOfByte * rule.Value().size(), [&] {
+        types.Check(hasObject);
+        if (hasObject) CheckNumberOfValues(checked);
+    });
     const compiler::MapSourceAt& source = *known_[map].place.source;
     for (const MapCall& call : types.Calls()) {
         if (const std::optional<uint16_t> called = FindMap(map, call.map)) {

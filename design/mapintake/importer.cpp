@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "design/mapintake/mapintake.h"
+#include "host/per_thread.h"
 #include "host/texts.h"
 #include "host/typed_text.h"
 
@@ -161,14 +162,15 @@ std::string InUtf8(std::string document) {
     return text;
 }
 
-/// Why the thread's last import failed.
+/// Of the thread's last import.
+struct Told {
+    std::string error, remarks;
+};
 std::string& LastError() {
-    thread_local std::string error;
-    return error;
+    return PerThread<Told>::Get().error;
 }
 std::string& LastRemarks() {
-    thread_local std::string remarks;
-    return remarks;
+    return PerThread<Told>::Get().remarks;
 }
 
 MapSourceHandle Import(const char* path) {

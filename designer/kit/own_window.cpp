@@ -1,6 +1,7 @@
 #include "designer/kit/own_window.h"
 
 #include <QMainWindow>
+#include <QShortcut>
 #include <QStatusBar>
 #include <QVBoxLayout>
 
@@ -28,6 +29,8 @@ OwnWindow::OwnWindow(QWidget* content, QMainWindow& main, const char* name, cons
     parts->addWidget(said);
     setWindowTitle(content->windowTitle());
     connect(content, &QWidget::windowTitleChanged, this, &QWidget::setWindowTitle);
+    // As for windows inside the main one.
+    connect(new QShortcut(Qt::CTRL | Qt::Key_F4, this), &QShortcut::activated, this, &QWidget::close);
     if (Commands* const commands = main.findChild<Commands*>()) commands->Serve(*this);
     resize(firstSize);
     KeepPlace(this, name);

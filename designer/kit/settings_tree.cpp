@@ -54,6 +54,7 @@ SettingsTree::SettingsTree(QWidget* parent) : QTreeView(parent), share_(kHalf) {
     setModel(&model_);
     setUniformRowHeights(true);
     header()->setSectionsMovable(false);
+    header()->resizeSection(1, 0);  // it takes what is left, but never less than it had
     setEditTriggers(SelectedClicked | DoubleClicked | EditKeyPressed | AnyKeyPressed);
     FollowLook(this, [](const DesignerOptions& options) { return options.settings; });
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex& index) {

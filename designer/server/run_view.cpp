@@ -3,6 +3,7 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QPushButton>
+#include <QShortcut>
 
 #include "cmdserver/status_line.h"
 #include "designer/kit/theme.h"
@@ -74,7 +75,9 @@ void RunView::End(const QString& sentence) {
 void RunView::OfferClose() {
     cancel_->setText("Close");
     cancel_->setEnabled(true);
-    cancel_->setFocus();
+    // A button that is not in a dialog hears neither key.
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Escape})
+        connect(new QShortcut(key, this), &QShortcut::activated, this, &RunView::Cancelled);
 }
 
 void RunView::ShowTime() {

@@ -3,6 +3,7 @@
 #include <QDockWidget>
 #include <QMainWindow>
 #include <QScreen>
+#include <QTimer>
 #include <algorithm>
 
 namespace weft::designer {
@@ -12,6 +13,15 @@ constexpr std::pair<Qt::DockWidgetArea, const char*> kAreas[] = {{Qt::LeftDockWi
                                                                  {Qt::RightDockWidgetArea, "right"},
                                                                  {Qt::TopDockWidgetArea, "top"},
                                                                  {Qt::BottomDockWidgetArea, "bottom"}};
+
+/// A desktop keeps what was torn off above its window only if that was there first.
+void BringTornOff(const QMainWindow& window) {
+    for (QDockWidget* const dock : window.findChildren<QDockWidget*>()) {
+        if (!dock->isFloating() || !dock->isVisible()) continue;
+        dock->hide();
+        dock->show();
+    }
+}
 
 /// The dock in whose tab group this one stands, if that comes earlier.
 QString Companion(const QMainWindow& window, QDockWidget* dock, const QList<QDockWidget*>& earlier) {
@@ -91,6 +101,7 @@ void PlaceDocks(QMainWindow& window, const QString& places) {
     }
     window.resizeDocks(sized, widths, Qt::Horizontal);
     window.resizeDocks(sized, heights, Qt::Vertical);
+    if (window.isHidden()) QTimer::singleShot(0, &window, [&window] { BringTornOff(window); });
 }
 
 }  // namespace weft::designer

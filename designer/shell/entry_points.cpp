@@ -45,6 +45,7 @@ QDialog* ShowLauncherSettings(QWidget* parent, WatchDefinition& watch,
                               const std::function<void()>& store) {
     const auto ofMap = std::make_shared<const CompiledCards>(CompiledCards::Of(QString::fromStdString(watch.map)));
     const auto edited = std::make_shared<CEventTrigger>(CEventTrigger::From(watch, *ofMap));
+    if (watch.cards.empty()) DoWithCards(*edited, *ofMap, kTakeCards, {});
     auto* const dialog =
         new SettingsDialog({.title = QString("Launcher settings of %1").arg(QString::fromStdString(watch.component)),
                             .where = QString::fromStdString(watch.map),

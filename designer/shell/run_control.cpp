@@ -71,7 +71,8 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
     connect(debugger_, &DebuggerWnd::Chosen, this, [this](const DebuggedRule& rule) {
         if (!source_) return;
         if (rule.here == MapNumber::None)
-            return Say(window_, QString("%1 is called in another map source only.").arg(rule.map), "information");
+            return Say(window_, QString("%1 of %2 is not in this map source.").arg(rule.object, rule.map),
+                       "information");
         if (focus_.Ask(PlaceOf(rule))) broughtTo_ = rule.here;
     });
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* source) {

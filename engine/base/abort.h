@@ -2,7 +2,10 @@
 
 #pragma once
 
+#include <string_view>
+
 #include "formats/run_codes.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
 
@@ -15,6 +18,12 @@ struct RunAbort {
 
 [[noreturn]] inline void Abort(RunCode code) {
     throw RunAbort{code};
+}
+
+/// With a reason for people.
+[[noreturn]] inline void Abort(RunCode code, std::string_view reason) {
+    TellRemark(reason);
+    Abort(code);
 }
 
 }  // namespace weft::engine

@@ -7,6 +7,8 @@
 #include <memory>
 #include <vector>
 
+#include "host/per_thread.h"
+
 namespace weft::engine {
 
 class SpareMemory {
@@ -17,10 +19,8 @@ class SpareMemory {
     };
 
     /// The calling thread's, which goes with it.
-    static SpareMemory& OfThread() {
-        thread_local SpareMemory memory;
-        return memory;
-    }
+    static SpareMemory& OfThread() { return PerThread<SpareMemory>::Get(); }
+    SpareMemory() { pieces_.reserve(kMostPieces); }
 
     /// Its bytes are whatever they were.
     Piece Take(size_t size) {
@@ -45,8 +45,6 @@ class SpareMemory {
 
   private:
     static constexpr size_t kMostHeld = size_t{1} << 20, kMostPieces = 16;
-
-    SpareMemory() { pieces_.reserve(kMostPieces); }
 
     std::vector<Piece> pieces_;
     size_t held_ = 0;

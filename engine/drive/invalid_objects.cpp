@@ -28,10 +28,12 @@ bool WasRead(const Card& card) {
 }
 
 /// A group that is wrong because of its parts says nothing that these don't say better.
-bool IsConsequence(const Invalid& whole, const Object& part) {
+bool IsConsequence(const CardObjects& objects, const Invalid& whole, const Invalid& part) {
     const ObjectFault fault = whole.object.Fault();
-    const bool isWithin =
-        whole.object.level < part.level && whole.object.start <= part.start && part.End() <= whole.object.End();
+    // The last part is recorded just before the whole. When it is missing, its place is behind a delimiter.
+    const bool isLast = objects.Before(whole.ref) == part.ref;
+    const bool isWithin = whole.object.level < part.object.level && whole.object.start <= part.object.start &&
+                          (isLast || part.object.End() <= whole.object.End());
     return isWithin && (fault == ObjectFault::TooFewComponents || fault == ObjectFault::BadComponent);
 }
 
@@ -119,7 +121,7 @@ size_t FindInvalid(Run& run, Card& card, std::deque<Invalid>& first) {
         const bool isAgain = !first.empty() && first.front().object.start == object.start &&
                              first.front().object.length == object.length &&
                              first.front().object.level == object.level;  // as a partition of the other
-        if (!first.empty() && (isAgain || IsConsequence(first.front(), object))) {
+        if (!first.empty() && (isAgain || IsConsequence(card.objects, first.front(), {ref, object}))) {
             first.pop_front();
             --count;
         }
@@ -139,7 +141,8 @@ std::string OuterPathTo(Run& run, Card& card, const Object& part, uint8_t level)
     uint8_t next = 2;
     for (ObjectRef ref = card.objects.Latest(); ref && next < level; ref = card.objects.Before(ref)) {
         const Object around = card.objects.Get(ref);
-        if (around.level >= level || around.start > part.start || around.End() < part.End()) break;
+        const bool isAround = around.start <= part.start && around.End() >= part.End();
+        if (around.level >= level || !isAround || run.map.input->Type(around.type).item) break;
         if (around.level < next) continue;
         path += std::string(run.map.file.TypeName(around.type)) + ", ";
         next = around.level + 1;
@@ -156,25 +159,32 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
     for (int i = 0; i < kFarthest && level > 2 && ref != card.objects.Latest(); ++i) {
         ref = card.objects.After(ref);
         const Object around = card.objects.Get(ref);
-        if (around.level >= level || around.start > part.object.start || around.End() < part.object.start) continue;
+        const bool isAround = around.start <= part.object.start && around.End() >= part.object.start;
+        if (around.level >= level || !isAround || run.map.input->Type(around.type).item) continue;
+        if (around.level == 1) break;
         path.insert(0, std::string(run.map.file.TypeName(around.type)) + ", ");
         level = around.level;  // not all of them are recorded
     }
     return OuterPathTo(run, card, part.object, level) + path;
 }
 
-std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, TypeId type) {
-    constexpr uint32_t kLongest = 40, kLongestCharacter = 4;
-    const Arena::Scope scope(run.arena);
+std::string Quoted(Run& run, std::string_view data, TypeId type) {
+    constexpr size_t kLongest = 40;
     Value value;
     value.kind = Value::Kind::Text;
-    value.text = CutText(card.data.Peek(start, std::min(length, kLongest + kLongestCharacter), run.arena), kLongest);
+    value.text = CutText(data, kLongest);
     value.charset = run.map.rules->FormOf(type).charset;
     // A number, for example, is ASCII, but what stands in its place may be any text of the file.
     const Charset& set = run.texts.Set(value.charset);
     const bool isUtf8 = set.form == CharForm::Byte && set.plainAscii && IsUtf8(value.text);
     return "'" + ReadableText(isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8)) +
-           (length > kLongest ? "...'" : "'");
+           (data.size() > kLongest ? "...'" : "'");
+}
+
+std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, TypeId type) {
+    constexpr uint32_t kEnough = 44;  // to see that more follow
+    const Arena::Scope scope(run.arena);
+    return Quoted(run, card.data.Peek(start, std::min(length, kEnough), run.arena), type);
 }
 
 std::string Quoted(Run& run, Card& card, const Object& object) {
@@ -221,6 +231,23 @@ std::string Reason(ObjectFault fault) {
     }
 }
 
+/// "'id,nam' is not among the values that are allowed, such as 'id,name'". Long ones are shown from where they differ.
+std::string NotAllowed(Run& run, Card& card, const InputType& type, const Object& object) {
+    constexpr uint32_t kFarthest = 64 * 1024;
+    constexpr size_t kSeen = 30, kBefore = 10;
+    const InputRestriction& restriction = type.item->restriction;
+    const Arena::Scope scope(run.arena);
+    const std::string_view text = card.data.Peek(object.start, std::min(object.length, kFarthest), run.arena);
+    std::string value;
+    if (restriction.values && !restriction.excludes) value = restriction.values->Nearest(text);
+    auto from = static_cast<size_t>(std::ranges::mismatch(text, value).in1 - text.begin());
+    from = from > kSeen && run.texts.Set(run.map.rules->FormOf(type.number).charset).plainAscii ? from - kBefore : 0;
+    while (from != 0 && static_cast<uint8_t>(text[from]) >= 0x80) --from;
+    const std::string before = from == 0 ? "" : "...";
+    const std::string told = before + Quoted(run, text.substr(from), type.number) + ' ' + Reason(object.Fault());
+    return value.empty() ? told : told + ", such as " + before + Quoted(run, value.substr(from), type.number);
+}
+
 /// A number as the form has it: with decimals when it has any, and as short as it has to be.
 std::string ExampleOf(const NumberFormat& format) {
     constexpr std::pair<uint64_t, int> kExamples[] = {{12345, 1}, {125, 1}, {15, 1}, {1234, 0}, {12, 0}, {1, 0}};
@@ -236,7 +263,8 @@ std::string ExampleOf(const NumberFormat& format) {
 
 /// "is no date CCYY-MM-DD", "is no number like 1234.5"; nothing when that is not what is wrong.
 std::string NotOfItsForm(Run& run, const Object& object) {
-    if (object.Fault() != ObjectFault::WrongPresentation) return {};
+    const bool isWrongSize = object.Fault() == ObjectFault::WrongSize;
+    if (object.Fault() != ObjectFault::WrongPresentation && !isWrongSize) return {};
     if (const DateItem* date = DateItemOf(run, object.type)) {
         std::string form = DatePatternText(
             run.map.file.Entry(Pool::Presentations, run.map.file.Types()[object.type].item.presentation));
@@ -244,7 +272,7 @@ std::string NotOfItsForm(Run& run, const Object& object) {
         return (date->format.hasDate ? "is no date " : "is no time ") + (form.empty() ? "of its form" : form);
     }
     const NumberFormat* number = NumberFormatOf(run, object.type);
-    if (!number) return {};
+    if (!number || isWrongSize) return {};
     const bool isText = number->form == NumberFormat::Form::Text;
     const std::string example = isText ? ExampleOf(*number) : std::string();
     return example.empty() ? "is no number of its form" : "is no number like " + example;
@@ -363,6 +391,7 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
         return text + Quoted(run, card, object) + " is no " + name +
                (IsDamaged(run, card, type, object) ? ", as it is no UTF-8" : "");
     text += name + " ";
+    if (object.Fault() == ObjectFault::Restricted && type.item) return text + NotAllowed(run, card, type, object);
     if (type.item) text += Quoted(run, card, object) + " ";
     if (object.Fault() == ObjectFault::TooFewComponents) return text + "lacks " + LackingPart(run, card, type, object);
     if (object.Fault() == ObjectFault::WrongPresentation) {
@@ -389,13 +418,30 @@ uint32_t BeginOfRest(Run& run, Card& card) {
     return card.consumed + (blanks == std::string_view::npos ? 0 : static_cast<uint32_t>(blanks));
 }
 
+/// What ends a text in quotes, or the like, when it stands just before.
+std::string ClosingBefore(Run& run, Card& card, uint32_t at) {
+    std::string closing;
+    ById<TypeId, bool> known(run.map.input->TypeCount());
+    ForEachInside(run.map.input->Type(card.record.type), known, [&](const InputType& type) {
+        if (!type.item || !type.initiator || !type.terminator) return;
+        const std::string_view text = type.terminator->literal.ExactText();
+        if (text.empty() || text.size() > at || text.find('\n') != text.npos) return;
+        const Arena::Scope scope(run.arena);
+        const auto length = static_cast<uint32_t>(text.size());
+        if (card.data.Peek(at - length, length, run.arena) == text) closing = text;
+    });
+    return closing;
+}
+
 /// Nothing behind the card's own object is read.
 std::string LeftOver(Run& run, Card& card, uint32_t at) {
     constexpr uint32_t kEnough = 200;
     const InputType& root = run.map.input->Type(card.record.type);
     const Arena::Scope scope(run.arena);
     const std::string_view data = card.data.Peek(at, kEnough, run.arena);
-    const Object line{.start = at, .length = static_cast<uint32_t>(std::min(data.find('\n'), data.size()))};
+    const size_t end = std::min(data.find('\n'), data.size());
+    const bool isOnlyEnd = data.substr(0, end).find_first_not_of('\r') == data.npos;
+    const Object line{.start = at, .length = static_cast<uint32_t>(isOnlyEnd ? std::min(end + 1, data.size()) : end)};
     const bool isDamaged = root.group && std::ranges::any_of(root.group->components, [&](const InputComponent& part) {
                                return part.type && IsDamaged(run, card, *part.type, line);
                            });
@@ -412,9 +458,14 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
         reason = ", as " + TooMuch(run, card);
     } else if (isBecauseOf(Misfit::Kind::RuledOut) && misfit.start == at) {
         reason = ", as its rule says that there is no " + name;
-    } else if (isBecauseOf(Misfit::Kind::WrongSize) && isInLine) {
-        reason =
-            ", as " + name + " " + Quoted(run, card, misfit.start, misfit.length, misfit.type) + " has the wrong size";
+    } else if ((isBecauseOf(Misfit::Kind::WrongSize) || isBecauseOf(Misfit::Kind::WrongForm)) && isInLine) {
+        Object wrong{.type = misfit.type, .start = misfit.start, .length = misfit.length};
+        const bool isSize = misfit.kind == Misfit::Kind::WrongSize;
+        wrong.SetFault(isSize ? ObjectFault::WrongSize : ObjectFault::WrongPresentation, ObjectFlag::Invalid);
+        const std::string form = NotOfItsForm(run, wrong);
+        reason = ", as " + name + " " + Quoted(run, card, wrong) + " " + (form.empty() ? Reason(wrong.Fault()) : form);
+    } else if (const std::string mark = ClosingBefore(run, card, at); !isDamaged && !isOnlyEnd && !mark.empty()) {
+        reason = ", as the " + mark + " before it ends a text";
     }
     return Quoted(run, card, line.start, line.length, root.number) + " fits nowhere" + reason +
            "; it is not read, nor what follows";

@@ -9,6 +9,7 @@
 #include "engine/output/object_walk.h"
 #include "engine/run/card_files.h"
 #include "formats/adapters.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
 namespace {
@@ -51,7 +52,8 @@ class RunDriver {
             SetError(abort.code);
         } catch (const std::bad_alloc&) {
             SetError(kMapNoMemory);
-        } catch (const std::exception&) {
+        } catch (const std::exception& thrown) {  // perhaps by a function of the caller
+            TellRemark(thrown.what());
             SetError(kMapInternalError);
         }
     }

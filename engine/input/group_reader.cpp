@@ -51,7 +51,8 @@ class GroupReader {
 
     void Read(Found& found) {
         ++r_.depth;
-        if (r_.depth > CardReader::kDeepest) Abort(kMapInternalError);
+        if (r_.depth > CardReader::kDeepest) Abort(kMapInternalError, "Too many groups of the data lie in each other");
+        r_.run.CheckStack(this);
         if (group_.delimiter) r_.literals.Add(*group_.delimiter, type_.release ? &*type_.release : nullptr);
         switch (group_.order) {
             case InputGroup::Order::Sequence:
@@ -210,8 +211,8 @@ class GroupReader {
     /// Whether the record ended before the component, which was nothing but blanks.
     bool IsCutOff(const InputComponent& component) {
         const InputItem* const item = component.type ? component.type->item.get() : nullptr;
-        const bool mayBeBlank = group_.Is(InputGroup::Format::Fixed) && component.mayBeLast && item &&
-                                !item->binary && !item->pad.text.empty();
+        const bool mayBeBlank = group_.Is(InputGroup::Format::Fixed) && component.mayBeLast && item && !item->binary &&
+                                !item->pad.text.empty();
         return mayBeBlank && now_.hasContent && !context_.isWhole &&
                (r_.AtEnd(cursor_.At()) || r_.IsStop(cursor_.At()));
     }
@@ -223,8 +224,10 @@ class GroupReader {
         now_.isClean = false;
         if (!now_.exists) {
             now_.isAbandoned = true;
-            if (component.type && cursor_.At() > r_.card.misfit.start)
-                r_.card.misfit = {cursor_.At(), 0, component.type->number, Misfit::Kind::Missing};
+            if (component.type && cursor_.At() > r_.card.misfit.start) {
+                const Misfit missing = {cursor_.At(), 0, component.type->number, Misfit::Kind::Missing};
+                r_.card.misfit = misshapen_.type == kNoType ? missing : misshapen_;
+            }
             return;
         }
         RecordForeign(component, cursor_.At(), 0);
@@ -362,6 +365,8 @@ class GroupReader {
                     r_.card.misfit = {found.start, found.length, component.type->number};
                 return Outcome::Missing;
             }
+            if (misshapen_.type == kNoType && component.type->item && found.fault == Fault::WrongPresentation)
+                misshapen_ = {found.start, found.length, component.type->number, Misfit::Kind::WrongForm};
         }
         if (cursor_.Delimits(DelimiterPlace::Postfix)) {
             const std::optional<uint32_t> length = cursor_.DelimiterAt(found.end);
@@ -771,6 +776,7 @@ class GroupReader {
     State now_;
     bool wasUnclean_ = false;    // an occurrence with a fault was met
     bool isOneTooMany_ = false;  // the next occurrence is right but for its number
+    Misfit misshapen_;           // the first item that is not of its form
 
     size_t restart_ = kNone;     // the last restart component that was reached
     uint32_t restartCount_ = 0;  // its occurrences

@@ -17,6 +17,7 @@
 #include "formats/calls/debug_session.h"
 #include "formats/calls/map_environment.h"
 #include "formats/compiled_map_reader.h"
+#include "host/threads.h"
 
 namespace weft::engine {
 
@@ -73,11 +74,15 @@ std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap& map);
 ById<TypeId, RowUse> FindRows(const LoadedMap& map);
 
 inline void LoadedMap::MakePlans() {
-    input = PlanInput(*this);
-    rules = PlanRules(*this);
-    outputTypes = PlanOutputTypes(*this);
-    output = PlanOutput(*this);
-    rows = FindRows(*this);
+    // The operands of a sum lie in each other, and there may be thousands.
+    constexpr size_t kStack = size_t{48} << 10, kStackOfByte = 64;
+    RunWithStack(kStack + kStackOfByte * file.LongestEntry(Pool::Rules), [this] {
+        input = PlanInput(*this);
+        rules = PlanRules(*this);
+        outputTypes = PlanOutputTypes(*this);
+        output = PlanOutput(*this);
+        rows = FindRows(*this);
+    });
 }
 
 }  // namespace weft::engine

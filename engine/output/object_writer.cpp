@@ -118,7 +118,8 @@ const StopSet* ObjectWriter::EndsInside(const OutputType& type, const OpenGroup*
 }
 
 OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, uint32_t occurrence) {
-    if (open_.size() >= kDeepestOutput) Abort(kMapInternalError);
+    if (open_.size() >= kDeepestOutput) Abort(kMapInternalError, "Too many groups of the output lie in each other");
+    run_.CheckStack(&around);
     const TypeId known = KnownAs(type);
     HoldStart(type, false);
     OpenGroup group{type, around, SharesDelimiter(type, around), text_.Placed(), text_.Position()};

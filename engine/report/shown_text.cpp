@@ -5,6 +5,7 @@
 #include "engine/values/charset.h"
 #include "engine/values/literal_text.h"
 #include "formats/literals.h"
+#include "formats/named_characters.h"
 #include "host/texts.h"
 
 namespace weft::engine {
@@ -73,8 +74,10 @@ std::string ReadableText(std::string_view text) {
         const auto lead = static_cast<uint8_t>(character[0]);
         if (std::ranges::find(kUnseen, character) != std::end(kUnseen)) {
             for (const char byte : character) shown += FormatTemplate("<%02X>", static_cast<uint8_t>(byte));
-        } else if (IsUtf8(character) && (lead >= ' ' || !NameOfControl(character[0]).empty())) {
-            AppendShownData(shown, character, false);
+        } else if (lead < ' ') {
+            shown.append("<").append(kSymbolNames[lead]).append(">");
+        } else if (IsUtf8(character)) {
+            shown += character;
         } else {
             character = character.substr(0, 1);
             shown += FormatTemplate("<%02X>", lead);

@@ -11,8 +11,9 @@
 namespace weft::engine {
 namespace {
 
-/// Functions inside functions, in the rules of all nested maps together. Their sum bounds the stack.
+/// Functions inside functions, in the rules of all nested maps together.
 constexpr uint32_t kMaxEvaluations = 2500;
+constexpr const char* kTooDeep = "Too many functions lie in each other";
 constexpr uint16_t kMaxNestedCalls = 255;
 
 /// One function, or whatever else has operands, while it is being evaluated.
@@ -22,7 +23,8 @@ class Evaluation {
     Evaluation(RuleFrame& frame, const RuleNode& node, bool isCondition = false)
         : state_(frame.state),
           profiled_(isCondition ? nullptr : frame.run.profiler, static_cast<uint16_t>(node.code), frame.type) {
-        if (state_.depth >= kMaxEvaluations) Abort(kMapInternalError);
+        if (state_.depth >= kMaxEvaluations) Abort(kMapInternalError, kTooDeep);
+        frame.run.CheckStack(this);
         ++state_.depth;
     }
     ~Evaluation() { --state_.depth; }
@@ -117,7 +119,7 @@ Value RuleFrame::ValueOf(const RuleNode& node) {
             return BuildAside(node);
         }
         case NodeKind::TooDeep:
-            Abort(kMapInternalError);
+            Abort(kMapInternalError, kTooDeep);
         case NodeKind::Nothing:
             break;
     }
@@ -474,7 +476,7 @@ bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* m
     Scope& called = keeper.called_;
     called.map = MapId{node.number};
     called.depth = static_cast<uint16_t>(scope_ ? scope_->depth + 1 : 1);
-    if (called.depth > kMaxNestedCalls) Abort(kMapInternalError);
+    if (called.depth > kMaxNestedCalls) Abort(kMapInternalError, "Too many maps call each other");
     called.inputs.assign(map.inputCount, {});
     called.outputs.assign(map.outputCount, {});
     if (keeper.computed_.size() < map.inputCount) keeper.computed_.resize(map.inputCount);

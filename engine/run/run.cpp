@@ -53,6 +53,7 @@ Card& Run::Open(CardId cardIndex) {
 }
 
 void Run::BeginPhase(bool input) {
+    stackEnd_ = StackEnd::OfThread();
     status.bInput = input;
     status.nCallInterval = input ? MAPSTATUS_INPUT_INTERVAL : MAPSTATUS_OUTPUT_INTERVAL;
     untilStatusCall_ = status.nCallInterval;

@@ -39,6 +39,7 @@
 #include "engine/workspace/page_pool.h"
 #include "formats/calls/map_status.h"
 #include "formats/run_codes.h"
+#include "host/threads.h"
 
 namespace weft::engine {
 
@@ -136,6 +137,12 @@ class Run {
         lastTimeCall_ = now;
         CallStatus();
     }
+    /// For those who call themselves as often as data or rules want: ends the run before their stack does. `local` is
+    /// on it.
+    void CheckStack(const void* local) const {
+        if (stackEnd_.IsNear(local)) [[unlikely]]
+            Abort(kMapNoMemory, "Data or rules lie deeper in themselves than the stack of the thread reaches");
+    }
     /// Asks at once.
     void CallStatus(const char* text = nullptr);
     /// The same, but the answer is the caller's business: false to stop.
@@ -167,6 +174,7 @@ class Run {
 
   private:
     const bool isTraced_;
+    StackEnd stackEnd_;  ///< of the thread that works in this phase
     RunCode noted_ = kMapCompleted;
     uint32_t untilStatusCall_ = MAPSTATUS_INPUT_INTERVAL;
     std::chrono::steady_clock::time_point lastTimeCall_ = std::chrono::steady_clock::now();

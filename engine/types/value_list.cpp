@@ -1,6 +1,7 @@
 #include "engine/types/value_list.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/values/literal_text.h"
 #include "formats/literals.h"
@@ -14,15 +15,21 @@ bool IsOnly(std::string_view text, std::string_view pad) {
     return text.empty();
 }
 
-}  // namespace
-
-void ValueList::Add(std::string_view coded) {
+/// The text without its codes, and whether it has symbols, which stand for more than one text.
+std::pair<std::string, bool> TextOf(std::string_view coded) {
     std::string text;
     bool hasSymbols = false;
     for (LiteralReader elements(AsBytes(coded)); const auto element = elements.Next();) {
         hasSymbols |= element->text.empty();
         text += AsText(element->text);
     }
+    return {text, hasSymbols};
+}
+
+}  // namespace
+
+void ValueList::Add(std::string_view coded) {
+    const auto [text, hasSymbols] = TextOf(coded);
     // In these sets characters are equal when their bytes are, or their folded bytes.
     const bool byBytes = set_->builtIn && (set_->form == CharForm::Byte || set_->form == CharForm::Utf8);
     if (hasSymbols || text.empty() || !byBytes) {
@@ -72,6 +79,22 @@ size_t ValueList::Longest(TextState& state, std::string_view text) const {
     }
     for (const SyntaxLiteral& value : others_) longest = std::max(longest, value.Match(state, text).value_or(0));
     return longest;
+}
+
+std::string ValueList::Nearest(std::string_view text) const {
+    std::string folded;
+    const std::string_view key = Key(text, folded);
+    std::string nearest;
+    size_t most = 0;
+    const auto look = [&](const std::string& value) {
+        const auto alike = static_cast<size_t>(std::ranges::mismatch(value, key).in1 - value.begin());
+        if (!nearest.empty() && (alike < most || (alike == most && value >= nearest))) return;
+        nearest = value;
+        most = alike;
+    };
+    for (const std::string& value : plain_) look(value);
+    for (const SyntaxLiteral& value : others_) look(TextOf(value.Coded()).first);
+    return nearest;
 }
 
 }  // namespace weft::engine

@@ -22,6 +22,8 @@ class ValueList {
     bool Has(TextState& state, std::string_view text, std::string_view pad) const;
     /// Length of the longest value that the text begins with, 0 when it begins with none.
     size_t Longest(TextState& state, std::string_view text) const;
+    /// For messages: the value that has most of the text's beginning. Empty without values.
+    std::string Nearest(std::string_view text) const;
 
   private:
     struct Hash {

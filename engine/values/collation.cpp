@@ -5,6 +5,8 @@
 #include <atomic>
 #include <memory>
 
+#include "host/per_thread.h"
+
 namespace weft {
 namespace {
 
@@ -53,9 +55,8 @@ const UCollator* CollatorOf(int locale, bool ignoreCase) {
 
 template <class Owned, class Open>
 typename Owned::pointer FormatOf(int locale, Open open) {
-    thread_local std::array<Owned, kLocaleCount> formats;
     if (locale < 0 || locale >= kLocaleCount) locale = 0;
-    auto& format = formats[static_cast<size_t>(locale)];
+    auto& format = PerThread<std::array<Owned, kLocaleCount>>::Get()[static_cast<size_t>(locale)];
     UErrorCode error = U_ZERO_ERROR;
     if (!format) format.reset(open(LocaleName(locale), error));
     if (U_FAILURE(error)) format.reset();

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/values/lost_characters.h"
+#include "host/per_thread.h"
 #include "host/stock.h"
 
 namespace weft {
@@ -28,10 +29,9 @@ struct CloseConverter {
 using OpenConverter = std::unique_ptr<UConverter, CloseConverter>;
 
 /// One shelf for each code and each way to treat what cannot be converted.
-std::vector<std::vector<OpenConverter>>& Stock() {
-    thread_local std::vector<std::vector<OpenConverter>> stock(512);
-    return stock;
-}
+struct Stock {
+    std::vector<std::vector<OpenConverter>> shelves{512};
+};
 
 /// Their tables have one dash and one wave for several of Unicode.
 bool IsJapanese(CharsetCode code) {
@@ -72,7 +72,7 @@ Text Filled(size_t guess, Convert convert) {
 }  // namespace
 
 ConverterLoan::ConverterLoan(CharsetCode code, bool substitute) : shelf_(code * 2u + (substitute ? 1 : 0)) {
-    auto& shelf = Stock()[shelf_];
+    auto& shelf = PerThread<Stock>::Get().shelves[shelf_];
     if (shelf.empty()) {
         converter_ = Open(code, substitute).release();
     } else {
@@ -83,7 +83,7 @@ ConverterLoan::ConverterLoan(CharsetCode code, bool substitute) : shelf_(code * 
 }
 
 ConverterLoan::~ConverterLoan() {
-    if (converter_) PutBack(Stock()[shelf_], OpenConverter(converter_));
+    if (converter_) PutBack(PerThread<Stock>::Get().shelves[shelf_], OpenConverter(converter_));
 }
 
 std::u16string ConverterLoan::Decode(std::string_view text) const {

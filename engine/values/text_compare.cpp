@@ -11,6 +11,7 @@
 #include "engine/values/collation.h"
 #include "engine/values/literal_text.h"
 #include "engine/values/text_convert.h"
+#include "host/per_thread.h"
 
 namespace weft {
 namespace {
@@ -148,21 +149,30 @@ bool HasWideCharacter(std::u16string_view text) {
     });
 }
 
-std::u16string WithPlainWidths(std::u16string text) {
+/// Makes wide letters narrow.
+class Narrower {
+  public:
+    Narrower() {
+        UErrorCode error = U_ZERO_ERROR;
+        rules_.reset(utrans_openU(u"Fullwidth-Halfwidth", -1, UTRANS_FORWARD, nullptr, 0, nullptr, &error));
+    }
+    const UTransliterator* Rules() const { return rules_.get(); }
+
+  private:
     struct Close {
         void operator()(UTransliterator* transliterator) const { utrans_close(transliterator); }
     };
-    thread_local const std::unique_ptr<UTransliterator, Close> narrower = [] {
-        UErrorCode error = U_ZERO_ERROR;
-        return std::unique_ptr<UTransliterator, Close>(
-            utrans_openU(u"Fullwidth-Halfwidth", -1, UTRANS_FORWARD, nullptr, 0, nullptr, &error));
-    }();
+    std::unique_ptr<UTransliterator, Close> rules_;
+};
+
+std::u16string WithPlainWidths(std::u16string text) {
+    const UTransliterator* const narrower = PerThread<Narrower>::Get().Rules();
     if (!narrower) return text;
     auto length = static_cast<int32_t>(text.size());
     int32_t limit = length;
     text.resize(text.size() * 2);  // a letter with its sound mark becomes two
     UErrorCode error = U_ZERO_ERROR;
-    utrans_transUChars(narrower.get(), text.data(), &length, static_cast<int32_t>(text.size()), 0, &limit, &error);
+    utrans_transUChars(narrower, text.data(), &length, static_cast<int32_t>(text.size()), 0, &limit, &error);
     text.resize(U_SUCCESS(error) ? static_cast<size_t>(length) : 0);
     return text;
 }

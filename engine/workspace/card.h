@@ -44,6 +44,7 @@ class LackingParts {
 struct Misfit {
     enum class Kind : uint8_t {
         WrongSize,  ///< of a part of a record of fixed format
+        WrongForm,  ///< of a part before one that is missing
         Missing,
         RuledOut,  ///< the rule of the part says that it is not there
         TooMuch,   ///< the part tells a size, `length`, of what begins at `start`, and less than that is there

@@ -4,6 +4,7 @@
 
 #include "host/blocks.h"
 #include "host/clock.h"
+#include "host/per_thread.h"
 #include "host/texts.h"
 #include "java/platformjni/adapter_classes.h"
 #include "java/platformjni/errors.h"
@@ -204,7 +205,12 @@ constexpr Getter kGetters[] = {
 };
 
 /// Why the thread's last platformjniGetConfig failed.
-thread_local std::string configError;
+struct ConfigFailure {
+    std::string why;
+};
+std::string& ConfigError() {
+    return PerThread<ConfigFailure>::Get().why;
+}
 
 /// The template of commands, which an adapter may do without.
 std::string ReadCommandMask(JavaFrame& java, jobject settings) {
@@ -256,19 +262,19 @@ QPIOBJ* qjpiGetCallingAdapter(void) {
 int platformjniGetConfig(const char* alias, QPI_ADAPTER_CONFIG** config) {
     return Answer([&] {
         if (!alias || !config) Fail(QPI_NULL_ARGUMENT, "platformjniGetConfig");
-        configError = "Java cannot be used";
+        ConfigError() = "Java cannot be used";
         QjpiInitialize(nullptr);
         try {
             *config = static_cast<QPI_ADAPTER_CONFIG*>(ReadConfig(QjpiThreadJniEnv(), alias).Release());
         } catch (const JavaError& error) {
-            configError = error.Words();
+            ConfigError() = error.Words();
             throw;
         }
     });
 }
 
 const char* platformjniGetConfigError(void) {
-    return configError.c_str();
+    return ConfigError().c_str();
 }
 
 int qjpiInitializeLibrary(void) {

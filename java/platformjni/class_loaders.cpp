@@ -8,6 +8,7 @@
 
 #include "host/blocks.h"
 #include "host/immortal.h"
+#include "host/per_thread.h"
 #include "java/platformjni/errors.h"
 #include "java/platformjni/machine.h"
 #include "java/platformjni/platformjni.h"
@@ -53,7 +54,9 @@ Loaders& TheLoaders() {
 std::atomic<bool> hasLoaders = false, usesStudioLoader = false;
 
 /// Of an integration host, whose threads have loaders of their own.
-thread_local std::optional<ClassLoader> threadLoader;
+std::optional<ClassLoader>& ThreadLoader() {
+    return PerThread<std::optional<ClassLoader>>::Get();
+}
 
 std::optional<ClassLoader> AskHost(JNIEnv* env) {
     constexpr const char *kBootstrap = "com/korvane/relaydock/classloading/bootstrap/Bootstrap",
@@ -101,6 +104,7 @@ ClassLoader LoaderForThread(JNIEnv* env) {
         known = TheLoaders().known;
     }
     if (!known || usesStudioLoader) return known;
+    std::optional<ClassLoader>& threadLoader = ThreadLoader();
     if (!threadLoader) threadLoader = AskHost(env);
     return threadLoader.value_or(ClassLoader());
 }
@@ -156,7 +160,7 @@ void qjpiSetCustomClassLoader(jmethodID method, jobject loader, jclass owner) {
         const std::lock_guard guard(TheLoaders().lock);
         TheLoaders().known = given;
     }
-    threadLoader = given;
+    ThreadLoader() = given;
     hasLoaders = static_cast<bool>(given);
     QpiSetMapEventJavaCallback(nullptr);
 }
@@ -164,6 +168,7 @@ void qjpiSetCustomClassLoader(jmethodID method, jobject loader, jclass owner) {
 void qjpiGetCustomClassLoader(QJPI_CLASS_LOADER* out) {
     if (!out) return;
     const std::lock_guard guard(TheLoaders().lock);
+    const std::optional<ClassLoader>& threadLoader = ThreadLoader();
     const ClassLoader& loader = threadLoader && !usesStudioLoader ? *threadLoader : TheLoaders().known;
     *out = {loader.method, loader.loader.get(), static_cast<jclass>(loader.owner.get())};
 }

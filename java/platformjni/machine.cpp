@@ -12,6 +12,7 @@
 #include "host/immortal.h"
 #include "host/libraries.h"
 #include "host/notices.h"
+#include "host/per_thread.h"
 #include "host/process.h"
 #include "host/product.h"
 #include "host/texts.h"
@@ -43,7 +44,6 @@ struct Attachment {
         if (isOurs && machine.load()->DetachCurrentThread() == JNI_OK) isOurs = false;
     }
 };
-thread_local Attachment attachment;
 
 // ------------------------------------------------------------------------------------------------ Starting the machine
 
@@ -149,12 +149,22 @@ JavaVM* QjpiCreateJavaVM(const Settings& settings, std::string_view classPath) {
     JavaVMInitArgs arguments{kVersion, jint(options.size()), options.data(), JNI_FALSE};
     void* env = nullptr;
     const Utf8Locale utf8;  // of the names of files, for as long as the machine lives
-    const jint result = runtime.create(&found, &env, &arguments);
+    jint result = JNI_ERR;
+    // The machine would end the process where its first thread has too little.
+    constexpr size_t kStackToStart = size_t{512} << 10;
+    RunWithStack(kStackToStart, [&, caller = ThreadId()] {
+        result = runtime.create(&found, &env, &arguments);
+        if (result < 0) return;
+        if (ThreadId() == caller) {
+            PerThread<Attachment>::Get().isOurs = true;
+        } else {
+            found->DetachCurrentThread();
+        }
+    });
     if (result < 0) {
         Trace().Printf("*ERR: Failed to create JVM (rc=%d)", static_cast<int>(result));
         Fail(kNoMachine, "QjpiCreateJavaVM");
     }
-    attachment.isOurs = true;
     Trace().Printf("JVM instance created.");
     return found;
 }
@@ -210,7 +220,7 @@ JNIEnv* QjpiThreadJniEnv() {
         Trace().Printf("*ERR AttachCurrentThread(%d) failed.", static_cast<int>(result));
         Fail(QPI_THIRD_PARTY_FAILED, "QjpiThreadJniEnv");
     }
-    attachment.isOurs = true;
+    PerThread<Attachment>::Get().isOurs = true;
     Trace().Printf(QPI_TRACE_INFO, "Attached in current thread: pEnv = %p", env);
     return static_cast<JNIEnv*>(env);
 }
@@ -232,7 +242,7 @@ void DeleteReference(jobject reference) {
 }
 
 void DetachOwnThread() {
-    attachment.Detach();
+    PerThread<Attachment>::Get().Detach();
 }
 
 }  // namespace weft::binding

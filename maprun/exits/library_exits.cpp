@@ -1,5 +1,6 @@
 // Entries of libraries that rules name. A library stays loaded once it was used, as it may keep threads and state.
 
+#include <exception>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -41,8 +42,13 @@ FoundEntry FindEntry(const std::string& path, const std::string& entry) {
 bool CallEntry(OutsideCall& call, FoundEntry found) {
     if (!found.entry) return NotFound(call, std::move(found.reason));
     call.parameters.dwMapInstance = static_cast<uintptr_t>(call.map.instance);
-    found.entry(&call.parameters);
-    return true;
+    try {
+        found.entry(&call.parameters);
+        return true;
+    } catch (const std::exception& thrown) {
+        Tell(call.parameters, -1, thrown.what());
+        return false;
+    }
 }
 
 }  // namespace

@@ -10,8 +10,8 @@
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
-#include "host/threads.h"
 #include "host/texts.h"
+#include "host/threads.h"
 #include "maprun/command_line.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/host_calls.h"
@@ -23,9 +23,7 @@ namespace {
 
 constexpr size_t kLongestName = 260;
 
-// A map that calls itself for ever is no crash, in a thread with little stack neither.
-constexpr int32_t kDeepest = 100;
-constexpr size_t kStackOfRun = size_t{128} << 10;
+constexpr int32_t kDeepest = 100;  ///< nested runs; a map that calls itself for ever is no crash
 
 /// Relative names start at the folder of the calling map; one without an extension gets that of maps.
 std::string PathOf(const OutsideCall& call) {
@@ -66,6 +64,15 @@ bool HasTargets(const MapRun& map) {
            });
 }
 
+/// Whether some of that stays when the caller fails. Adapters tell by themselves what cannot be taken back.
+bool KeepsTargets(const MapRun& map) {
+    return std::ranges::any_of(map.cards, [](const RunCard& card) {
+        const DataPlace place = PlaceOfData(card.adapter);
+        const bool isTakenBack = place == DataPlace::Adapter && card.rollback;
+        return !card.input && place != DataPlace::Memory && place != DataPlace::Nowhere && !isTakenBack;
+    });
+}
+
 /// How it ended, in one line.
 std::string Describe(const MapRun& map, int32_t code) {
     std::string text = ReturnText(code);
@@ -92,8 +99,9 @@ bool RunMapOfRule(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (!FileExists(path)) return Refuse(call, kMapOpenMapFailed);
     if (call.run.depth >= kDeepest)
-        return Refuse(call, kMapRunNoMemory, {}, "Maps call each other more than " + std::to_string(kDeepest) + " deep");
-    if (StackLeft() < kStackOfRun)
+        return Refuse(call, kMapRunNoMemory, {},
+                      "Maps call each other more than " + std::to_string(kDeepest) + " deep");
+    if (StackEnd::OfThread().IsNear(&path))
         return Refuse(call, kMapRunNoMemory, {}, "The stack of the thread has no room for another map");
 
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
@@ -121,7 +129,7 @@ bool RunMapOfRule(OutsideCall& call) {
     if (code == kMapCompleted) call.sendsData = false;
     for (MapRun& map : child.maps) {
         code = RunOneMap(child, map);
-        call.map.hasStored |= map.hasStored || HasTargets(map);
+        call.map.hasStored |= map.hasStored || KeepsTargets(map);
         if (map.nextAttempt.attempts != 0) call.map.nextAttempt = map.nextAttempt;
         // A failure is for the caller's rule to deal with.
         if (Classify(static_cast<uint16_t>(code), 0).succeeded) {

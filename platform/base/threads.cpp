@@ -3,6 +3,7 @@
 #include <map>
 
 #include "host/immortal.h"
+#include "host/per_thread.h"
 #include "host/process.h"
 #include "platform/base/entry.h"
 
@@ -86,8 +87,7 @@ ThreadHandles& Handles() {
 
 /// A thread may ask for itself after its handle was closed.
 ThreadRecord& Self() {
-    thread_local ThreadRecord self;
-    return self;
+    return PerThread<ThreadRecord>::Get();
 }
 
 using CountChange = std::optional<uint32_t> (Thread::*)();

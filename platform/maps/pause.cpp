@@ -2,10 +2,14 @@
 
 #include <utility>
 
+#include "host/per_thread.h"
+
 namespace weft::platform {
 namespace {
 
-thread_local std::shared_ptr<Event> eventOfThread;
+std::shared_ptr<Event>& EventOfThread() {
+    return PerThread<std::shared_ptr<Event>>::Get();
+}
 
 }  // namespace
 
@@ -16,13 +20,14 @@ std::atomic<int>& ClientCount() {
 
 std::shared_ptr<Event> EventForNewMap() {
     if (ClientCount() == 0) return nullptr;
-    return eventOfThread ? eventOfThread : std::make_shared<Event>(true);
+    const std::shared_ptr<Event>& event = EventOfThread();
+    return event ? event : std::make_shared<Event>(true);
 }
 
-RunsWith::RunsWith(std::shared_ptr<Event> event) : outer_(std::exchange(eventOfThread, std::move(event))) {}
+RunsWith::RunsWith(std::shared_ptr<Event> event) : outer_(std::exchange(EventOfThread(), std::move(event))) {}
 
 RunsWith::~RunsWith() {
-    eventOfThread = std::move(outer_);
+    EventOfThread() = std::move(outer_);
 }
 
 }  // namespace weft::platform

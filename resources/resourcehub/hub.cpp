@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "host/immortal.h"
+#include "host/per_thread.h"
 #include "host/product.h"
 #include "platform/streams.h"
 #include "resources/resourcehub/adapter_objects.h"
@@ -39,7 +40,12 @@ Gate& TheGate() {
 
 /// Visits of this thread: one within another passes while the hub closes, as the outer one must end first.
 thread_local int ownVisits = 0;
-thread_local std::string lastError;
+struct ErrorTexts {
+    std::string last, shown;
+};
+std::string& LastError() {
+    return PerThread<ErrorTexts>::Get().last;
+}
 
 /// Callbacks of listeners must return before the hub can end.
 bool IsInside() {
@@ -68,12 +74,12 @@ void CloseHub() {
 thread_local int32_t CurrentInstance::current = kNoInstance;
 
 void SetLastError(std::string text) {
-    lastError = std::move(text);
+    LastError() = std::move(text);
 }
 
-KeptLastError::KeptLastError() : text_(lastError) {}
+KeptLastError::KeptLastError() : text_(LastError()) {}
 KeptLastError::~KeptLastError() {
-    lastError = std::move(text_);
+    LastError() = std::move(text_);
 }
 
 bool IsClosing() {
@@ -85,9 +91,9 @@ bool IsClosing() {
 Visit::Visit(Admission admission) {
     Gate& gate = TheGate();
     const std::lock_guard guard(gate.lock);
-    lastError.clear();
+    LastError().clear();
     if (!gate.hub || (gate.isClosing && ownVisits == 0 && admission == Admission::WhileOpen)) {
-        lastError = gate.hub ? "**ERROR: Shutdown time has arrived." : "**ERROR: Invalid handle (shutdown?)";
+        LastError() = gate.hub ? "**ERROR: Shutdown time has arrived." : "**ERROR: Invalid handle (shutdown?)";
         if (gate.hub) gate.hub->Trace({kModule, 2512}, "AcquireOp");
         return;
     }
@@ -101,7 +107,7 @@ Visit::Visit(const RMTable* table) : Visit() {
     hub_->Trace({kModule, 4521}, "CheckHPT");
     hub_->Trace({kModule, 3515}, "%p", table);
     Leave();
-    lastError = "**ERROR: Invalid handle (shutdown?)";
+    LastError() = "**ERROR: Invalid handle (shutdown?)";
 }
 
 Visit::~Visit() {
@@ -192,7 +198,7 @@ RMTable* InitTable(const char* settings, TraceCallback trace) {
     Gate& gate = TheGate();
     std::unique_lock opening(gate.opening);
     if (gate.isClosing && IsInside()) {
-        lastError = "**ERROR: Shutdown time has arrived.";
+        LastError() = "**ERROR: Shutdown time has arrived.";
         return nullptr;
     }
     gate.closed.wait(opening, [&] { return !gate.isClosing; });
@@ -206,7 +212,7 @@ RMTable* InitTable(const char* settings, TraceCallback trace) {
     const auto refuse = [&](const std::string& why) {
         const int32_t message = why.find("StreamMaxMem") != why.npos ? 5507 : 5508;
         if (trace) trace(message, why.c_str(), kNoInstance, kModule, __LINE__);
-        lastError = why;
+        LastError() = why;
         return nullptr;
     };
     try {
@@ -221,7 +227,7 @@ RMTable* InitTable(const char* settings, TraceCallback trace) {
     } catch (const std::invalid_argument& error) {
         return refuse(error.what());
     } catch (const std::exception& error) {
-        lastError = error.what();
+        LastError() = error.what();
         return nullptr;
     }
 }
@@ -248,8 +254,8 @@ void RMSetCallbacks(RMTable* table, const RMCallbacks* callbacks) {
 
 const char* RMGetLastError(void) {
     static Immortal<TextSource> texts("adptres");
-    thread_local std::string shown;
-    const std::string key = lastError.empty() ? "Adapter_Success" : lastError;
+    std::string& shown = PerThread<ErrorTexts>::Get().shown;
+    const std::string key = LastError().empty() ? "Adapter_Success" : LastError();
     shown = key.find(' ') == std::string::npos ? texts->GetUtf8(key) : key;
     if (shown.empty()) {
         shown = key;

@@ -286,16 +286,14 @@ int32_t OpenTable::AddRun(const Run& run, std::vector<Wanted> wanted) {
 }
 
 bool OpenTable::WaitFor(int32_t first, int32_t instance) {
-    const auto tell = [&](uint32_t count) {
-        void (*onCount)(int32_t, int32_t) = nullptr;
-        {
-            const std::lock_guard guard(callbackLock_);
-            onCount = callbacks_.onCount;
-        }
-        if (onCount) onCount(kCountOfWaiting, static_cast<int32_t>(count));
+    // Under the lock: the last count that is told is the one that holds.
+    const auto tell = [&](uint32_t fewer) {
+        const std::lock_guard guard(callbackLock_);
+        if (callbacks_.onCount) callbacks_.onCount(kCountOfWaiting, static_cast<int32_t>(waiting_ - fewer));
+        waiting_ -= fewer;
     };
     Trace(TallyEvent::RunWaits, ThreadId());
-    tell(waiting_);
+    tell(0);
     // A process that frees the run may die before it wakes us: look now and then.
     constexpr std::chrono::milliseconds kLook(500);
     bool mayRun = false, isClosing = false;
@@ -312,8 +310,7 @@ bool OpenTable::WaitFor(int32_t first, int32_t instance) {
         mayRun = !isClosing && !table_.At(first).waits;
     }
     Trace(mayRun ? TallyEvent::RunGoesOn : TallyEvent::RunNoLongerWaits, ThreadId());
-    tell(waiting_ - 1);
-    --waiting_;
+    tell(1);
     return mayRun;
 }
 

@@ -408,6 +408,15 @@ TEST_F(Lumo, NamesTheFileThatIsTooLarge) {
                   ": A card of more than 4 GB needs bursts: -IF1UF1000 reads 1,000 records at a time\n");
 }
 
+TEST_F(Lumo, TellsThatNamesCountFromTheMapsFolder) {
+    ASSERT_EQ(Start({"mkdir", "work"}).status, 0);
+    Write("work/one.txt", "A\n");
+    const Outcome outcome = Start({"sh", "-c", "cd work && \"$0\" ../Main -IF1 one.txt", WEFT_LUMO});
+    EXPECT_EQ(outcome.status, 12);
+    EXPECT_NE(outcome.output.find("map's folder: write " + Path("work/one.txt") + "\n"), std::string::npos)
+        << outcome.output;
+}
+
 TEST_F(Lumo, ReadsWhatComesThroughAPipe) {
     WriteManyOrders();
     ASSERT_EQ(Lumos({"Main", "-IF1", "many.txt", "-R0"}).status, 0);
@@ -518,8 +527,8 @@ TEST_F(Lumo, LosesNothingOnAFullDisk) {
     WriteManyOrders();
     Write("Target.txt", "old\n");
     const std::vector<std::string> before = Names();
-    const Outcome outcome = Start({"bash", "-c", "ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main",
-                                   "-WM", "-IF1", "many.txt"});
+    const Outcome outcome =
+        Start({"bash", "-c", "ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main", "-WM", "-IF1", "many.txt"});
     EXPECT_EQ(outcome.status, kMapDiskWriteError);
     EXPECT_EQ(outcome.output, "lumo: " + Path("Main.qmc") +
                                   ": A file could not be written (16): " + Path("Target.txt") + ": File too large\n");

@@ -203,6 +203,12 @@ TEST_F(Attributes, FollowThePerson) {
     GoTo(Side::Input, "Order:OrdersIn");
     dock.show();
     EXPECT_EQ(Path(), "Order Trade");
+
+    // Not into the navigator: so they can be read by keys, too.
+    Click(View("navigator"), "MakeInvoice");
+    EXPECT_EQ(Path(), "Order Trade");
+    Press(Qt::Key_F6, Qt::ControlModifier);
+    EXPECT_TRUE(dock.isAncestorOf(QApplication::focusWidget()));
 }
 
 TEST_F(Attributes, AnInputCardOpensAndClosesAsAWhole) {

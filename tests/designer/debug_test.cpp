@@ -138,7 +138,9 @@ TEST_F(Debugging, HoldsInMapsOfOtherSources) {
     ASSERT_EQ(other->Source().Find("MakeInvoice"), Map("MakeInvoices"));
     ASSERT_TRUE(DeleteMaps(*source_, {Map("MakeInvoice")}));
     ASSERT_TRUE(ReferToMap(*source_, "MakeInvoice", library));
+    ASSERT_TRUE(source_->Save());
     Build();
+    EXPECT_TRUE(BuiltOfUnsaved(*source_).isEmpty());
     Stop("MakeInvoice", "Tier:InvoiceOut", 2);
     EXPECT_EQ(Walk({DebugStep::Over, DebugStep::Go}),
               kInvoice + "Tier:InvoiceOut\n" + kInvoice + "Tier:InvoiceOut = BULK(4)");
@@ -196,6 +198,53 @@ TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
     const std::string tree = folder_.filePath("trade.qtt").toStdString();
     ASSERT_FALSE(WriteFileSafely(tree, *ReadBinaryFile(tree)));
     EXPECT_TRUE(WhyBuildIsOld(*source_, Map("MakeInvoices")).contains("trade.qtt is newer"));
+}
+
+/// The next session, too, knows that the compiled map is of something else than the file.
+TEST_F(Debugging, ABuildOfDroppedEditsIsOld) {
+    const QString path = source_->Source().Path();
+    source_.reset();
+    for (const bool isSaved : {false, true}) {
+        MapSources sources;
+        QString why;
+        CMapEditDoc* source = sources.Open(path, &why);
+        ASSERT_TRUE(source);
+        const MapNumber map = source->Source().Find("MakeInvoices"), called = source->Source().Find("MakeInvoice");
+        ASSERT_TRUE(StoreRule(*source, called, "Customer:InvoiceOut", "=Customer:OrderIn"));
+        ASSERT_TRUE(!isSaved || source->Save());
+        UnwatchedWork work;
+        BuildMaps(*source, {map}, kNativePlatform, {}, work);
+        EXPECT_EQ(BuiltOfUnsaved(*source).isEmpty(), isSaved);
+        EXPECT_EQ(WhyBuildIsOld(*source, map), "");
+        sources.Close(source);
+        source = sources.Open(path, &why);
+        EXPECT_EQ(WhyBuildIsOld(*source, map).isEmpty(), isSaved);
+    }
+}
+
+TEST_F(Debugging, ABuildWithDroppedEditsOfAnotherSourceIsOld) {
+    const QString home = source_->Source().Path(), path = folder_.filePath("caller.qms");
+    source_.reset();
+    QString why;
+    {
+        MapSources sources;
+        CMapEditDoc* const called = sources.Open(home, &why);
+        CMapEditDoc* const caller = sources.Create(folder_.path());
+        const auto maps = PackMap(called->Source(), called->Source().Find("MakeInvoices"), &why);
+        ASSERT_TRUE(AddMaps(*caller, {*maps}, Namesakes::Rename));
+        ASSERT_TRUE(ReferToMap(*caller, "MakeInvoice", home));
+        ASSERT_TRUE(caller->SaveAs(path));
+        const MapNumber one = called->Source().Find("MakeInvoice"), all = caller->Source().Find("MakeInvoices");
+        UnwatchedWork work;
+        BuildMaps(*caller, {all}, kNativePlatform, {}, work);
+        EXPECT_TRUE(BuiltOfUnsaved(*caller).isEmpty());
+        ASSERT_TRUE(StoreRule(*called, one, "Customer:InvoiceOut", "=Customer:OrderIn"));
+        BuildMaps(*caller, {all}, kNativePlatform, {}, work);
+        EXPECT_EQ(BuiltOfUnsaved(*caller), QList{all});
+    }
+    MapSources sources;
+    const CMapEditDoc* const caller = sources.Open(path, &why);
+    EXPECT_TRUE(WhyBuildIsOld(*caller, caller->Source().Find("MakeInvoices")).contains("newer"));
 }
 
 /// Its numbers lead to other rules by now, and some of these look the same.
@@ -300,7 +349,9 @@ TEST_F(Debugging, ProfilesSeveralMapsAndTellsWhyOneFailed) {
     ASSERT_EQ(codes.size(), 2);
     EXPECT_NE(codes[0], 0);
     EXPECT_EQ(codes[1], 0);
-    EXPECT_GT(QFileInfo(folder_.filePath("MakeInvoices.QPROF")).size(), 0);
+    QFile profile(folder_.filePath("MakeInvoices.QPROF"));
+    ASSERT_TRUE(profile.open(QFile::ReadOnly));
+    EXPECT_TRUE(profile.readAll().contains("UPPERCASE"));
 }
 
 TEST_F(Debugging, OutlivesAReaderThatGoesAway) {

@@ -1,4 +1,6 @@
 // From nothing to data: a new map source, two maps with their cards, rules typed row by row; the map is built and run.
+#include <QPushButton>
+
 #include "designer/kit/settings_dialog.h"
 #include "designer/model/source/map_edit_doc.h"
 #include "tests/designer/orders.h"
@@ -36,9 +38,18 @@ class NewMap : public PersonTest {
 TEST_F(NewMap, IsMadeBuiltAndRun) {
     MakeOrders(folder_);
     Show();
+    // Enter alone leads from one step to the next.
+    const auto offered = [] {
+        QCoreApplication::processEvents();
+        const auto* const button = qobject_cast<const QPushButton*>(QApplication::focusWidget());
+        return button ? button->text() : QString();
+    };
     Do("file.new");
+    EXPECT_EQ(offered(), "New map...");
     ASSERT_TRUE(window_.Focus().Shown()->SaveAs(folder_.filePath("own.qms")));
     DoWithName("map.new", "Bill");
+    Show();
+    EXPECT_EQ(offered(), "Add input card...");
     AddCard("card.addInput", "Order", "Order Trade", "");
     AddCard("card.addOutput", "Invoice", "Invoice Trade", "");
     TypeRule("output:Invoice", "OrderId", "=OrderId:Order");

@@ -71,6 +71,7 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
          }},
         {"saving", [&] { Do("file.save"); }},
         {"a new source", [&] { Do("file.new"); }},
+        {"the map that it does not call yet", [&] { Do("row.goToMap"); }},
         {"its row", [&] { View("output:InvoiceOut").setFocus(); }},
         {"closing the source", [&] { EXPECT_EQ(questions("file.close"), 1); }},
         {"closing the window", [&] { EXPECT_EQ(questions("file.quit"), 1); }},

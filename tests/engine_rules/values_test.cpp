@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "host/threads.h"
 #include "tests/engine_rules/bench.h"
 
 namespace weft::engine::test {
@@ -162,14 +163,20 @@ TEST(Values, TooManyFunctionsInsideEachOtherEndTheRun) {
     for (int i = 0; i < 400; ++i) rule = "ABS(" + rule + ")";
     EXPECT_EQ(bench.Value(rule), "1");
 
-    RuleWriter deep;
-    for (int i = 0; i < 10000; ++i) deep.Add(Opcode::Abs);
-    deep.AddText(Opcode::FloatConstant, "1");
-    Bench::Trial trial = bench.Start(*deep.Take());
-    const Scope scope = OwnScope(*trial.run);
-    RuleWalk walk(*trial.run, trial.rule, scope);
-    ASSERT_TRUE(walk.Next());
-    EXPECT_THROW(walk.Evaluate(), RunAbort);
+    const auto fails = [&](int functions) {
+        RuleWriter deep;
+        for (int i = 0; i < functions; ++i) deep.Add(Opcode::Abs);
+        deep.AddText(Opcode::FloatConstant, "1");
+        Bench::Trial trial = bench.Start(*deep.Take());
+        const Scope scope = OwnScope(*trial.run);
+        RuleWalk walk(*trial.run, trial.rule, scope);
+        EXPECT_TRUE(walk.Next());
+        EXPECT_THROW(walk.Evaluate(), RunAbort);
+        return 0;
+    };
+    fails(10000);
+    constexpr size_t kLittleStack = size_t{128} << 10;
+    Thread::Start([&] { return fails(1000); }, {.stackSize = kLittleStack}).Join();
 }
 
 }  // namespace

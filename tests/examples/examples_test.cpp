@@ -246,6 +246,13 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
          {"customers.csv", "id,name\n", "\xEF\xBB\xBFid,name\n", "customers.csv line 1: Header '<EF><BB><BF>id,name'"},
          {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"}});
 
+    const Example rows("formats");
+    ASSERT_EQ(rows.Run({WEFT_BUILDMAP, "csv.qts", "csv.xml", "CopyCsv", "."}).status, 0);
+    ExpectRefusals(rows, "CopyCsv",
+                   {{"customers.csv", "id,name,town", "id,name,city", "are allowed, such as 'id,name,town'"},
+                    {"customers.csv", "id,name,town", "id\tname\ttown", "Header 'id<HT>name<HT>town' is not"},
+                    {"customers.csv", "2,Bob,", "2,\"Bob\"by,", "fits nowhere, as the \" before it ends a text"}});
+
     const Example documents("schema");
     ASSERT_EQ(documents.Run({WEFT_BUILDMAP, "list.qts", "list.xml", "MakeList", "."}).status, 0);
     ExpectRefusals(documents, "MakeList",
@@ -334,6 +341,8 @@ TEST(Examples, SayWhatIsMissing) {
               "    The card OrdersIn has no file: the run must be told one. Any name here, which that one replaces, "
               "ends this "
               "warning.\nmade MakeInvoices.qmc\n");
+    EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trad.qts", "trade.xml", "MakeInvoices", "."}).output,
+              "There is no file trad.qts.\nMakeInvoices.qmc is still the old one.\n");
 
     const Example example("orders");
     example.Replace("trade.qts", "<PI>UTF-8,ANALYZE\n", "");

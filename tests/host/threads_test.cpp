@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+#include <string>
 #include <thread>
+
+#include "host/per_thread.h"
 
 namespace weft {
 namespace {
@@ -146,6 +150,51 @@ TEST(TlsSlots, GiveTheirValueToTheEndProcedureOnce) {
     EXPECT_EQ(ended, 10) << "also in threads that were started elsewhere";
     std::thread([&] { slot.Set(nullptr); }).join();
     EXPECT_EQ(ended, 10);
+}
+
+std::atomic<int> made = 0, gone = 0;
+struct Counted {
+    Counted() { ++made; }
+    ~Counted() { ++gone; }
+    std::string text;
+};
+
+TEST(PerThreadObjects, AreThereForEndProceduresToo) {
+    static const std::string kLong(100, 'x');
+    TlsSlot slot([](void*) { PerThread<Counted>::Get().text += kLong; });
+    std::thread([&] {
+        PerThread<Counted>::Get().text = kLong;
+        EXPECT_EQ(PerThread<Counted>::Get().text, kLong);
+        slot.Set(&made);
+    }).join();
+    EXPECT_EQ(made, 2) << "one for the thread, one for the procedure at its end";
+    EXPECT_EQ(gone, 2);
+}
+
+/// How deep it came until the stack was nearly used up, `deepest` at the most.
+int Descend(const StackEnd& end, int deepest) {
+    volatile char room[1024];
+    room[0] = 0;
+    return deepest == 0 || end.IsNear(const_cast<char*>(room)) ? room[0] : 1 + Descend(end, deepest - 1);
+}
+
+TEST(Stacks, EndBeforeTheyAreUsedUp) {
+    constexpr size_t kSmall = size_t{128} << 10, kLarge = size_t{2} << 20;
+    constexpr int kDeep = 1000;
+    int small = 0, large = 0;
+    Thread::Start(
+        [&] {
+            EXPECT_LT(StackLeft(), kSmall);
+            small = Descend(StackEnd::OfThread(), kDeep);
+            RunWithStack(kLarge, [&] { large = Descend(StackEnd::OfThread(), kDeep); });
+            EXPECT_THROW(RunWithStack(kLarge, [] { throw std::runtime_error("passed on"); }), std::runtime_error);
+            return 0;
+        },
+        {.stackSize = kSmall})
+        .Join();
+    EXPECT_GT(small, 50);
+    EXPECT_LT(small, 110);
+    EXPECT_EQ(large, kDeep);
 }
 
 TEST(TlsSlots, ANewSlotDoesNotSeeTheValueOfAnOldOne) {

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "host/texts.h"
+#include "host/threads.h"
 #include "java/calls/java_machine.h"
 #include "tests/support/checked_java.h"
 
@@ -21,6 +22,15 @@ TEST(JavaMachine, LeavesTheFirstThreadItsStack) {
     constexpr int kBlocks = 100;
     ASSERT_TRUE(EnterJava());
     EXPECT_EQ(UseStack(kBlocks), kBlocks);
+}
+
+TEST(JavaMachine, StartsInAThreadWithLittleStack) {
+    constexpr size_t kLittle = size_t{192} << 10;
+    const auto enter = [] {
+        EXPECT_TRUE(EnterJava());
+        return 0;
+    };
+    Thread::Start(enter, {.stackSize = kLittle}).Join();
 }
 
 TEST(JavaMachine, IsOneForAllThreadsAndLetsThemGo) {

@@ -6,6 +6,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 
 #include "formats/system_file.h"
@@ -29,14 +31,15 @@ std::string Compiled(Mill& mill) {
     return {result.file.begin(), result.file.end()};
 }
 
-/// A map with two inputs of one line each, which it puts beside each other.
-std::string CompiledPair() {
+/// A map with two inputs of one line each, which it puts beside each other, and perhaps a third.
+std::string CompiledPair(bool hasThird = false) {
     Mill mill;
     for (const char* item : {"Id", "First", "Second"}) mill.Text(item, 1, 12);
     mill.Row("Line", {{"Id"}});
     mill.Row("Pair", {{"First"}, {"Second"}});
-    mill.Map("Main", {{"Left", "Line"}, {"Right", "Line"}}, {{"Target", "Pair"}},
-             {{"First:Target", "=Id:Left"}, {"Second:Target", "=Id:Right"}});
+    std::vector<CardOf> inputs = {{"Left", "Line"}, {"Right", "Line"}};
+    if (hasThird) inputs.push_back({"Third", "Line"});
+    mill.Map("Main", inputs, {{"Target", "Pair"}}, {{"First:Target", "=Id:Left"}, {"Second:Target", "=Id:Right"}});
     return Compiled(mill);
 }
 
@@ -86,6 +89,13 @@ class Launched : public RunFolder {
         EXPECT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
         return pipe;
     }
+    int64_t ReadersOfPipe() const {
+        const std::filesystem::directory_iterator open("/proc/" + std::to_string(launcher_->Id()) + "/fd");
+        return std::ranges::count_if(open, [&](const auto& file) {
+            std::error_code error;
+            return std::filesystem::read_symlink(file.path(), error) == Path("pipe");
+        });
+    }
     int Stop() {
         Socket control = Connect("control");
         EXPECT_EQ(Ask(control, Words({1}), 4), Words({1}));
@@ -119,6 +129,11 @@ class Launched : public RunFolder {
     }
     bool Comes(const std::string& name) const {
         return Soon([&] { return FileExists(Path(name)); });
+    }
+    static size_t Count(const std::string& text, std::string_view word) {
+        size_t count = 0;
+        for (size_t at = 0; (at = text.find(word, at)) != text.npos; ++at) ++count;
+        return count;
     }
     size_t Count(const std::string& folder) const { return ListFolder(Path(folder)).value().size(); }
 
@@ -552,21 +567,67 @@ TEST_F(Launched, ARunThatWaitsLeavesItsPlaceToOtherMaps) {
     right.Close();
     EXPECT_TRUE(Comes("out/a.pair"));
     EXPECT_EQ(Stop(), 0);
+    const std::string log = Read("summary.txt");
+    EXPECT_EQ(Count(log, "MAP WAITS"), 1u) << log;
+    EXPECT_EQ(Count(log, "MAP HAS WAITED"), 1u) << log;
 }
 
 TEST_F(Launched, RunsThatWaitForEachOtherLeaveTheirPlacesToOtherMaps) {
-    settings = "MaxThreads=2\n";
+    settings = "MaxThreads=2\n[Resource Manager]\nLogTrace=1\n";
     Write("Other.qmc", Read("Main.qmc"));
     others = {watch};
     others[0].map = Path("Other.qmc");
+    for (const char* name : {"in/1.l", "in/2.l", "in/3.l"}) Drop(name, "a\n");
+    StartWithPipe({.text = "out/all.pair"});
+    constexpr const char* kRunWaits = "0308T";
+    ASSERT_TRUE(Soon([&] { return Read("trace.log").find(kRunWaits) != std::string::npos; }));
+    Drop("in/a.txt", "A1,3,12.25\n");
+    EXPECT_TRUE(Comes("out/a.inv"));
+    Kill();
+}
+
+TEST_F(Launched, RunsThatHaveWaitedTakeTheirTurnsAgain) {
+    settings = "MaxThreads=1\nWatchMaxThreads=3\n";
+    Write("Main.qmc", CompiledPair(true));
+    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
+    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.isInput = true, .text = "right", .retryCount = 60, .retryInterval = 1},
+                   {.isInput = true, .text = Path("pipe")},
+                   {.text = "out/*.pair"}};
+    Write("right", "b\n");
+    File right(Path("right"), FileMode::ReadWrite, FileLock::Exclusive);
+    for (const char* name : {"in/1.l", "in/2.l", "in/3.l"}) Drop(name, "a\n");
+    Start();
+    ASSERT_TRUE(Soon([&] { return Count(Read("trace.log"), "2121I") == 3; })) << "begun";
+    right.Close();
+    const int pipe = OpenPipe();
+    constexpr std::chrono::milliseconds kTimeOfAllAttempts(1500);
+    Sleep(kTimeOfAllAttempts);
+    EXPECT_EQ(ReadersOfPipe(), 1);
+    close(pipe);
+    Kill();
+}
+
+TEST_F(Launched, RunsAddToOneLogSideBySideAndACrashLeavesIt) {
+    settings = "[FileAdapter]\nJournaling=" + Path("journal") + "\n";
     watch.options.bAuditOn = watch.options.bAppendLog = 1;
     watch.options.dwAuditLog = AUDIT_ALWAYS;
     CopyText(watch.options.szAuditDir, sizeof watch.options.szAuditDir, "log.txt");
-    for (const char* name : {"in/1.l", "in/2.l", "in/3.l"}) Drop(name, "a\n");
+    Write("Other.qmc", Read("Main.qmc"));
+    others = {watch};
+    others[0].map = Path("Other.qmc");
+    Drop("in/1.l", "a\n");
     StartWithPipe({.text = "out/*.pair"});
-    ASSERT_TRUE(Comes("log.txt"));
+    close(OpenPipe());
+    Drop("in/2.l", "a\n");
+    const int pipe = OpenPipe();
     Drop("in/a.txt", "A1,3,12.25\n");
-    EXPECT_TRUE(Comes("out/a.inv"));
+    EXPECT_TRUE(Soon([&] { return Read("log.txt").find("a.inv") != std::string::npos; }));
+    Kill();
+    close(pipe);
+    Start();
+    EXPECT_GE(OpenPipe(), 0);  // all that was left is settled by now
+    EXPECT_NE(Read("log.txt").find("a.inv"), std::string::npos);
     Kill();
 }
 

@@ -3,6 +3,7 @@
 #include "design/mapcheck/mapcheck.h"
 #include "formats/calls/card_info.h"
 #include "host/notices.h"
+#include "host/threads.h"
 #include "tests/compiler/workshop.h"
 #include "textcodec/bundle.h"
 
@@ -36,8 +37,8 @@ class Analyzer : public testing::Test {
         Save();
         Built built;
         SetAnalyzerCallback(Listen, &built);
-        built.end =
-            MapAnalyzeA(nullptr, Source().c_str(), map.c_str(), closeWhenDone, suppressWarnings, platform, "out.qmc", 0);
+        built.end = MapAnalyzeA(nullptr, Source().c_str(), map.c_str(), closeWhenDone, suppressWarnings, platform,
+                                "out.qmc", 0);
         built.report = ReadTextFile(shop_.Path(map + ".qme")).value_or("none");
         return built;
     }
@@ -270,6 +271,20 @@ TEST_F(Analyzer, TellsItsProgressForEachRule) {
     SetAnalyzerCallback(count, &calls);
     MapAnalyzeA(nullptr, Source().c_str(), "Main", 1, 0, kLinux, "", 0);
     EXPECT_GE(calls, kRules);
+}
+
+TEST_F(Analyzer, LongRulesNeedLittleStack) {
+    constexpr size_t kLittle = size_t{128} << 10;
+    std::string rule = "=From1";
+    for (int i = 0; i < 1000; ++i) rule += "+\"x\"";
+    shop_.Map("Main", {{"From1", "A"}}, {{"Out", "A"}}, {{"Out", rule}});
+    Built built;
+    const auto build = [&] {
+        built = Build("Main");
+        return 0;
+    };
+    Thread::Start(build, {.stackSize = kLittle}).Join();
+    EXPECT_EQ(built.end, kBuilt);
 }
 
 TEST_F(Analyzer, LooksAtThousandsOfRules) {

@@ -213,7 +213,8 @@ TEST(TreeAnalysis, TellsWhatIsWrong) {
              Change(t, "Groups:Fixed", [](StructTypeInfo& info) { info.wGroupFormat = kFormatFixed; });
              t.AddPart("Groups:Fixed", u"Note Fields", u"", 0, 0);
          }},
-        {"Component 4 of 'Order Groups Trade' needs a maximum, as others follow it.\n",
+        {"Component 4 of 'Order Groups Trade' needs a maximum, as others follow it: with implicit delimiters it needs "
+         "none.\n",
          [](OpenTree& t) {
              for (const char* name : {"More", "Last"}) t.Add("Fields", name, kClassItem);
              t.AddPart("Groups:Order", u"More Fields", u"", 0, 0);

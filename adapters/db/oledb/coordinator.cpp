@@ -5,6 +5,7 @@
 
 #include "adapters/db/odbc/handles/global_transaction.h"
 #include "adapters/db/oledb/oledb_exports.h"
+#include "host/per_thread.h"
 #include "host/texts.h"
 #include "platform/maps.h"
 #include "platform/threads.h"
@@ -28,7 +29,14 @@ Context& TheContext() {
 }
 
 thread_local bool isKnown = false, isConnected = false;
-thread_local std::string reason;  ///< why the thread's last call failed
+
+/// Why the thread's last call failed.
+struct LastReason {
+    std::string text;
+};
+std::string& Reason() {
+    return PerThread<LastReason>::Get().text;
+}
 
 template <class... Values>
 void Trace(const char* text, const Values&... values) {
@@ -102,11 +110,11 @@ int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action) {
         const std::shared_ptr<GlobalTransaction> transaction = TransactionOf(map);
         if (!map || !transaction) return kWrongCall;
         if (action == kCommit && !transaction->Commit()) {
-            reason = transaction->Reason();
+            Reason() = transaction->Reason();
             Trace("Commit failed with HRESULT 0x%08X", 0x80004005u);
             if (const std::string advice = transaction->WhatToDo(); !advice.empty()) {
-                reason = advice;
-                Trace("%s", reason);
+                Reason() = advice;
+                Trace("%s", Reason());
             }
             return kNoCommit;
         }
@@ -122,6 +130,6 @@ int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action) {
 }
 
 const char* oledbadapterGetGlobalError(void) {
-    return reason.c_str();
+    return Reason().c_str();
 }
 }

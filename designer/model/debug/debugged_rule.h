@@ -21,17 +21,19 @@ struct DebuggedRule {
     QByteArray parsedNow;              ///< of the rule that the object has in the map source by now
     int outputCard = 0, number = 0;    ///< as the engine counts them, from 1
     int mapNumber = 0;                 ///< in the source where the map lives
-    MapNumber here = MapNumber::None;  ///< in the one that is debugged; None: only maps of other sources call it
+    MapNumber here = MapNumber::None;  ///< in the one that is debugged; None: not there, or not any more
     bool operator==(const DebuggedRule&) const = default;
 };
 using DebuggedRules = QList<DebuggedRule>;  ///< of one map that runs and of all that it calls
 
-/// Cards and rows of the map source got other names.
+/// Cards and rows of the map source got other names. One that is deleted keeps its name for whoever is held there.
 inline void Follow(DebuggedRule& rule, const SourceChanges& changes) {
     if (rule.here == MapNumber::None) return;
-    rule.object = NowCalled(rule.object, rule.here, changes);
-    rule.card = CardOf(rule.object);
-    rule.here = NowNumbered(rule.here, changes);
+    const QString object = NowCalled(rule.object, rule.here, changes);
+    rule.here = object.isEmpty() ? MapNumber::None : NowNumbered(rule.here, changes);
+    if (rule.here == MapNumber::None) return;
+    rule.object = object;
+    rule.card = CardOf(object);
 }
 
 /// A rule where a run is held.

@@ -115,6 +115,9 @@ Outcome PlanRun(const CMapEditDoc& doc, const QList<MapNumber>& maps, RunKind ki
              .breakpoints = StopsOf(doc),
              .shownBytes = options.shownBytes,
              .remote = {}};
+    // As long as nobody has chosen what a profile lists, it sums up: it would be empty.
+    const auto isChosen = [](const ProfileList& list) { return list.isOn || list.sumsUp; };
+    if (!isChosen(plan->functions) && !isChosen(plan->types)) plan->functions.sumsUp = plan->types.sumsUp = true;
     for (const MapNumber map : maps) {
         QString compiled = doc.Source().FileOf(map, ".qmc");
         if (!QFileInfo::exists(compiled)) return Refused(QString("%1 is not built yet.").arg(doc.Source().Name(map)));

@@ -109,12 +109,19 @@ void AttributeBar::ShowComment(const MapPlace& card, const ObjectName& comment) 
 
 void AttributeBar::Refresh() {
     if (!isVisible()) return;
-    if (source_ != focus_.Place().source) {
-        if (source_) source_->disconnect(this);
-        source_ = focus_.Place().source;
+    const MapPlace& now = focus_.Place();
+    if (place_.source != now.source) {
+        if (place_.source) place_.source->disconnect(this);
         // The card may get another type.
-        if (source_) connect(source_, &CMapEditDoc::Changed, this, &AttributeBar::Refresh);
+        if (now.source)
+            connect(now.source, &CMapEditDoc::Changed, this, [this](const SourceChanges& changes) {
+                Follow(place_, changes);
+                Refresh();
+            });
     }
+    // Whoever goes through the navigator still sees the type of what is marked in the card in front.
+    const bool isInFront = now.source && now.source == place_.source && now.source->CurrentMap() == place_.Map();
+    if (!now.cards.isEmpty() || !isInFront) place_ = now;
     const auto tree = std::exchange(tree_, nullptr);
     const ObjectType object = std::exchange(object_, {});
     path_->setText(Find());
@@ -123,18 +130,17 @@ void AttributeBar::Refresh() {
 }
 
 QString AttributeBar::Find() {
-    const MapPlace& place = focus_.Place();
     const QString nothing = QString("Select an object of a card to see its type.");
-    if (!place.source || !place.side) return nothing;
-    const StoredSource& source = place.source->Source();
-    const auto card = source.Card(place.Map(), *place.side, place.Card());
+    if (!place_.source || !place_.side) return nothing;
+    const StoredSource& source = place_.source->Source();
+    const auto card = source.Card(place_.Map(), *place_.side, place_.Card());
     if (!card) return nothing;
-    tree_ = TypeTrees::Instance().Open(source.TreePath(place.Map(), *card));
+    tree_ = TypeTrees::Instance().Open(source.TreePath(place_.Map(), *card));
     if (!tree_->IsOpen()) return tree_->Error();
     const TypeId type = tree_->Find(card->type);
     if (type == TypeId::None) return QString("%1 has no type %2.").arg(tree_->Path(), card->type);
-    const auto name = ObjectName::Of(place.object.isEmpty() ? place.Card() : place.object);
-    if (comment_ && place == commented_)
+    const auto name = ObjectName::Of(place_.object.isEmpty() ? place_.Card() : place_.object);
+    if (comment_ && place_ == commented_)
         object_ = TypeOf(*tree_, tree_->CommentOf(type), *comment_);
     else if (name)
         object_ = TypeOf(*tree_, type, *name);

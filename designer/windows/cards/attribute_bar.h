@@ -37,7 +37,7 @@ class AttributeBar : public QWidget, public EditTarget {
     SettingsTree* AddTree(SettingsTree*, const char* name, const QString& title);
 
     MapFocus& focus_;
-    QPointer<CMapEditDoc> source_;
+    MapPlace place_;  ///< of what is shown
     std::shared_ptr<const TypeTree> tree_;
     ObjectType object_;
     MapPlace commented_;

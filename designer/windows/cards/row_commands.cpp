@@ -69,7 +69,7 @@ QStringList CalledMaps(const MapFocus& focus) {
 }
 
 QString WhyNotGoToMap(const MapFocus& focus) {
-    if (const QString why = WhyNoRow(focus); !why.isEmpty() || focus.Typed().IsAny()) return why;
+    if (const QString why = WhyNoRow(focus); !why.isEmpty() || focus.Typed().IsNew()) return why;
     return CalledMaps(focus).isEmpty() ? QString("The rule of this row calls no map.") : QString();
 }
 
@@ -95,7 +95,7 @@ bool CallsMissing(const StoredSource& source, const QString& rule) {
 
 QString WhyNotMakeMaps(const MapFocus& focus) {
     if (const QString why = WhyNotOwnMap(focus); !why.isEmpty()) return why;
-    if (focus.Typed().IsAny()) return {};
+    if (focus.Typed().IsNew()) return {};
     const MapPlace& place = focus.Place();
     const StoredSource& source = place.source->Source();
     const QStringList called = place.source->Calls().CalledBy(place.Map());

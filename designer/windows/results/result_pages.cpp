@@ -58,7 +58,7 @@ constexpr PageRow kPages[] = {
      .tab = "Profile",
      .look = LookOf<ResultWindow::Profile>,
      .file = ResultFile::Profile,
-     .whyMissing = "No run has written a profile yet."},
+     .whyMissing = "No run has written it yet."},
     {.kind = PageKind::XmlLog,
      .tab = "XML log",
      .look = LookOf<ResultWindow::Trace>,
@@ -83,9 +83,10 @@ Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
     const auto find = [&row, &doc, map](QString* path) {
         *path = PathOf(doc, map, *row.file);
         if (FileExists(path->toStdString())) return Done();
-        return Refused(QFileInfo::exists(CompiledMapOf(doc, map))
-                           ? QString(path->isEmpty() ? row.whyNever : row.whyMissing)
-                           : QString("This map is not built yet."));
+        // The appliance runs another file, which may be there only.
+        const bool isForHere = doc.Source().Runtime(map) == MapRuntime::Engine;
+        if (isForHere && !QFileInfo::exists(CompiledMapOf(doc, map))) return Refused("This map is not built yet.");
+        return Refused(path->isEmpty() ? row.whyNever : row.whyMissing);
     };
     Result file{.look = row.look, .find = find, .isText = row.kind != PageKind::XmlLog};
     if (row.kind != PageKind::Build) file.whyOld = [=, &doc](qint64 modified) { return WhyOld(doc, map, modified); };

@@ -15,9 +15,10 @@ namespace {
 
 constexpr int kVersion = 2;  ///< of ODBC
 
-/// Whether another attempt may help: nobody answered, or not in time.
+/// Whether another attempt may help: nobody answered, or not in time, or the server ended or has no room.
 bool MayPass(const Diagnostics& why) {
-    constexpr std::string_view kStates[] = {"08001", "08004", "08S01", "S1T00", "S1000"};
+    constexpr std::string_view kStates[] = {"08001", "08004", "08S01", "S1T00", "S1000",
+                                            "57P01", "57P02", "57P03", "53300"};
     const auto isRefusal = [](const Diagnostics::Record& record) {
         return record.text.find("authentication failed") != std::string::npos;
     };

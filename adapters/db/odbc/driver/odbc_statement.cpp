@@ -11,6 +11,7 @@
 #include "adapters/db/odbc/driver/number_texts.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
+#include "host/per_thread.h"
 #include "host/remarks.h"
 #include "host/texts.h"
 
@@ -452,7 +453,10 @@ int QueryStatement::ReadPiece(size_t column, std::string& piece, bool& isNull, b
 
 int QueryStatement::PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn) {
     const Result& result = results_[column];
-    static thread_local std::vector<char> buffer(kPiece);
+    struct Buffer {
+        std::vector<char> bytes = std::vector<char>(kPiece);
+    };
+    std::vector<char>& buffer = PerThread<Buffer>::Get().bytes;
     SQLLEN length = 0;
     const SQLRETURN code = SQLGetData(statement_.Handle(), SQLUSMALLINT(column + 1), result.type, buffer.data(),
                                       SQLLEN(buffer.size()), &length);

@@ -1,4 +1,4 @@
-#include "examples/buildmap/stored_files.h"
+#include "tools/buildmap/stored_files.h"
 
 #include <cstdio>
 

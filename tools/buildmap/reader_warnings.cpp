@@ -1,4 +1,4 @@
-#include "examples/buildmap/reader_warnings.h"
+#include "tools/buildmap/reader_warnings.h"
 
 #include <sstream>
 #include <vector>

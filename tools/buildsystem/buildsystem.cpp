@@ -137,6 +137,7 @@ class Reader {
     void Map(Words& words) {
         if (systems_.empty()) throw Mistake("a system comes first");
         const std::string path = AbsolutePath(words.Rest(), folder_);
+        if (!FileExists(path)) throw Mistake("there is no compiled map " + path);
         CARDINFO* cards = nullptr;
         EXEOPTS options{};
         uint16_t count = 0, error = 0;
@@ -164,9 +165,11 @@ class Reader {
         std::vector<WatchedCard>& cards = Watch().cards;
         const std::string name = words.Next();
         size_t place = 0;
-        while (place < cards.size() && (cards[place].isInput != isInput || names_[place] != name)) ++place;
+        std::string others;
+        for (; place < cards.size() && (cards[place].isInput != isInput || names_[place] != name); ++place)
+            if (cards[place].isInput == isInput) others += (others.empty() ? ", but " : ", ") + names_[place];
         if (place == cards.size())
-            throw Mistake("the map has no " + std::string(isInput ? "input" : "output") + " card \"" + name + "\"");
+            throw Mistake("the map has no " + std::string(isInput ? "input" : "output") + " card " + name + others);
         card_ = &cards[place];
         if (words.AtEnd()) return;
         card_->text = words.Rest();

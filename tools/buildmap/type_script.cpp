@@ -1,28 +1,35 @@
-#include "examples/buildmap/type_script.h"
+#include "tools/buildmap/type_script.h"
 
 #include <cstdint>
 #include <cstdio>
 #include <string_view>
 
 #include "design/treesmith/treesmith.h"
+#include "host/files.h"
 #include "host/texts.h"
 
 using namespace weft;
 
 namespace {
 
-/// What helps with some messages of the type-tree maker.
-std::string HintsFor(const std::string& messages) {
+/// What helps with some messages of the type-tree maker about a script with this text.
+std::string HintsFor(const std::string& messages, const std::string& text) {
     std::string hints;
     if (messages.starts_with("Invalid Type Tree Maker script!")) hints = "Its first line must be <PI>UTF-8,ANALYZE\n";
-    bool hasDate = false, hasNumber = false;
-    constexpr std::string_view kPattern = ": '{";
-    for (size_t at = 0; (at = messages.find(kPattern, at)) != messages.npos; ++at) {
-        const bool isNumber = messages.substr(at, messages.find('\n', at) - at).find('#') != messages.npos;
-        (isNumber ? hasNumber : hasDate) = true;
+    bool hasDate = false, hasNumber = false, hasSet = false;
+    constexpr std::string_view kPassage = ": '";
+    for (size_t at = 0; (at = messages.find(kPassage, at)) != messages.npos;) {
+        at += kPassage.size();
+        const std::string line = messages.substr(at, messages.find('\n', at) - at);
+        const std::string passage = line.substr(0, line.find('\''));
+        if (line.starts_with('{'))
+            (line.find('#') != line.npos ? hasNumber : hasDate) = true;
+        else
+            hasSet |= !passage.empty() && text.find("<Western>" + passage + ']') != text.npos;
     }
     if (hasDate) hints += "Dates and times are written as in {CCYY-MM-DD} and {HH24:MM:SS}.\n";
     if (hasNumber) hints += "Numbers are written as in {####}, {####V2} and {####'.'2##2}.\n";
+    if (hasSet) hints += "Character sets are UTF8, LATIN1, windows-1252 and others that examples/README.md lists.\n";
     return hints;
 }
 
@@ -42,7 +49,7 @@ bool MakeTree(const std::string& script, const std::string& treePath, std::strin
     for (size_t at = 0; (at = quoted.find('\'', at)) != quoted.npos; at += 2) quoted.insert(at, 1, '\'');
     int32_t isOldKept = 0;
     ImportMtsInPlace(("'" + quoted + "' -a").c_str(), &errorCount, &warningCount, tree, &isOldKept);
-    if (errorCount != 0) std::fputs((messages + HintsFor(messages)).c_str(), stderr);
+    if (errorCount != 0) std::fputs((messages + HintsFor(messages, ReadTextFile(script).value_or(""))).c_str(), stderr);
     if (warningCount != 0) warnings = messages;
     return errorCount == 0;
 }

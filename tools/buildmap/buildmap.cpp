@@ -3,6 +3,7 @@
 // Makes a compiled map, FOLDER/MAP.qmc, which lumo runs: of texts, which are the type trees' scripts (.qts) and an XML
 // document of maps, or of what designers store (.qtt, .qms). It also writes the texts of what is stored.
 
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <memory>
@@ -15,16 +16,16 @@
 #include "design/mapintake/mapintake.h"
 #include "design/sourcestore/sourcestore.h"
 #include "design/treestore/treestore.h"
-#include "examples/buildmap/map_document.h"
-#include "examples/buildmap/reader_warnings.h"
-#include "examples/buildmap/stored_files.h"
-#include "examples/buildmap/type_script.h"
 #include "host/files.h"
 #include "host/notices.h"
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
 #include "maprun/maprun.h"
+#include "tools/buildmap/map_document.h"
+#include "tools/buildmap/reader_warnings.h"
+#include "tools/buildmap/stored_files.h"
+#include "tools/buildmap/type_script.h"
 
 namespace {
 
@@ -238,7 +239,16 @@ bool Compile(const Order& order, const std::string& source, const std::string& m
     return true;
 }
 
+bool AreThere(const Order& order) {
+    std::vector<std::string> files = order.types;
+    files.push_back(order.maps);
+    const auto missing = std::ranges::find_if_not(files, [](const std::string& file) { return FileExists(file); });
+    if (missing != files.end()) Fail("There is no file " + *missing + ".");
+    return missing == files.end();
+}
+
 int Build(const Order& order) {
+    if (!AreThere(order)) return TellOldOne(order, order.name) ? 0 : 1;
     const bool isStored = IsMapSource(order.maps);
     Source texts{order.maps, !isStored,
                  MapDocument(isStored ? TextOf(order.maps) : ReadTextFile(order.maps).value_or(""))};

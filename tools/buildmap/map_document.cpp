@@ -1,4 +1,4 @@
-#include "examples/buildmap/map_document.h"
+#include "tools/buildmap/map_document.h"
 
 #include <algorithm>
 

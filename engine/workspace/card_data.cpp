@@ -117,7 +117,19 @@ const CardData::Block& CardData::BlockOf(uint64_t number) {
     return blocks_[lastBlock_];
 }
 
+/// Whether a few bytes are read without the block around them. Who looks here and there in a large card would get a
+/// whole block for each row; one that is wanted for more than a row is worth it.
+bool CardData::IsPassing(uint64_t number) {
+    constexpr ptrdiff_t kLooksAtRow = 4;
+    const bool canPass = unit_ <= 1 && blocks_.size() == blockLimit_ &&
+                         std::ranges::find(blocks_, number, &Block::number) == blocks_.end();
+    if (!canPass || std::ranges::count(passed_, number) >= kLooksAtRow) return false;
+    passed_[passes_++ % passed_.size()] = number;
+    return true;
+}
+
 std::string_view CardData::ReadBack(uint32_t offset, uint32_t length, char* copy) {
+    constexpr uint64_t kFewBytes = 4096;
     if (grows_) blocks_.clear();  // their ends are out of date
     char* to = copy;
     uint64_t at = offset;
@@ -130,6 +142,9 @@ std::string_view CardData::ReadBack(uint32_t offset, uint32_t length, char* copy
         } else if (at >= windowStart_ && at < windowEnd_) {
             size = static_cast<size_t>(std::min(left, windowEnd_ - at));
             std::memcpy(to, window_ + (at - windowStart_), size);
+        } else if (left <= kFewBytes && IsPassing(at / kBlockSize)) {
+            size = static_cast<size_t>(std::min(left, kBlockSize - at % kBlockSize));
+            if (ReadFile(at, to, static_cast<uint32_t>(size)) != static_cast<int64_t>(size)) Abort(kMapDiskReadError);
         } else {
             const Block& block = BlockOf(at / kBlockSize);
             const size_t within = at % kBlockSize;

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -161,6 +162,7 @@ class CardData {
     std::string_view MoveWindow(uint32_t offset, size_t wanted);
     std::string_view ReadBack(uint32_t offset, uint32_t length, char* copy);
     const Block& BlockOf(uint64_t number);
+    bool IsPassing(uint64_t number);
     void MakeRoom(size_t size);
     void WriteOut(std::string_view bytes);
 
@@ -183,6 +185,8 @@ class CardData {
     std::vector<Block> blocks_;
     size_t lastBlock_ = 0;
     uint64_t useCount_ = 0;
+    std::array<uint64_t, 16> passed_{};  // blocks of which a few bytes were read, the last ones
+    size_t passes_ = 0;
 
     std::unique_ptr<char[]> out_;
     size_t capacity_ = 0;

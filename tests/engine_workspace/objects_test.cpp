@@ -221,8 +221,9 @@ TEST(CardDataTest, ReadsAheadAndBackWhateverTheSize) {
     EXPECT_EQ(card.Size(), data.size());
 
     Arena arena;
-    for (uint32_t at : {0u, 262'140u, 2'000'000u, 17u, 2'999'000u})
-        EXPECT_EQ(card.Get(at, 1000, arena), whole.substr(at, 1000));
+    for (int round = 0; round < 5; ++round)  // blocks are read when they are wanted again
+        for (uint32_t at : {0u, 262'140u, 2'000'000u, 17u, 1'048'570u, 2'999'000u})
+            EXPECT_EQ(card.Get(at, 1000, arena), whole.substr(at, 1000));
 
     files.Slots().cardDone(&files, handle, 1'000'000, 1, 0);
     files.Slots().burstDone(&files, 0, 0);

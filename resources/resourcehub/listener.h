@@ -78,7 +78,8 @@ class Listener {
     void Halt(Lock& lock);
     void Resume();
     bool IsPaused() const;
-    bool MustStop() const { return halts_ > 0 || finishing_ || ends_; }
+    /// Asked after every wait. Whoever halted the thread to take its watches away may have finished by then.
+    bool MustStop() const { return halts_ > 0 || watches_.empty() || finishing_ || ends_; }
     void Rest(Lock& lock, std::chrono::milliseconds time);
     /// When the first watch has waited long enough for more messages.
     std::chrono::milliseconds UntilLate() const;

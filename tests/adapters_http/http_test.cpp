@@ -294,6 +294,7 @@ class ListeningHttp : public Http {
                                     }};
         RMSetCallbacks(table, &callbacks);
     }
+    ~ListeningHttp() override { Close(); }
     static Arrivals* arrivals;
     Arrivals arrived;
 };

@@ -5,6 +5,7 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "host/files.h"
@@ -23,16 +24,19 @@ class AdapterBench : public testing::Test {
         SetVariable("VRX_HOME", TEST_ADAPTERS);
         SetVariable("ADAPTER_LOG", folder / "log");
     }
-    ~AdapterBench() override {
-        maps_.clear();
-        if (table) DestroyTable(table);
-    }
+    ~AdapterBench() override { Close(); }
 
     /// The settings of section [Connections Manager].
     void Open(const std::string& settings = {}) {
         WriteFileSafely(folder / "vrx.ini", "[Connections Manager]\n" + settings);
         table = InitTable((folder / "vrx.ini").c_str(), nullptr);
         ASSERT_NE(table, nullptr) << RMGetLastError();
+    }
+
+    /// Nobody listens any more. For tests whose own members hear of events, before those go.
+    void Close() {
+        EndMaps();
+        if (table) DestroyTable(std::exchange(table, nullptr));
     }
 
     struct Card {

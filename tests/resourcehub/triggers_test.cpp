@@ -1,3 +1,5 @@
+#include <signal.h>
+
 #include <utility>
 
 #include "host/threads.h"
@@ -28,6 +30,8 @@ class Triggers : public AdapterBench {
         const RMCallbacks callbacks{.dwSize = sizeof(RMCallbacks), .onEvents = [](EXITPARAM* batch) { Take(*batch); }};
         RMSetCallbacks(table, &callbacks);
     }
+    ~Triggers() override { Close(); }
+
     QPIOBJ* MakeWatch(const std::string& command, uint16_t adapter = kQueueAdapter) {
         const std::vector<QPIOBJ*> cards =
             MakeMap({{.adapter = adapter, .isInput = true, .command = command, .listens = true}}, 0);
@@ -170,6 +174,27 @@ TEST_F(Triggers, EndWithTheirMap) {
     EXPECT_EQ(Counted(RM_STAT_ACTIVE_TRIGGERS), 0u);
     const std::string calls = Calls();
     EXPECT_EQ(calls.substr(calls.size() - 11), "Disconnect\n") << "before its adapter went";
+}
+
+TEST_F(Triggers, MayWakeWhenTheirMapHasGone) {
+    static pthread_t listener;
+    const RMCallbacks callbacks{.dwSize = sizeof(RMCallbacks), .onEvents = [](EXITPARAM* batch) {
+                                    listener = pthread_self();
+                                    Take(*batch);
+                                }};
+    RMSetCallbacks(table, &callbacks);
+    QPIOBJ* map = MakeWatch("-same -queue " + (folder / "a"));
+    ASSERT_EQ(RMInitTriggers(1, &map), 0) << RMGetLastError();
+    Add("a", "one\n");
+    EXPECT_EQ(arrived.Next().substr(0, 3), "0.0");
+    static constexpr std::chrono::milliseconds kMoment(20);
+    Sleep(kMoment);  // now it leaves its connection to a run, which never comes
+    // Its thread stands still until the map has gone.
+    signal(SIGUSR1, [](int) { Sleep(5 * kMoment); });
+    pthread_kill(listener, SIGUSR1);
+    EndMaps();
+    Sleep(10 * kMoment);
+    EXPECT_EQ(Counted(RM_STAT_ACTIVE_TRIGGERS), 0u);
 }
 
 TEST_F(Triggers, WatchFiles) {

@@ -21,7 +21,7 @@ class MapLauncher {
     explicit MapLauncher(std::string folder) : folder_(std::move(folder)) {}
 
     /// Without changes to wait for, the map runs once.
-    void Start(const std::string& file, bool waitsForChanges = true) {
+    void Start(const std::string& file, bool waitsForChanges = true, const std::vector<WatchedCard>& further = {}) {
         const CompiledMap map(ReadBinaryFile(file).value());
         const auto source = [&](size_t card) { return std::string(map.Text(Pool::Texts, map.Cards()[card].resource)); };
         WatchDefinition watch;
@@ -33,7 +33,8 @@ class MapLauncher {
         watch.options.wPageSizeInK = 64;
         watch.options.wPageCount = 8;
         watch.cards = {{.isInput = true, .adapter = CARD_ADAPTER_DATABASE, .text = source(0), .triggers = waitsForChanges},
-                       {.adapter = CARD_ADAPTER_DATABASE, .text = source(1), .retryCount = 5}};
+                       {.adapter = CARD_ADAPTER_DATABASE, .text = source(1), .rollback = true, .retryCount = 5}};
+        watch.cards.insert(watch.cards.end(), further.begin(), further.end());
         if (!waitsForChanges) watch.schedule = {.isOn = true, .options = WatchSchedule::kOnlyOnce};
         const WatchedSystem system{"Orders", {watch}};
         ASSERT_FALSE(WriteFileSafely(folder_ + "orders.qsl", WriteSystemFile({&system, 1})));

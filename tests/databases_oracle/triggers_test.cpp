@@ -53,6 +53,26 @@ TEST_F(Watched, RunsWhoseSessionBreaksAreTriedAgain) {
     EXPECT_EQ(Logs().find("MAP ERROR"), std::string::npos) << Logs();
 }
 
+TEST_F(Watched, RunsWhoseSessionWasGoneBeforeTheCommitAreTriedAgain) {
+    Sql("create sequence attempts; create function leave() returns integer language plpgsql as 'begin "
+        "if nextval(''attempts'') < 3 then perform pg_terminate_backend(pg_backend_pid()); end if; return 1; end'");
+    Sql("insert into orders values (1, 'first')");
+    Queries({{"new", "select * from orders"}}, "");
+    shop_.Map("Tell", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", R"~(=Id:One + DBLOOKUP("select leave()", "shop.qdq", "shop"))~"}});
+    const CardOf source = Query("new"), done = Table("done"), told = File("Told");
+    shop_.Map("Main", {source}, {done, told},
+              {{"Row:" + done.name, "=Row:" + source.name}, {"Row:" + told.name, "=Tell(Row:" + source.name + ")"}});
+    const Workshop::Result result = shop_.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    ASSERT_FALSE(WriteFileSafely(Path("Main.qmc"), ByteView(result.file)));
+    launcher_.Start(Path("Main.qmc"), false, {{.text = Path("told")}});
+    EXPECT_TRUE(Comes("select * from done", "1|first\n")) << Logs();
+    launcher_.Stop();
+    EXPECT_NE(Logs().find("MAP WAITS"), std::string::npos) << Logs();
+    EXPECT_EQ(Logs().find("MAP ERROR"), std::string::npos) << Logs();
+}
+
 TEST_F(Watched, NewRowsStartTheMap) {
     Start("IR public.orders");
     ASSERT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << Logs();

@@ -13,7 +13,8 @@ void WantLargePages(char* memory, size_t size) {
 }
 
 uint64_t MachineMemory() {
-    static const uint64_t size = uint64_t(sysconf(_SC_PHYS_PAGES)) * uint64_t(sysconf(_SC_PAGESIZE));
+    static const uint64_t size =
+        static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
     return size;
 }
 

@@ -9,7 +9,6 @@
 #   weft_map(NAME)                        the home folder's NAME.qmc, a map of our own, of NAME.qts and NAME.xml
 #   weft_bundle(PACKAGE ...)              texts by key, see bundle.cmake
 
-include(CheckIPOSupported)
 find_package(ICU 72 REQUIRED COMPONENTS uc i18n data)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)

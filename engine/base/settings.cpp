@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "host/large_pages.h"
+
 namespace weft::engine {
 namespace {
 
@@ -40,6 +42,12 @@ ProfileOptions ProfileOf(const ProfileSettings& settings) {
     };
 }
 
+/// What may lie in memory of the cards that rules search: row by row from the file that takes a hundred times as long.
+uint32_t BytesForSearches() {
+    constexpr uint64_t kLeast = 64 << 20, kMost = 1 << 30, kPart = 8;
+    return static_cast<uint32_t>(std::clamp(MachineMemory() / kPart, kLeast, kMost));
+}
+
 }  // namespace
 
 RunSettings::RunSettings(const MapLoadSettings& settings)
@@ -70,9 +78,9 @@ RunSettings::RunSettings(const MapLoadSettings& settings)
     dataBlocks = static_cast<uint16_t>(std::clamp(pages / 2, kFewBlocks, kMostPages));
     objectPages = static_cast<uint16_t>(std::min(pages - pages / 2, kMostPages));
     constexpr uint16_t kPagesForSearches = 4096;  // 256 MiB, and 16 million objects
-    constexpr uint32_t kBytesForSearches = 64 * 1024 * 1024, kBlock = 256 * 1024;
+    constexpr uint32_t kBlock = 256 * 1024;
     mostObjectPages = isUsual ? kPagesForSearches : objectPages;
-    mostLoaded = isUsual ? kBytesForSearches : dataBlocks * kBlock;
+    mostLoaded = isUsual ? BytesForSearches() : dataBlocks * kBlock;
 }
 
 }  // namespace weft::engine

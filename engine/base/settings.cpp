@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "host/large_pages.h"
+#include "host/machine_memory.h"
 
 namespace weft::engine {
 namespace {
@@ -42,7 +42,7 @@ ProfileOptions ProfileOf(const ProfileSettings& settings) {
     };
 }
 
-/// What may lie in memory of the cards that rules search: row by row from the file that takes a hundred times as long.
+/// What may lie in memory of a card that rules search: row by row from the file that takes a hundred times as long.
 uint32_t BytesForSearches() {
     constexpr uint64_t kLeast = 64 << 20, kMost = 1 << 30, kPart = 8;
     return static_cast<uint32_t>(std::clamp(MachineMemory() / kPart, kLeast, kMost));

@@ -54,7 +54,6 @@ ProcessUsage OwnUsage() {
 void KeepFreedMemory() {
     constexpr int kStep = 1 << 20, kOwnMapping = 4 << 20, kMostKept = 64 << 20;
     mallopt(M_TOP_PAD, kStep);
-    mallopt(M_ARENA_MAX, 1);  // heaps of other threads would grow by a page a system call
     mallopt(M_MMAP_THRESHOLD, kOwnMapping);
     mallopt(M_TRIM_THRESHOLD, kMostKept);
 }

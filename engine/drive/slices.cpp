@@ -424,12 +424,12 @@ class SliceSum {
 };
 
 /// Only where nothing but its own text has a say in the document. One in which the parser finds a fault is read again
-/// as a whole: with a single thread that would take too long.
+/// as a whole.
 bool MayCutDocument(const Run& run) {
     const CardId card = run.map.output->Slices().Card();
     const TypeRecord& type = run.map.file.Types()[run.map.file.Cards()[card].type];
     const CardSource& source = run.sources[card];
-    return run.threads > 1 && run.services && run.environment.Slots().documentHook && source.metadataLocation.empty() &&
+    return run.services && run.environment.Slots().documentHook && source.metadataLocation.empty() &&
            run.map.file.Text(Pool::Texts, type.typeString).empty() &&
            !AdptTestCondition(source.adapter, AdapterAbility::TellsParts);
 }

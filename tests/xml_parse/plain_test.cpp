@@ -179,7 +179,7 @@ TEST(PlainDocuments, MayBeLarge) {
 TEST(PlainDocuments, KeepOnlyTheBeginningOfLargeTexts) {
     struct Texts : Record {
         void EndElement(Extent, const TextRun& before) override {
-            sizes += std::to_string(before.text.size()) + (before.isInCard ? "+ " : " ");
+            sizes += std::to_string(before.text.size()) + (before.place == TextRun::Place::Card ? "+ " : " ");
             size = before.extent.Length();
         }
         std::string sizes;
@@ -205,6 +205,7 @@ TEST(PlainDocuments, KeepOnlyTheBeginningOfLargeTexts) {
         EXPECT_EQ(read(large + "&amp;"), std::to_string(large.size() + 1) + " ");
         EXPECT_EQ(read(large + "\xC3\xA9" + large), std::to_string(2 * large.size() + 1) + " ");
         EXPECT_EQ(read(large + "<!-- -->"), whole + " ");
+        EXPECT_EQ(read("\r" + large), std::to_string(large.size() + 1) + " ");
         EXPECT_EQ(read(std::string(2 * kLargeText, ' ') + "x"), std::to_string(2 * kLargeText + 1) + " ");
 
         // Each piece is looked at once, however many there are.

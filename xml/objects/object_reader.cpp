@@ -104,12 +104,12 @@ void ObjectReader::AddItem(OpenNode& item, std::u16string_view value, Extent ext
 }
 
 void ObjectReader::AddItem(OpenNode& item, const TextRun& text, Extent extent) {
-    if (!text.isInCard) return AddItem(item, text.text, extent);
-    const std::string_view bytes = stream_.View(text.extent);
-    if (extent == text.extent && !item.node->trimsBlanks && encodings_.Of(item.node->charset).HoldsAscii())
-        return HandOver(item, bytes, extent, true);
+    const bool isThere = text.place != TextRun::Place::Text && extent == text.extent && !item.node->trimsBlanks;
+    if (isThere && encodings_.Of(item.node->charset).HoldsAscii())
+        return HandOver(item, stream_.View(extent), extent, true);
+    if (text.place != TextRun::Place::Card) return AddItem(item, text.text, extent);
     std::u16string whole;
-    AppendAscii(bytes, whole);
+    AppendAscii(stream_.View(text.extent), whole);
     AddItem(item, whole, extent);
 }
 

@@ -1,6 +1,7 @@
 #include "xml/parse/card_stream.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "host/texts.h"
 #include "xml/parse/reports.h"
@@ -43,15 +44,17 @@ void CardStream::StopIfAsked() {
     throw ParseFailure{kAborted, "Execution error."};
 }
 
-uint32_t CardStream::Read(void* target, uint32_t size) {
+int32_t CardStream::ReadBehind(char* target, size_t size) {
     StopIfAsked();
-    if (services_.seek(&services_, static_cast<int64_t>(position_), 0) < 0) {
-        hasFailed_ = true;
-        return 0;
-    }
-    const int32_t read = services_.read(&services_, target, static_cast<int32_t>(size));
-    if (read < 0) hasFailed_ = true;
-    if (read <= 0) return 0;
+    const bool isFound = services_.seek(&services_, static_cast<int64_t>(position_), 0) >= 0;
+    const int32_t read = isFound ? services_.read(&services_, target, static_cast<int32_t>(size)) : -1;
+    hasFailed_ |= read < 0;
+    wasShort_ = read < static_cast<int32_t>(size);
+    return std::max(read, 0);
+}
+
+uint32_t CardStream::Read(void* target, uint32_t size) {
+    const int32_t read = ReadBehind(static_cast<char*>(target), size);
     const std::string_view bytes(static_cast<const char*>(target), static_cast<size_t>(read));
     if (position_ == start_) markLength_ = MarkAt(bytes);
     Add(bytes);
@@ -59,16 +62,11 @@ uint32_t CardStream::Read(void* target, uint32_t size) {
 }
 
 bool CardStream::ReadOn() {
-    constexpr size_t kBlock = 256 * 1024;
-    StopIfAsked();
+    constexpr size_t kBlock = 256 * 1024, kLookForEnd = 64;
     DropPassed();
-    const size_t before = kept_.size(), room = std::max(kBlock, before);  // a long text is not looked at too often
-    kept_.resize(before + room);
-    const bool isFound = services_.seek(&services_, static_cast<int64_t>(position_), 0) >= 0;
-    const int32_t read = isFound ? services_.read(&services_, kept_.data() + before, static_cast<int32_t>(room)) : -1;
-    hasFailed_ |= read < 0;
-    kept_.resize(before + static_cast<size_t>(std::max(read, 0)));
-    position_ += static_cast<uint64_t>(std::max(read, 0));
+    const size_t room = wasShort_ ? kLookForEnd : std::max(kBlock, size_);  // a long text is not looked at too often
+    const int32_t read = ReadBehind(Room(room), room);
+    Keep(static_cast<size_t>(read));
     return read > 0;
 }
 
@@ -76,29 +74,49 @@ void CardStream::Rewind() {
     position_ = keptFrom_ = start_;
     neededFrom_ = start_;
     markLength_ = 0;
-    kept_.clear();
+    size_ = 0;
+    wasShort_ = false;
 }
 
 void CardStream::Add(std::string_view bytes) {
     DropPassed();
-    kept_ += bytes;
-    position_ += bytes.size();
+    bytes.copy(Room(bytes.size()), bytes.size());
+    Keep(bytes.size());
+}
+
+/// So many bytes were put there.
+void CardStream::Keep(size_t size) {
+    size_ += size;
+    kept_[size_] = '\0';
+    position_ += size;
+}
+
+/// Behind what is kept, to be filled.
+char* CardStream::Room(size_t size) {
+    if (!kept_ || capacity_ - size_ < size) {
+        capacity_ = std::max(size_ + size, 2 * capacity_);
+        auto grown = std::make_unique_for_overwrite<char[]>(capacity_ + 1);
+        std::copy_n(kept_.get(), size_, grown.get());
+        kept_ = std::move(grown);
+    }
+    return kept_.get() + size_;
 }
 
 /// Seldom, as what stays has to be moved.
 void CardStream::DropPassed() {
     constexpr uint64_t kWorthIt = 512 * 1024;
-    const uint64_t passed = std::min<uint64_t>(neededFrom_ - std::min<uint64_t>(neededFrom_, keptFrom_), kept_.size());
-    if (passed < kWorthIt || passed < kept_.size() / 2) return;
-    kept_.erase(0, passed);
+    const uint64_t passed = std::min<uint64_t>(neededFrom_ - std::min<uint64_t>(neededFrom_, keptFrom_), size_);
+    if (passed < kWorthIt || passed < size_ / 2) return;
+    size_ -= passed;
+    std::memmove(kept_.get(), kept_.get() + passed, size_ + 1);
     keptFrom_ += passed;
 }
 
 std::string_view CardStream::View(Extent extent) const {
     if (extent.begin < keptFrom_ || extent.end < extent.begin) return {};
     const uint64_t from = extent.begin - keptFrom_;
-    if (from > kept_.size()) return {};
-    return std::string_view(kept_).substr(from, extent.Length());
+    if (from > size_) return {};
+    return std::string_view(kept_.get(), size_).substr(from, extent.Length());
 }
 
 CardSource::CardSource(CardStream& stream, const std::string& name) : stream_(stream) {

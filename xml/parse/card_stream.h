@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <xercesc/sax/InputSource.hpp>
@@ -48,15 +49,20 @@ class CardStream {
 
   private:
     void DropPassed();
+    char* Room(size_t size);
+    void Keep(size_t size);
+    int32_t ReadBehind(char* target, size_t size);
 
     ServiceTable& services_;
     uint32_t start_;
     uint32_t markLength_ = 0;
     uint64_t position_;
-    std::string kept_;
+    std::unique_ptr<char[]> kept_;  ///< with a NUL behind
+    size_t size_ = 0, capacity_ = 0;
     uint64_t keptFrom_;
     uint32_t neededFrom_;
     uint32_t heldFrom_ = UINT32_MAX;
+    bool wasShort_ = false;  ///< the last read had less than was asked for: hardly more will come
     bool hasFailed_ = false;
     bool hasStopped_ = false;
 };

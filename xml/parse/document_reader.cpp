@@ -246,8 +246,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         if (isBehind && isFatal && (!readsBehind_ || (isOfMarkup && code == xercesc::XMLErrs::ExpectedCommentOrPI)))
             throw DataBehind{};
         std::u16string text = WithDateType(View(told));
-        const bool isOfFixed = View(domain) == xercesc::XMLUni::fgValidityDomain &&
-                               code == xercesc::XMLValid::FixedDifferentFromActual;
+        const bool isOfFixed =
+            View(domain) == xercesc::XMLUni::fgValidityDomain && code == xercesc::XMLValid::FixedDifferentFromActual;
         if (isOfFixed && validator_) text += FormatTemplate(u" '%s'", validator_->Checked().fixed);
         const char* kind = isFatal ? "Fatal error" : isWarning ? "Warning" : "Error";
         std::string message =
@@ -580,7 +580,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         hasText_ = false;
         text_.swap(taken_);
         text_.clear();
-        return {taken_, extent, std::exchange(inCard_, 0) != 0};
+        return {taken_, extent, std::exchange(inCard_, 0) != 0 ? TextRun::Place::Card : TextRun::Place::Text};
     }
     /// Whether a piece behind much text need not be kept besides the card's bytes. Once one differs from them, all that
     /// follow are kept.

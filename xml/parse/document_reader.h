@@ -75,10 +75,14 @@ struct StartTag {
 
 /// All text between two tags as one; its extent may hold references, comments and the like.
 struct TextRun {
+    enum class Place : uint8_t {
+        Text,  ///< `text` is all of it
+        Both,  ///< ... and the card has the same there, in ASCII
+        Card,  ///< only the card has all of it, as it is large: `text` is its beginning, which is not blank
+    };
     std::u16string_view text;
     Extent extent;
-    /// It is large, and stands in the card as it is, in ASCII: `text` is only its beginning, which is not blank.
-    bool isInCard = false;
+    Place place = Place::Text;
 };
 inline constexpr size_t kLargeText = 1 << 20;
 

@@ -45,14 +45,20 @@ bool IsNameStart(char c) {
     return Is(c, kName) && (c == '_' || c >= 'A');
 }
 
-/// Names are short: to call somebody for it would take longer.
+/// Names are short: to call somebody for it would take longer. What is left behind the last whole word is compared with
+/// some that was before.
 bool BeginsWith(std::string_view text, const std::string& name) {
+    constexpr size_t kWord = sizeof(uint64_t), kHalf = sizeof(uint32_t);
     const size_t size = name.size();
     if (text.size() < size) return false;
     const char *const a = text.data(), *const b = name.data();
+    if (size >= kWord) {
+        for (size_t at = 0; at + kWord < size; at += kWord)
+            if (LoadLe64(a + at) != LoadLe64(b + at)) return false;
+        return LoadLe64(a + size - kWord) == LoadLe64(b + size - kWord);
+    }
+    if (size >= kHalf) return LoadLe32(a) == LoadLe32(b) && LoadLe32(a + size - kHalf) == LoadLe32(b + size - kHalf);
     size_t at = 0;
-    for (; at + sizeof(uint64_t) <= size; at += sizeof(uint64_t))
-        if (LoadLe64(a + at) != LoadLe64(b + at)) return false;
     while (at < size && a[at] == b[at]) ++at;
     return at == size;
 }
@@ -121,7 +127,10 @@ bool PlainScanner::Read(uint32_t begin, bool readsBehind) {
 /// What was taken so far stays when more has to be read.
 PlainScanner::Step PlainScanner::ReadText() {
     if (open_.empty()) return Step::Stops;
-    if (text_.empty()) textBegin_ = OffsetOf(at_);
+    if (text_.empty()) {
+        textBegin_ = OffsetOf(at_);
+        isAsThere_ = true;
+    }
     Step step = Step::Done;
     while (step == Step::Done && *at_ != '<') {
         const char* plain = at_;
@@ -130,28 +139,27 @@ PlainScanner::Step PlainScanner::ReadText() {
         at_ = plain;
         if (*at_ == '<') break;
         if (at_ == end_) return Step::NeedsMore;
-        FetchText();
-        if (*at_ == '&') {
-            step = ReadReference(at_, text_);
-        } else if (*at_ == ']') {
-            if (end_ - at_ < 3) step = Step::NeedsMore;
-            if (step == Step::Done && at_[1] == ']' && at_[2] == '>') step = Step::Stops;
-            if (step == Step::Done) text_ += static_cast<char16_t>(*at_++);
-        } else {
-            step = ReadCharacter(at_, text_);
+        if (*at_ == ']') {
+            if (end_ - at_ < 3) return Step::NeedsMore;
+            if (at_[1] == ']' && at_[2] == '>') return Step::Stops;
+            AddPlain({at_++, 1});
+            continue;
         }
+        FetchText();
+        isAsThere_ = false;
+        step = *at_ == '&' ? ReadReference(at_, text_) : ReadCharacter(at_, text_);
     }
     return step;
 }
 
-/// What follows much text need not be kept besides the card's bytes when all of it stands there as it is: anything else
-/// than such characters is longer there than in the text.
+/// What follows much text need not be kept besides the card's bytes when all of it stands there as it is.
 void PlainScanner::AddPlain(std::string_view bytes) {
-    const bool isAsThere = textBegin_ + text_.size() + inCard_ == OffsetOf(bytes.data());
-    if (text_.size() >= kLargeText && isAsThere && (inCard_ != 0 || !IsBlank(text_))) {
+    const bool isBehind = textBegin_ + text_.size() + inCard_ == OffsetOf(bytes.data());  // and no comment between
+    isAsThere_ = isAsThere_ && isBehind;
+    if (isAsThere_ && text_.size() >= kLargeText && (inCard_ != 0 || !IsBlank(text_))) {
         inCard_ += static_cast<uint32_t>(bytes.size());
     } else {
-        FetchText();  // a comment may stand between
+        FetchText();
         AppendAscii(bytes, text_);
     }
 }
@@ -206,9 +214,13 @@ PlainScanner::Step PlainScanner::ReadReference(const char*& at, std::u16string& 
 }
 
 TextRun PlainScanner::TextBefore(uint32_t tag) {
-    const Extent extent{text_.empty() ? tag : textBegin_, tag};
-    if (extent.Length() != text_.size() + inCard_) FetchText();
-    return {text_, extent, std::exchange(inCard_, 0) != 0};
+    using enum TextRun::Place;
+    if (text_.empty()) return {{}, {tag, tag}, Both};
+    const Extent extent{textBegin_, tag};
+    const bool isAsThere = isAsThere_ && extent.Length() == text_.size() + inCard_;
+    if (!isAsThere) FetchText();
+    const bool isLarge = std::exchange(inCard_, 0) != 0;
+    return {text_, extent, isLarge ? Card : isAsThere ? Both : Text};
 }
 
 // ------------------------------------------------------------------------------------------------------------- markup
@@ -217,10 +229,12 @@ PlainScanner::Step PlainScanner::ReadMarkup() {
     constexpr std::string_view kComment = "<!--", kSection = "<![CDATA[";
     const std::string_view ahead(at_, std::min<size_t>(end_ - at_, kSection.size()));
     if (ahead.size() < kSection.size() && !isAtEnd_) return Step::NeedsMore;
-    if (ahead.starts_with("</")) return ReadEndTag();
+    const char second = at_[1];  // at worst the NUL behind the data
+    if (second == '/') return ReadEndTag();
+    if (IsNameStart(second)) return rootEnd_ == 0 ? ReadStartTag() : Step::Stops;
     if (ahead.starts_with(kComment)) return ReadSection(kComment, "--", false);
     if (ahead.starts_with(kSection) && !open_.empty()) return ReadSection(kSection, "]]>", true);
-    return rootEnd_ == 0 && ahead.size() > 1 && IsNameStart(ahead[1]) ? ReadStartTag() : Step::Stops;
+    return Step::Stops;
 }
 
 /// A comment or a marked section.
@@ -254,6 +268,7 @@ PlainScanner::Step PlainScanner::ReadSection(std::string_view begin, std::string
         return step;
     }
     if (before == 0 && !text_.empty()) textBegin_ = OffsetOf(at_);
+    if (isText) isAsThere_ = false;
     at_ = at;
     return Step::Done;
 }

@@ -91,7 +91,8 @@ class PlainScanner : public DocumentEvents::Prefixes {
 
     std::u16string text_;  ///< since the last tag
     uint32_t textBegin_ = 0;
-    uint32_t inCard_ = 0;  ///< characters behind text_ that only the card has
+    uint32_t inCard_ = 0;     ///< characters behind text_ that only the card has
+    bool isAsThere_ = false;  ///< the card has the text as it is
 
     std::unordered_map<std::string, KnownName> names_;
     std::array<KnownName*, 512> recentNames_{};

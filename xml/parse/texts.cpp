@@ -148,10 +148,9 @@ void Encoding::Decode(std::string_view bytes, std::u16string& out, std::vector<u
     offsets.push_back(static_cast<uint32_t>(bytes.size()));
 }
 
-Encoding& ItemEncodings::Of(CharsetCode code) {
-    const CharsetCode set = code == kCharsetNative || code == kCharsetMixed ? native_ : code;
+Encoding& ItemEncodings::Open(CharsetCode set) {
     if (byCode_.size() <= set) byCode_.resize(size_t{set} + 1);
-    if (!byCode_[set]) byCode_[set] = std::make_unique<Encoding>(set);
+    byCode_[set] = std::make_unique<Encoding>(set);
     return *byCode_[set];
 }
 

@@ -60,9 +60,14 @@ class ItemEncodings {
   public:
     /// `native`: what code 0 means.
     explicit ItemEncodings(CharsetCode native) : native_(native) {}
-    Encoding& Of(CharsetCode code);
+    Encoding& Of(CharsetCode code) {
+        const CharsetCode set = code == kCharsetNative || code == kCharsetMixed ? native_ : code;
+        return set < byCode_.size() && byCode_[set] ? *byCode_[set] : Open(set);
+    }
 
   private:
+    Encoding& Open(CharsetCode set);
+
     CharsetCode native_;
     std::vector<std::unique_ptr<Encoding>> byCode_;
 };

@@ -174,11 +174,6 @@ int OpenLike(const std::string& path, int flags, const std::optional<struct stat
     return handle;
 }
 
-/// The name must not reach the disk long before the data: a failure of power would leave an empty file.
-void BeginFlush(const File& file) {
-    (void)!sync_file_range(file.Handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
-}
-
 /// Gives a file another one's content, with room for all of it before the first byte is changed.
 std::error_code Overwrite(const std::string& target, File& source) {
     constexpr std::chrono::seconds kPatience(60);  // with those who read it
@@ -278,8 +273,9 @@ File::File(const PathArg& path, FileMode mode, FileLock lock)
         if (!Lock(lock)) failure = errno;
     } while (!failure && HasLeft(handle_, path_));
     struct stat status;
+    // Of an empty one it is not asked for nothing: the system would hurry with all that is written afterwards.
     if (!failure && mode == FileMode::Create && fstat(handle_, &status) == 0 && S_ISREG(status.st_mode) &&
-        ftruncate(handle_, 0) != 0)
+        status.st_size != 0 && ftruncate(handle_, 0) != 0)
         failure = errno;
     if (!failure) return;
     Close();
@@ -407,6 +403,10 @@ bool File::Truncate(uint64_t size) {
     return Retry([&] { return ftruncate(handle_, off_t(size)); }) == 0 || Fail(errno);
 }
 
+void File::BeginFlush(uint64_t at, uint64_t size) const {
+    (void)!sync_file_range(handle_, static_cast<off_t>(at), static_cast<off_t>(size), SYNC_FILE_RANGE_WRITE);
+}
+
 bool File::Flush() {
     return Retry([&] { return fdatasync(handle_); }) == 0 || Fail(errno);
 }
@@ -473,7 +473,7 @@ std::error_code FileReplacement::Commit(Durable durable) {
     if (!error_) error_ = file_.Error();
     const bool isBeside = isNameless_ || !temporary_.empty();
     if (!error_ && isBeside && durable == Durable::Yes && !file_.Flush()) error_ = file_.Error();
-    if (!error_ && isBeside && durable == Durable::No) BeginFlush(file_);
+    if (!error_ && isBeside && durable == Durable::No) file_.BeginFlush();
     while (!error_ && isNameless_ && temporary_.empty()) {
         std::string name = NameBeside(target_);
         error_ = file_.GiveName(name);
@@ -576,7 +576,7 @@ std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durabl
     if (old)
         if (error = TakeOver(source.Handle(), *old); error) return error;
     if (durable == Durable::Yes && !source.Flush()) return source.Error();
-    if (durable == Durable::No) BeginFlush(source);
+    if (durable == Durable::No) source.BeginFlush();
     error = RenameNative(source.Path(), target);
     const bool isFolderClosed = error == std::errc::permission_denied || error == std::errc::operation_not_permitted;
     return isFolderClosed && old ? Overwrite(target, source) : error;

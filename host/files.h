@@ -85,6 +85,9 @@ class File {
     bool Truncate(uint64_t size);
     /// Returns when the data is on the disk.
     bool Flush();
+    /// Has the system write this part to the disk soon, or all from there on. A new name must not be there long before
+    /// the data: a failure of power would leave an empty file.
+    void BeginFlush(uint64_t at = 0, uint64_t size = 0) const;
     /// Without waiting; false when others are in the way. It ends with Close.
     bool Lock(FileLock lock);
     /// False when the system reports that something written was lost.

@@ -104,7 +104,10 @@ std::error_code OpenTarget(const RunCall& call, const MapRun& map, RunCard& card
         card.held = File::CreateNameless(SplitPath(std::string_view(card.text)).folder, path);
         File shadow = card.held ? File(card.held.Path(), FileMode::Create) : File();
         if (shadow) card.shadow = card.held.Path();
-        if (shadow) return Use(std::move(shadow), bytes);
+        if (shadow) {
+            bytes = std::make_unique<TargetFile>(std::move(shadow));
+            return {};
+        }
         card.held = File();
     }
     File shadow = CreateBeside(call, map, card);

@@ -39,6 +39,22 @@ bool DiskFile::Write(uint64_t at, const char* data, size_t size) {
     return true;
 }
 
+bool TargetFile::Write(uint64_t at, const char* data, size_t size) {
+    constexpr uint64_t kStep = 32 << 20;
+    if (!DiskFile::Write(at, data, size)) return false;
+    const uint64_t end = at + size;
+    if (end < begun_ + kStep || isFlushing_.exchange(true)) return true;
+    flush_.Join();  // it is over
+    flush_ = Thread::Start([this, from = begun_, end] {
+        Opened().BeginFlush(from, end - from);
+        isFlushing_ = false;
+        return 0;
+    });
+    if (!flush_) isFlushing_ = false;
+    begun_ = end;
+    return true;
+}
+
 std::error_code Use(File file, std::unique_ptr<CardFile>& bytes, File passed) {
     const std::error_code error = file.Error();
     if (!error) bytes = std::make_unique<DiskFile>(std::move(file), std::move(passed));

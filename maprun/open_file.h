@@ -7,6 +7,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -14,6 +15,7 @@
 #include <system_error>
 
 #include "host/files.h"
+#include "host/threads.h"
 #include "maprun/run_records.h"
 
 namespace weft::maprun {
@@ -65,6 +67,9 @@ class DiskFile : public CardFile {
     bool Close() override { return file_.Close(); }
     std::error_code Error() const override { return file_.Error() ? file_.Error() : passed_.Error(); }
 
+  protected:
+    const File& Opened() const { return file_; }
+
   private:
     /// Moves the system's position only when it stands elsewhere, so that pipes can be written too.
     bool MoveTo(uint64_t at);
@@ -74,6 +79,25 @@ class DiskFile : public CardFile {
     File file_, passed_;
     const uint64_t end_;
     uint64_t position_ = 0;  // where the system reads and writes next
+};
+
+/// New data of a target, which are to be on the disk soon after their end. The disk begins with them while more are
+/// written: to wait for much of it in the end would take a large part of the run.
+class TargetFile : public DiskFile {
+  public:
+    explicit TargetFile(File file) : DiskFile(std::move(file)) {}
+    ~TargetFile() override { flush_.Join(); }
+
+    bool Write(uint64_t at, const char* data, size_t size) override;
+    bool Close() override {
+        flush_.Join();
+        return DiskFile::Close();
+    }
+
+  private:
+    Thread flush_;
+    std::atomic<bool> isFlushing_ = false;
+    uint64_t begun_ = 0;  ///< before it, all is on its way to the disk
 };
 
 /// What a file that was opened gives to read and write; else why it was not.

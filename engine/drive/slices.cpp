@@ -396,7 +396,7 @@ class SliceSum {
         faults_[Slice::kOfOutput].Add(slice.faults[Slice::kOfOutput], written, Faults::Show::First, most);
         faults_[Slice::kLosses].Add(slice.faults[Slice::kLosses], written, Faults::Show::Once);
         remarks_.Add(slice.remarks);
-        output_.data.AppendBlock(slice.output);
+        output_.data.Append(slice.output);
         input_.consumed = start + slice.consumed;
         run_.status.bInput = 1;
         run_.CountObjects(slice.found);

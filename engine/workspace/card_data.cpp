@@ -202,18 +202,22 @@ void CardData::Flush() {
     used_ = 0;
 }
 
+/// The end of what is there stays: the system takes whole pages of a file much faster than parts of them.
+void CardData::FlushPages() {
+    constexpr uint64_t kPages = 64 * 1024;
+    if (!file_.IsOpen()) return;
+    const size_t rest = std::min<uint64_t>(used_, (start_ + flushed_ + used_) % kPages);
+    if (rest == used_) return;
+    WriteOut({out_.get(), used_ - rest});
+    std::memmove(out_.get(), out_.get() + used_ - rest, rest);
+    used_ = rest;
+}
+
 void CardData::WriteOut(std::string_view bytes) {
     if (!file_.WriteAt(start_ + flushed_, bytes)) Abort(kMapDiskWriteError);
     // The block that the end lay in may have been read back half full.
     blocks_.clear();
     flushed_ += bytes.size();
-}
-
-void CardData::AppendBlock(std::string_view bytes) {
-    if (!file_.IsOpen()) return Append(bytes);
-    Flush();
-    if (flushed_ + bytes.size() > UINT32_MAX) Abort(kMapOpenInputFailed);
-    WriteOut(bytes);
 }
 
 CardData CardData::WrittenData() {
@@ -225,7 +229,7 @@ CardData CardData::WrittenData() {
 
 void CardData::MakeRoom(size_t size) {
     const bool mayGrow = capacity_ < kBlockSize;
-    if (!mayGrow) Flush();
+    if (!mayGrow) FlushPages();
     const size_t needed = used_ + size;
     if (flushed_ + needed > UINT32_MAX) Abort(kMapOpenInputFailed);
     if (needed <= capacity_) return;

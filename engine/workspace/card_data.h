@@ -127,8 +127,6 @@ class CardData {
     }
     void Use(size_t size) { used_ += size; }
     void Flush();
-    /// Many bytes that need not be gathered first.
-    void AppendBlock(std::string_view bytes);
     /// Of a card without a file: what was written so far.
     std::string_view Gathered() const { return {out_.get(), used_}; }
     /// Forgets all that was written, which must be so little that it was not flushed.
@@ -164,6 +162,7 @@ class CardData {
     const Block& BlockOf(uint64_t number);
     bool IsPassing(uint64_t number);
     void MakeRoom(size_t size);
+    void FlushPages();
     void WriteOut(std::string_view bytes);
 
     EnvironmentFile file_;

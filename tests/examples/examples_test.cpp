@@ -220,6 +220,18 @@ TEST(Examples, WrongRowsAreSortedOutWithTheirReasons) {
         EXPECT_NE(log.find(line), log.npos) << log;
 }
 
+/// As scripts and make -j do with many maps of one format.
+TEST(Examples, AreBuiltSideBySide) {
+    const Example example("orders");
+    std::vector<std::jthread> builds;
+    for (int i = 0; i < 12; ++i)
+        builds.emplace_back([&] {
+            for (int round = 0; round < 4; ++round)
+                EXPECT_EQ(example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}),
+                          Outcome({0, "made MakeInvoices.qmc\n"}));
+        });
+}
+
 struct Damage {
     const char *file, *right, *wrong, *said;
 };

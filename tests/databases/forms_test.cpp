@@ -211,6 +211,16 @@ TEST_F(DatabaseShop, FloatingNumbersHaveNoExponentInCards) {
     }
 }
 
+/// Such columns also say how long something takes.
+TEST_F(DatabaseShop, TimesMayBeLongerThanADay) {
+    Use(Server::Sqlite);
+    Rows({"Lasts"});
+    Sql("create table calls (lasts time); insert into calls values ('838:59:59'), ('-12:30:15'), ('07:08:09')");
+    Catalog("<QUERY name='all'><SQLStmt>select lasts from calls</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "838:59:59\n-12:30:15\n07:08:09\n");
+}
+
 /// The second byte of "\u30DD" is that of "|" there.
 TEST_F(DatabaseShop, CardsHaveCharactersOfTheirOwn) {
     Use(Server::Sqlite);

@@ -138,6 +138,15 @@ TEST_P(Databases, TextsAreNotCut) {
     EXPECT_EQ(Sql("select count(*), max(id) from orders"), "2|3\n");
 }
 
+/// Row by row, each takes the place of the one before.
+TEST_P(Databases, BytesKeepTheirLength) {
+    Rows({"Id", "Photo"});
+    Sql(std::string("create table photos (id integer, photo ") + (isPostgres_ ? "bytea)" : "blob)"));
+    Write("Given.txt", "1|a\n2|abcd\n3|\n4|ab\n");
+    EXPECT_EQ(Copy(File("Given"), Table("photos", "-CSTMT 1")), "");
+    EXPECT_EQ(Sql("select id, length(photo) from photos order by id"), "1|1\n2|4\n3|\n4|2\n");
+}
+
 /// The first row's total is whole, the others are not.
 TEST_P(Databases, ComputedValuesKeepTheirDecimals) {
     Rows({"Total"});

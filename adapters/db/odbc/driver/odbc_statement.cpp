@@ -128,10 +128,11 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& given)
     char* data = isInPlace ? const_cast<char*>(value.text.data()) : parameter.buffer.data();
     const size_t room = isInPlace ? size + 1 : parameter.buffer.size();
     parameter.length = value.isNull ? SQL_NULL_DATA : static_cast<long>(size);
-    if (!isNew) return 0;
+    const bool isBinary = column && column->kind == ValueKind::Binary;
+    // SQLite's driver keeps the length that the first binary value had.
+    if (!isNew && !(isBinary && connection_.Product() == "SQLite")) return 0;
 
     // Characters for everything that is no binary: databases turn them into their numbers and dates.
-    const bool isBinary = column && column->kind == ValueKind::Binary;
     const bool isText = !column || column->hasZone;  // the client would drop the zone of a time
     const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : isText ? SQL_VARCHAR : column->type);
     // Clients may cut texts to their column's length, where the database would refuse them.

@@ -106,6 +106,7 @@ SQLRETURN SQLTransact(SQLHENV, SQLHDBC, SQLUSMALLINT kind) {
 SQLRETURN SQLGetInfo(SQLHDBC, SQLUSMALLINT what, SQLPOINTER value, SQLSMALLINT room, SQLSMALLINT*) {
     std::memset(value, 0, static_cast<size_t>(room));
     if (what == SQL_DBMS_NAME) Give(script.product, static_cast<SQLCHAR*>(value), static_cast<size_t>(room));
+    if (what == SQL_IDENTIFIER_QUOTE_CHAR) Give(script.quote, static_cast<SQLCHAR*>(value), static_cast<size_t>(room));
     return SQL_SUCCESS;
 }
 SQLRETURN SQLGetFunctions(SQLHDBC, SQLUSMALLINT, SQLUSMALLINT* has) {
@@ -150,7 +151,7 @@ SQLRETURN SQLNumResultCols(SQLHSTMT, SQLSMALLINT* count) {
     return SQL_SUCCESS;
 }
 SQLRETURN SQLRowCount(SQLHSTMT, SQLLEN* count) {
-    return *count = 1, SQL_SUCCESS;
+    return *count = script.changesRows || !prepared.starts_with("UPDATE") ? 1 : 0, SQL_SUCCESS;
 }
 SQLRETURN SQLBindParameter(SQLHSTMT, SQLUSMALLINT, SQLSMALLINT, SQLSMALLINT, SQLSMALLINT, SQLULEN, SQLSMALLINT,
                            SQLPOINTER, SQLLEN, SQLLEN*) {
@@ -165,8 +166,11 @@ SQLRETURN SQLSetPos(SQLHSTMT, SQLSETPOSIROW, SQLUSMALLINT, SQLUSMALLINT) {
 SQLRETURN SQLSetStmtOption(SQLHSTMT, SQLUSMALLINT, SQLULEN) {
     return SQL_SUCCESS;
 }
-SQLRETURN SQLDescribeCol(SQLHSTMT, SQLUSMALLINT, SQLCHAR*, SQLSMALLINT, SQLSMALLINT*, SQLSMALLINT*, SQLULEN*,
-                         SQLSMALLINT*, SQLSMALLINT*) {
+/// The first row has the names.
+SQLRETURN SQLDescribeCol(SQLHSTMT, SQLUSMALLINT column, SQLCHAR* name, SQLSMALLINT room, SQLSMALLINT*,
+                         SQLSMALLINT* type, SQLULEN*, SQLSMALLINT*, SQLSMALLINT*) {
+    Give(Rows()[0][column - size_t{1}], name, static_cast<size_t>(room));
+    *type = SQL_VARCHAR;
     return SQL_SUCCESS;
 }
 SQLRETURN SQLColAttributes(SQLHSTMT, SQLUSMALLINT, SQLUSMALLINT, SQLPOINTER, SQLSMALLINT, SQLSMALLINT*, SQLLEN*) {

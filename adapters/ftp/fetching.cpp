@@ -1,3 +1,5 @@
+#include <fnmatch.h>
+
 #include <algorithm>
 #include <array>
 #include <charconv>
@@ -207,6 +209,30 @@ bool NamesOneFile(std::string_view name) {
     return !name.empty() && at == name.npos;
 }
 
+/// The names of the files that the URL means, a line each. A server may refuse them when there are none, or when it
+/// knows no patterns: then the whole folder tells.
+std::optional<std::string> FindNames(FtpRun& run) {
+    const std::optional<std::string> names = ListText(run, "NLST");
+    links::Dialogue& server = *run.session->server;
+    const links::Reply refusal = server.Failure();
+    const std::string pattern = run.fileName;
+    const bool isOurs = !pattern.empty() && !NamesOneFile(pattern) && pattern.find('{') == pattern.npos;
+    if (names || !refusal.code || !isOurs) return names;
+    run.fileName.clear();
+    const std::optional<std::string> all = ListText(run, "NLST");
+    run.fileName = pattern;
+    if (!all) {
+        server.SetFailure(refusal);
+        return std::nullopt;
+    }
+    std::string fitting;
+    for (const std::string_view line : LinesOf(*all)) {
+        const std::string name(line);
+        if (fnmatch(pattern.c_str(), name.c_str(), FNM_PERIOD) == 0) fitting += name + "\n";
+    }
+    return fitting;
+}
+
 /// The files of this call: a unit, and never more than the quantity over all calls.
 size_t EndOfUnit(const FtpRun& run) {
     const size_t unit = run.facts.fetchUnit ? run.facts.fetchUnit : run.files.size();
@@ -232,9 +258,9 @@ bool FetchFiles(FtpRun& run, bool isLastAttempt) {
         if (run.FetchesOne()) {
             run.files = {{run.fileName}};
         } else {
-            const std::optional<std::string> list = ListText(run, "NLST");
-            if (!list) return false;
-            for (const std::string_view name : LinesOf(*list)) run.files.push_back({std::string(name)});
+            const std::optional<std::string> names = FindNames(run);
+            if (!names) return false;
+            for (const std::string_view name : LinesOf(*names)) run.files.push_back({std::string(name)});
             run.isMissing =
                 run.files.empty() && NamesOneFile(run.fileName) && !run.session->HasFolder(run.fileName).value_or(true);
         }

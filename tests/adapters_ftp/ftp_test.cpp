@@ -185,6 +185,18 @@ TEST_F(Ftp, SeveralFilesAreOneUnit) {
     EXPECT_EQ(Get(url + ";type=D"), "0 OK") << Trace();
 }
 
+TEST_F(Ftp, ServersNeedNotKnowPatterns) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    const std::string url = "-url ftp://anna:geheim@" + server.Place("in/");
+    for (const char* name : {"a 1.csv", "b.CSV", "c.csv.old", ".d.csv", "e.csv"})
+        server.Write("in/" + std::string(name), name);
+    call_.uUnitSize = 0;
+    EXPECT_EQ(Get(url + "*.csv"), "0 OK: a 1.csve.csv") << Trace();
+    EXPECT_EQ(Get(url + "*.csv"), "0 OK") << Trace();
+    EXPECT_EQ(Get(url + "{a,b}*"), "-550 No such file or directory.");
+}
+
 TEST_F(Ftp, WhatIsMissingIsTold) {
     FtpServer server = FtpServer::Open("deny_file={*closed*}\n");
     ASSERT_TRUE(server);

@@ -105,6 +105,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          12,
          "lumo: HERE/Main.qmc: The source of an input card could not be opened (12): HERE/none.txt: No such file or "
          "directory\n"},
+        {{"Main", "-R0", "-OF1", "none/new.txt"},
+         9,
+         "lumo: HERE/Main.qmc: The target of an output card could not be opened (9): HERE/none/new.txt: There is no "
+         "folder HERE/none/\n"},
         {{"Main", "-R0", "Other"},
          3,
          "lumo: HERE/Other.qmc: The compiled map could not be opened (3): HERE/Other.qmc: No such file or directory\n"},

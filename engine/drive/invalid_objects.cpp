@@ -418,9 +418,9 @@ uint32_t BeginOfRest(Run& run, Card& card) {
     return card.consumed + (blanks == std::string_view::npos ? 0 : static_cast<uint32_t>(blanks));
 }
 
-/// What ends a text in quotes, or the like, when it stands just before.
-std::string ClosingBefore(Run& run, Card& card, uint32_t at) {
-    std::string closing;
+/// The type of a text in quotes, or the like, whose end stands just before.
+const InputType* ClosedBefore(Run& run, Card& card, uint32_t at) {
+    const InputType* closed = nullptr;
     ById<TypeId, bool> known(run.map.input->TypeCount());
     ForEachInside(run.map.input->Type(card.record.type), known, [&](const InputType& type) {
         if (!type.item || !type.initiator || !type.terminator) return;
@@ -428,9 +428,32 @@ std::string ClosingBefore(Run& run, Card& card, uint32_t at) {
         if (text.empty() || text.size() > at || text.find('\n') != text.npos) return;
         const Arena::Scope scope(run.arena);
         const auto length = static_cast<uint32_t>(text.size());
-        if (card.data.Peek(at - length, length, run.arena) == text) closing = text;
+        if (card.data.Peek(at - length, length, run.arena) == text) closed = &type;
     });
-    return closing;
+    return closed;
+}
+
+/// Such a text when it began in an earlier line. Most likely the quote there is the stray one, and not that at its end.
+std::optional<Object> FindOpenedAbove(Run& run, Card& card, uint32_t at) {
+    constexpr uint32_t kFirst = 4096, kFarthest = 1 << 24;
+    const InputType* const type = ClosedBefore(run, card, at);
+    if (!type) return std::nullopt;
+    const std::string_view quote = type->terminator->literal.ExactText();
+    if (quote.size() != 1 || type->initiator->literal.ExactText() != quote) return std::nullopt;
+    const std::string_view release = type->release ? type->release->literal.ExactText() : std::string_view();
+    for (uint32_t size = kFirst; size <= kFarthest; size *= 4) {
+        const Arena::Scope scope(run.arena);
+        const uint32_t from = at - 1 - std::min(at - 1, size);
+        const std::string_view text = card.data.Peek(from, at - 1 - from, run.arena);
+        size_t open = text.rfind(quote);
+        while (open != text.npos && open != 0 && text.substr(open - 1, 1) == release)
+            open = open < 2 ? text.npos : text.rfind(quote, open - 2);
+        if (open == text.npos || (open == 0 && from != 0)) continue;
+        if (text.find('\n', open) == text.npos) return std::nullopt;
+        const auto start = static_cast<uint32_t>(from + open + 1);
+        return Object{.type = type->number, .start = start, .length = at - 1 - start};
+    }
+    return std::nullopt;
 }
 
 /// Nothing behind the card's own object is read.
@@ -464,8 +487,8 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
         wrong.SetFault(isSize ? ObjectFault::WrongSize : ObjectFault::WrongPresentation, ObjectFlag::Invalid);
         const std::string form = NotOfItsForm(run, wrong);
         reason = ", as " + name + " " + Quoted(run, card, wrong) + " " + (form.empty() ? Reason(wrong.Fault()) : form);
-    } else if (const std::string mark = ClosingBefore(run, card, at); !isDamaged && !isOnlyEnd && !mark.empty()) {
-        reason = ", as the " + mark + " before it ends a text";
+    } else if (const InputType* const closed = ClosedBefore(run, card, at); !isDamaged && !isOnlyEnd && closed) {
+        reason = ", as the " + std::string(closed->terminator->literal.ExactText()) + " before it ends a text";
     }
     return Quoted(run, card, line.start, line.length, root.number) + " fits nowhere" + reason +
            "; it is not read, nor what follows";
@@ -493,7 +516,15 @@ void TellInvalidObjects(Run& run, Card& card) {
     size_t count = FindInvalid(run, card, first);
     std::vector<std::string> texts;
     std::vector<uint32_t> places;
+    const auto tellOpenedAbove = [&](uint32_t at) {
+        const std::optional<Object> item = WasRead(card) ? FindOpenedAbove(run, card, at) : std::nullopt;
+        if (!item) return;
+        places.push_back(item->start);
+        texts.push_back(OpenQuote(run, card, *item));
+        ++count;
+    };
     for (const Invalid& invalid : first) {
+        if (invalid.object.Fault() == ObjectFault::SkippedData) tellOpenedAbove(invalid.object.start);
         const std::optional<Invalid> item = FindLastQuoted(run, card, invalid);
         const bool isOpen = item && IsOpen(run, card, item->object);
         if (isOpen)
@@ -508,6 +539,7 @@ void TellInvalidObjects(Run& run, Card& card) {
     const bool isAllRead = !WasRead(card) || (count != 0 && run.map.input->Type(card.record.type).outside) ||
                            (card.source.inBursts && card.consumed != 0) || card.consumed == card.data.Size();
     if (!isAllRead) {
+        tellOpenedAbove(BeginOfRest(run, card));
         places.push_back(BeginOfRest(run, card));
         texts.push_back(LeftOver(run, card, places.back()));
         ++count;

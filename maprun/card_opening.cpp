@@ -138,8 +138,12 @@ bool OpenPlayback(const RunCall& call, MapRun& map, RunCard& card, std::unique_p
 std::string WhyClosed(const MapRun& map, const RunCard& card, std::error_code error) {
     const std::string reason = error.message();
     const std::string beside = map.folder + '/';
-    const bool isMissing = card.input && error == std::errc::no_such_file_or_directory;
-    if (!isMissing || !card.text.starts_with(beside)) return reason;
+    if (error != std::errc::no_such_file_or_directory) return reason;
+    if (!card.input) {
+        const std::string folder(SplitPath(std::string_view(card.text)).folder);
+        return FolderExists(folder) ? reason : "There is no folder " + folder;
+    }
+    if (!card.text.starts_with(beside)) return reason;
     const std::string elsewhere = AbsolutePath(card.text.substr(beside.size()), CurrentFolder());
     return FileExists(elsewhere) ? reason + ". Names count from the map's folder: write " + elsewhere : reason;
 }

@@ -14,6 +14,8 @@
 namespace weft::querycatalog {
 namespace {
 
+constexpr uint16_t kBinary = 1;  ///< StructTypeInfo::wItemFormat
+
 class RowFinder {
   public:
     explicit RowFinder(TypeTreeHandle tree) : tree_(tree) {}
@@ -89,12 +91,19 @@ class RowFinder {
 
     void CollectItems(uint16_t group, std::vector<uint16_t>& items) {
         if (!seen_.insert(group).second) return;
-        for (const uint16_t part : Parts(group)) {
-            const StructTypeInfo info = Info(part);
-            if (info.byClass == kClassGroup) CollectItems(part, items);
-            // One that excludes values, and names none, is no column: it holds the length of the next one.
-            const bool isLength = info.bRuleExclude && GetMemberCount(tree_, part) == 0;
-            if (info.byClass == kClassItem && !isLength) items.push_back(part);
+        const bool isDelimited = Info(group).wGroupFormat == kFormatDelimited;
+        bool tellsSize = false;
+        for (uint16_t i = 0; i < GetComponentCount(tree_, group); ++i) {
+            StructComponentEx component{};
+            if (!GetComponentEx(tree_, group, i, &component) || component.hType == 0) continue;
+            const StructTypeInfo info = Info(component.hType);
+            if (info.byClass == kClassGroup) CollectItems(component.hType, items);
+            // The length of bytes is no column, nor is an item that excludes values and names none.
+            const bool isExcluded = info.bRuleExclude && GetMemberCount(tree_, component.hType) == 0;
+            const bool isColumn = info.byClass == kClassItem && !isExcluded;
+            if (tellsSize && isColumn && info.byItemType == kItemText && info.wItemFormat == kBinary) items.pop_back();
+            if (isColumn) items.push_back(component.hType);
+            tellsSize = isColumn && isDelimited && component.bSized;
         }
         seen_.erase(group);  // it may stand in the row a second time
     }
@@ -246,7 +255,7 @@ void Describe(TypeTreeHandle tree, uint16_t type, const StructTypeInfo& info, Ro
     char name[kLongest + 1] = {};
     GetTypeName(tree, type, name, kLongest);
     CopyText(column.szName, sizeof column.szName, name);
-    const bool isBinary = info.wItemFormat == 1;
+    const bool isBinary = info.wItemFormat == kBinary;
     column.cBinary = isBinary ? 'Y' : 'N';
     PutNumber(column.nKind, info.byItemType);
     if (info.byItemType == kItemNumber) pattern = DescribeNumber(tree, type, isBinary, column);

@@ -1,14 +1,23 @@
+#include <fnmatch.h>
+
 #include <algorithm>
+#include <array>
+#include <charconv>
+#include <utility>
 
 #include "adapters/ftp/audit.h"
 #include "adapters/ftp/data_connection.h"
 #include "adapters/ftp/transfers.h"
+#include "host/clock.h"
+#include "host/remarks.h"
 
 namespace weft::ftp {
 namespace {
 
 using adapters::TraceLevel;
 using Clock = std::chrono::steady_clock;
+
+constexpr int32_t kBusy = 450;
 
 /// What a command gives, from its beginning to the server's word that it was all.
 template <class... Values>
@@ -70,10 +79,48 @@ bool IsListedAsFolder(const std::vector<std::string_view>& list, const std::stri
     });
 }
 
-/// Tells a file from another one that takes its name: when it was changed, or else its size.
+/// Tells a file from another one that takes its name, and from what it becomes: when it was changed, or else its size.
+/// Empty when the server tells neither.
 std::string VersionOf(FtpSession& session, const std::string& name) {
     const std::string time = session.TimeOf(name);
-    return time.empty() ? std::to_string(session.SizeOf(name).value_or(0)) : time;
+    if (!time.empty()) return time;
+    const std::optional<uint64_t> size = session.SizeOf(name);
+    return size ? std::to_string(*size) : std::string();
+}
+
+/// "20260131120000" in UTC, perhaps with a fraction, as seconds since 1970. Null: the server tells it in another way.
+std::optional<int64_t> ReadTime(std::string_view text) {
+    constexpr std::array<size_t, 6> kDigits = {4, 2, 2, 2, 2, 2};
+    std::array<int, kDigits.size()> fields{};
+    for (size_t i = 0; i < fields.size(); text.remove_prefix(kDigits[i++])) {
+        if (text.size() < kDigits[i]) return std::nullopt;
+        const char* const end = text.data() + kDigits[i];
+        if (std::from_chars(text.data(), end, fields[i]).ptr != end) return std::nullopt;
+    }
+    const auto [year, month, day, hour, minute, second] = fields;
+    using namespace std::chrono;
+    const sys_seconds time =
+        sys_days(std::chrono::year(year) / month / day) + hours(hour) + minutes(minute) + seconds(second);
+    return time.time_since_epoch().count();
+}
+
+/// Many servers give a file that is still on its way to them, and let it be deleted. They do not tell its end, but what
+/// arrives has changed just now: a file that is to go must have rested. False when it does not rest in time.
+bool HasRested(FtpRun& run, const std::string& name, std::string& version) {
+    constexpr std::chrono::seconds kRest(3), kClockAhead(600);  // a server's clock that is further off tells nothing
+    const Clock::time_point begin = Clock::now();
+    while (const std::optional<int64_t> changed = ReadTime(version)) {
+        const std::chrono::seconds age(SecondsSince1970() - *changed);
+        if (age >= kRest || age < -kClockAhead) break;
+        const bool isLate = run.settings.limit && Clock::now() - begin >= *run.settings.limit;
+        if (isLate || !WaitToRetry(std::min(kRest - age, kRest), name + " has just changed")) {
+            run.session->server->SetFailure({kBusy, "450 It is still being written."});
+            return false;
+        }
+        const std::string before = std::exchange(version, VersionOf(*run.session, name));
+        if (version == before) break;
+    }
+    return true;
 }
 
 /// Why a broken file cannot go on where it ended; empty when it can.
@@ -105,7 +152,8 @@ Fetched FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
     ReportAdapterStatus(run, FormatTemplate("Getting file %d", number));
     run.trace->Print(TraceLevel::Normal, "Getting file #%d (%s)...", number, file.name);
     const Clock::time_point begin = Clock::now();
-    const std::string version = run.IsRetrying() ? VersionOf(*run.session, file.name) : std::string();
+    std::string version = run.TakesFiles() || run.IsRetrying() ? VersionOf(*run.session, file.name) : std::string();
+    if (run.TakesFiles() && !HasRested(run, file.name, version)) return Fetched::Refused;
     DataConnection data(*run.session, run.settings);
     if (!data.Open()) return Fetched::Broken;
     if (run.brokenGet) {
@@ -125,6 +173,7 @@ Fetched FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
         return isRefused ? Fetched::Refused : Fetched::Broken;
     }
     file.isFetched = true;
+    file.version = version;
     file.size = run.output.Size() - run.brokenGet->start;
     WriteAuditRow(run, file.name, file.size, std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - begin));
     run.brokenGet.reset();
@@ -144,7 +193,7 @@ bool PassOver(FtpRun& run, bool isLastAttempt) {
     run.trace->Print(*isFolder ? TraceLevel::Normal : TraceLevel::Error,
                      *isFolder ? "%s is a folder." : "%s was not read: %s", name, refusal.Text());
     if (!*isFolder && !run.Ignores(refusal.code)) run.unread.Add(name, refusal.code, refusal.Text());
-    run.output.Cut(run.brokenGet->start);
+    if (run.brokenGet) run.output.Cut(run.brokenGet->start);
     run.brokenGet.reset();
     run.files.erase(run.files.begin() + static_cast<ptrdiff_t>(run.nextFile));
     return true;
@@ -158,6 +207,30 @@ bool NamesOneFile(std::string_view name) {
     while (at != name.npos && name[at] == '[' && name.find(']', at) == at + kOneLetter - 1)
         at = name.find_first_of(kPatterns, at + kOneLetter);
     return !name.empty() && at == name.npos;
+}
+
+/// The names of the files that the URL means, a line each. A server may refuse them when there are none, or when it
+/// knows no patterns: then the whole folder tells.
+std::optional<std::string> FindNames(FtpRun& run) {
+    const std::optional<std::string> names = ListText(run, "NLST");
+    links::Dialogue& server = *run.session->server;
+    const links::Reply refusal = server.Failure();
+    const std::string pattern = run.fileName;
+    const bool isOurs = !pattern.empty() && !NamesOneFile(pattern) && pattern.find('{') == pattern.npos;
+    if (names || !refusal.code || !isOurs) return names;
+    run.fileName.clear();
+    const std::optional<std::string> all = ListText(run, "NLST");
+    run.fileName = pattern;
+    if (!all) {
+        server.SetFailure(refusal);
+        return std::nullopt;
+    }
+    std::string fitting;
+    for (const std::string_view line : LinesOf(*all)) {
+        const std::string name(line);
+        if (fnmatch(pattern.c_str(), name.c_str(), FNM_PERIOD) == 0) fitting += name + "\n";
+    }
+    return fitting;
 }
 
 /// The files of this call: a unit, and never more than the quantity over all calls.
@@ -185,9 +258,9 @@ bool FetchFiles(FtpRun& run, bool isLastAttempt) {
         if (run.FetchesOne()) {
             run.files = {{run.fileName}};
         } else {
-            const std::optional<std::string> list = ListText(run, "NLST");
-            if (!list) return false;
-            for (const std::string_view name : LinesOf(*list)) run.files.push_back({std::string(name)});
+            const std::optional<std::string> names = FindNames(run);
+            if (!names) return false;
+            for (const std::string_view name : LinesOf(*names)) run.files.push_back({std::string(name)});
             run.isMissing =
                 run.files.empty() && NamesOneFile(run.fileName) && !run.session->HasFolder(run.fileName).value_or(true);
         }
@@ -225,16 +298,23 @@ bool ListFolder(FtpRun& run) {
     return true;
 }
 
-bool SettleFiles(FtpRun& run, RefusedFiles& undeleted) {
+bool SettleFiles(FtpRun& run, RefusedFiles& left) {
     const FtpSettings& settings = run.settings;
     links::Dialogue& server = *run.session->server;
     bool isFirst = true;
+    server.Command("2", "TYPE %s", ReadTransferType(run.Target().type).name);  // sizes depend on it
     for (RemoteFile& file : run.files) {
         if (!file.isFetched || file.isDone) continue;
+        // What came after that would be lost.
+        if (const std::string now = VersionOf(*run.session, file.name); !now.empty() && now != file.version) {
+            left.Add(file.name, 0, "It has changed since it was read.");
+            file.isDone = true;
+            continue;
+        }
         if (!settings.moves) {
             // The next run would read it again.
             if (!server.Command("2", "DELE %s", file.name) && !run.Ignores(server.Failure().code))
-                undeleted.Add(file.name, server.Failure().code, server.Failure().Text());
+                left.Add(file.name, server.Failure().code, server.Failure().Text());
             file.isDone = true;
             continue;
         }

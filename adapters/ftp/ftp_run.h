@@ -44,7 +44,8 @@ struct FtpSettings {
 
 struct RemoteFile {
     std::string name;
-    uint64_t size = 0;  ///< of what was fetched
+    uint64_t size = 0;         ///< of what was fetched
+    std::string version = {};  ///< as it was read
     bool isFetched = false;
     bool isDone = false;  ///< moved or deleted on the server
 };
@@ -81,6 +82,8 @@ struct FtpRun : adapters::RunContext {
     FtpUrl Complete(FtpUrl url) const;
     /// The URL names one file, not a pattern.
     bool FetchesOne() const;
+    /// Moves or deletes them once they are safe here.
+    bool TakesFiles() const { return settings.moves || !keepsServer; }
     bool IsRetrying() const { return facts.retryCount > 0; }
     /// The user counts failures of this code as none.
     bool Ignores(int32_t code) const;

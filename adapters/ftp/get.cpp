@@ -125,16 +125,17 @@ Result Fetch(FtpRun& run) {
 
 /// Moves or deletes the fetched files.
 Result Settle(FtpRun& run) {
-    if (run.keepsServer && !run.settings.moves) return {};
-    RefusedFiles undeleted;
+    if (!run.TakesFiles()) return {};
+    RefusedFiles left;
     const bool isSettled = TryOften(run, [&] {
-        const bool isDone = StartSession(run) && SettleFiles(run, undeleted);
+        const bool isDone = StartSession(run) && SettleFiles(run, left);
         if (!isDone) LeaveSession(run, true);
         return isDone;
     });
     if (!isSettled) return Refusal(run, "FTPRecv() failed.");
     // The next run will read them again.
-    return undeleted.names.empty() ? Result{} : Result{1, Tell("Not deleted: ", undeleted)};
+    if (left.names.empty()) return {};
+    return {1, Tell(run.settings.moves ? "Not moved: " : "Not deleted: ", left)};
 }
 
 /// The next call begins a new list.

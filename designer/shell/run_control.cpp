@@ -330,7 +330,7 @@ void RunControl::Note(const RunEndReport& end) {
     failures_.append(map + ": " + end.sentence);
     for (const QString& line : end.reason.split('\n', Qt::SkipEmptyParts)) failures_.back() += '\n' + line.trimmed();
     if (!end.faults.isEmpty() && !plan_.remote)
-        failures_.back() += '\n' + QString("Map, Results, Faults has them with their lines.");
+        failures_.back() += '\n' + QString("Faults in the data, with their lines: Map, Results, Faults.");
 }
 
 void RunControl::End() {

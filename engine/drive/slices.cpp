@@ -529,6 +529,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
         return sum.Tell();
     }
     run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again
+    output.data.WillBeRepeated();
     return std::nullopt;
 }
 

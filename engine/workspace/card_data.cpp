@@ -214,7 +214,9 @@ void CardData::FlushPages() {
 }
 
 void CardData::WriteOut(std::string_view bytes) {
-    if (!file_.WriteAt(start_ + flushed_, bytes)) Abort(kMapDiskWriteError);
+    const size_t again = std::min<uint64_t>(bytes.size(), there_ - std::min(flushed_, there_));
+    const bool isThere = again == bytes.size();
+    if (!isThere && !file_.WriteAt(start_ + flushed_ + again, bytes.substr(again))) Abort(kMapDiskWriteError);
     // The block that the end lay in may have been read back half full.
     blocks_.clear();
     flushed_ += bytes.size();

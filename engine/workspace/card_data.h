@@ -131,6 +131,8 @@ class CardData {
     std::string_view Gathered() const { return {out_.get(), used_}; }
     /// Forgets all that was written, which must be so little that it was not flushed.
     void TakeBack() { used_ = 0; }
+    /// All will be written again. The file keeps what it has, which is the same: a pipe cannot give it back.
+    void WillBeRepeated() { there_ = flushed_; }
     /// What was written in this burst, to be read like input. Nothing more may be written while somebody reads it.
     CardData WrittenData();
 
@@ -191,6 +193,7 @@ class CardData {
     size_t capacity_ = 0;
     size_t used_ = 0;
     uint64_t flushed_ = 0;
+    uint64_t there_ = 0;  // bytes that the file has from before
 };
 
 }  // namespace weft::engine

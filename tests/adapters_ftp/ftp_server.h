@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -50,6 +51,12 @@ class FtpServer {
     void Write(const std::string& name, std::string_view text) {
         std::filesystem::create_directories(std::filesystem::path(*folder_ / name).parent_path());
         ASSERT_FALSE(WriteFileSafely(*folder_ / name, text));
+        Rest(name);
+    }
+    /// It came a minute ago: what has just come is waited for.
+    void Rest(const std::string& name) {
+        std::filesystem::last_write_time(Path(name),
+                                         std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
     }
     std::string Path(const std::string& name) const { return *folder_ / name; }
     std::string Content(const std::string& name) const { return ReadTextFile(*folder_ / name).value_or("none"); }

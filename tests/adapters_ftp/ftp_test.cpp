@@ -2,13 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <memory>
+#include <thread>
 
 #include "formats/calls/exit_param.h"
 #include "host/blocks.h"
 #include "host/export.h"
 #include "host/notices.h"
 #include "host/texts.h"
+#include "host/threads.h"
 #include "tests/adapters_ftp/ftp_server.h"
 #include "tests/adapters_ftp/scripted_server.h"
 
@@ -182,6 +185,18 @@ TEST_F(Ftp, SeveralFilesAreOneUnit) {
     EXPECT_EQ(Get(url + ";type=D"), "0 OK") << Trace();
 }
 
+TEST_F(Ftp, ServersNeedNotKnowPatterns) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    const std::string url = "-url ftp://anna:geheim@" + server.Place("in/");
+    for (const char* name : {"a 1.csv", "b.CSV", "c.csv.old", ".d.csv", "e.csv"})
+        server.Write("in/" + std::string(name), name);
+    call_.uUnitSize = 0;
+    EXPECT_EQ(Get(url + "*.csv"), "0 OK: a 1.csve.csv") << Trace();
+    EXPECT_EQ(Get(url + "*.csv"), "0 OK") << Trace();
+    EXPECT_EQ(Get(url + "{a,b}*"), "-550 No such file or directory.");
+}
+
 TEST_F(Ftp, WhatIsMissingIsTold) {
     FtpServer server = FtpServer::Open("deny_file={*closed*}\n");
     ASSERT_TRUE(server);
@@ -272,6 +287,45 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
     EXPECT_EQ(Get(url + "in/"), "1 Not read: break5, drop5, e (The transfer broke off.): in/1") << Trace();
 }
 
+TEST_F(Ftp, FilesThatGrowAreReadWholeOrStay) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    const std::string url = "-url ftp://anna:geheim@" + server.Place("in/");
+    const auto growDuring = [&](const std::string& command, int pieces) {
+        server.Write("in/slow", "");
+        std::thread sender([&] {
+            for (int i = 0; i < pieces; ++i) {
+                std::ofstream(server.Path("in/slow"), std::ios::app) << i;
+                Sleep(std::chrono::milliseconds(500));
+            }
+        });
+        Sleep(std::chrono::milliseconds(100));
+        const std::string outcome = Get(command);
+        sender.join();
+        return outcome;
+    };
+    call_.uUnitSize = 0;
+    EXPECT_EQ(growDuring(url, 3), "0 OK: 012") << Trace();
+    EXPECT_EQ(server.Content("in/slow"), "none");
+    server.Write("in/whole", "text");
+    EXPECT_EQ(growDuring(url + " -timeout 1", 7), "1 Not read: slow (It is still being written.): text") << Trace();
+    EXPECT_EQ(server.Content("in/slow") + server.Content("in/whole"), "0123456none");
+
+    // While the map runs.
+    for (const std::string option : {"", " -move ../done"}) {
+        server.Rest("in/slow");
+        call_.bRollback = 1;
+        EXPECT_EQ(Get(url + option), "0 OK: 0123456");
+        std::ofstream(server.Path("in/slow")) << "another";
+        GetFTP(&call_);
+        const std::string what = option.empty() ? "deleted" : "moved";
+        EXPECT_EQ(Outcome(), "1 Not " + what + ": slow (It has changed since it was read.)") << Trace();
+        EXPECT_EQ(server.Content("in/slow"), "another");
+        call_.bCleanup = 0;
+        server.Write("in/slow", "0123456");
+    }
+}
+
 TEST_F(Ftp, SilentServersAreNotWaitedForTooLong) {
     Listener data("127.0.0.1", 0);
     const std::string place =  // in its own network
@@ -310,6 +364,7 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
         const std::string command = "-url ftps://" + server.Place(name) + options;
         EXPECT_EQ(Put(command, much), "0 OK") << Trace();
         EXPECT_TRUE(server.Content(name) == much);
+        server.Rest(name);
         EXPECT_TRUE(Get(command) == "0 OK: " + much) << Trace();
     }
     const std::tuple<FtpServer&, std::string, std::string> bad[] = {
@@ -338,6 +393,7 @@ TEST_F(Ftp, LongAddressesHaveTheirOwnCommands) {
     url.replace(url.find("127.0.0.1"), 9, "[::1]");
     EXPECT_EQ(Put(url, "text"), "0 OK") << Trace();
     EXPECT_NE(Trace().find("<EPSV"), std::string::npos);
+    server.Rest("a");
     EXPECT_EQ(Get(url + " -port"), "0 OK: text") << Trace();
     EXPECT_NE(Trace().find("<EPRT |2|::1|"), std::string::npos);
 }
@@ -363,6 +419,7 @@ TEST_F(Ftp, TheOutcomeOfTheMapIsWaitedFor) {
     EXPECT_EQ(settle(PutFTP, 0), "0 OK");
     EXPECT_EQ(server.Content("a"), "text");
 
+    server.Rest("a");
     EXPECT_EQ(Get(url), "0 OK: text");
     EXPECT_EQ(settle(GetFTP, 8), "0 OK");
     EXPECT_EQ(server.Content("a"), "text");
@@ -487,6 +544,7 @@ TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
     const std::string text = std::string("one\ntwo\r\n\0three", 15), anna = " -cert anna.pem -pkey anna.key";
     EXPECT_EQ(Put(url, text), "-1 Signing needs a certificate (-cert)");
     EXPECT_EQ(Put(url + anna, text), "0 OK") << Trace();
+    server.Rest("a");
     EXPECT_EQ(Get(url + " -ca anna.pem -keep s"), "0 OK: " + text) << Trace();
     EXPECT_EQ(Get(url + " -ca bert.pem").substr(0, 28), "-1 The signature was refused") << Trace();
     // Others encrypt what they have signed.
@@ -513,6 +571,7 @@ TEST_F(Ftp, GoesThroughSocksServers) {
     ASSERT_TRUE(server && socks);
     const std::string command = "-url ftp://" + server.Place("a") + " -SOCKS //127.0.0.1:" + socks.PortText();
     EXPECT_EQ(Put(command, "text"), "0 OK") << Trace();
+    server.Rest("a");
     EXPECT_EQ(Get(command), "0 OK: text") << Trace();
 }
 

@@ -105,6 +105,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          12,
          "lumo: HERE/Main.qmc: The source of an input card could not be opened (12): HERE/none.txt: No such file or "
          "directory\n"},
+        {{"Main", "-R0", "-OF1", "none/new.txt"},
+         9,
+         "lumo: HERE/Main.qmc: The target of an output card could not be opened (9): HERE/none/new.txt: There is no "
+         "folder HERE/none/\n"},
         {{"Main", "-R0", "Other"},
          3,
          "lumo: HERE/Other.qmc: The compiled map could not be opened (3): HERE/Other.qmc: No such file or directory\n"},
@@ -427,6 +431,29 @@ TEST_F(Lumo, ReadsWhatComesThroughAPipe) {
         EXPECT_EQ(outcome.status, 0) << outcome.output;
         EXPECT_TRUE(Read("Target.txt") == whole) << source;
     }
+}
+
+TEST_F(Lumo, WritesThroughAPipeWhatItWritesToAFile) {
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Row", {{"Id"}});
+    mill.Group("Rows", {{"Row", 0, 0}});
+    mill.Map("Main", {{"Source", "Rows", [](auto& card) { card.bIntegralMode = 1; }}}, {{"Target", "Rows"}},
+             {{"Row:Target", "=Copy(Row:Source)"}});
+    mill.Map("Copy", {{"One", "Row"}}, {{"Made", "Row"}}, {{"Id:Made", "=Id:One"}});
+    const std::vector<uint8_t> map = mill.TryCompile("Main").file;
+    Write("Main.qmc", {map.begin(), map.end()});
+
+    // No row ends for so long that the card, which was cut in slices, is read again as a whole.
+    std::string rows;
+    for (int i = 0; i < 300'000; ++i) rows += "row " + std::to_string(i) + "\n";
+    Write("Source.txt", rows + std::string(3'000'000, 'x'));
+    const int status = Lumos({"Main", "-R0"}).status;
+    const char* const pipe = "\"$@\" | cat >piped.txt; exit ${PIPESTATUS[0]}";
+    const Outcome outcome = Start({"bash", "-c", pipe, "bash", WEFT_LUMO, "Main", "-OF1", "/dev/stdout", "-R0"});
+    EXPECT_EQ(outcome.status, status) << outcome.output;
+    EXPECT_TRUE(Read("Target.txt") == rows);
+    EXPECT_TRUE(Read("piped.txt") == rows);
 }
 
 TEST_F(Lumo, KeepsPasswordsOutOfTheListOfProcesses) {

@@ -105,6 +105,45 @@ constexpr const char* kPaddedTypes = R"(<PI>UTF-8,ANALYZE
 <SequenceComponent>Row,[<Range>0,S]
 )";
 
+constexpr const char* kPhotoTypes = R"(<PI>UTF-8,ANALYZE
+<NEWTREE>stock.qtt,[<ROOT>Stock]
+<ITEM>Stock,Code
+<CharTextWestern>[<SIZE>0,6],,[<Western>ASCII]
+<ITEM>Stock,Length
+<CharNumber>[<CharInt>{####},,[<TotalDigits>1,9]],[<Western>ASCII]
+<ITEM>Stock,Photo
+<BinaryText>[<SIZE>0,S]
+<GROUP>Stock,Row,,,,[<TypeSyntax>[<TERMINATOR>[<Literal>[<Western>ASCII],<LF>]]]
+<Sequence>NO,[<Explicit>[<Delimited>[<DelimiterLiteral>[<Western>ASCII],|]],Places]
+<SequenceComponent>Code,[<Range>1,1]
+<SequenceComponent>Length,[<Range>0,1],,,EXCLUDESELF
+<SequenceComponent>Photo,[<Range>0,1]
+<GROUP>Stock,Rows
+<Sequence>
+<SequenceComponent>Row,[<Range>0,S]
+)";
+
+/// Their length stands in front of them, and is no column.
+TEST_F(DatabaseShop, BytesAreOneColumn) {
+    using namespace std::string_literals;
+    const std::string rows = "a|4|\x00\n|\xFF\nb|1|!\nc\n"s;
+    for (const Server server : {Server::Sqlite, Server::Postgres}) {
+        Use(server);
+        Write("stock.qts", kPhotoTypes);
+        Write("stock.xml", kMaps);
+        Write("given.txt", rows);
+        Sql("create table stock (code varchar(6), photo "s + (isPostgres_ ? "bytea)" : "blob)"));
+        for (const std::string map : {"Load", "Unload"}) {
+            const std::string built = Start({WEFT_BUILDMAP, Path("stock.qts"), Path("stock.xml"), map, Path("")});
+            ASSERT_EQ(code_, 0) << built;
+            const std::string output = Start({WEFT_LUMO, Path(map + ".qmc")});
+            EXPECT_EQ(code_, 0) << map << ": " << output;
+        }
+        EXPECT_EQ(Sql("select code, length(photo) from stock order by code"), "a|4\nb|1\nc|\n");
+        EXPECT_EQ(Read("got.txt"), rows);
+    }
+}
+
 /// What fills an item up is no part of its number or date.
 TEST_F(DatabaseShop, PaddedItemsReachTheirColumns) {
     const std::string rows = "     12.50|2024-02-03  \n     -0.25|2024-12-31  \n";
@@ -209,6 +248,16 @@ TEST_F(DatabaseShop, FloatingNumbersHaveNoExponentInCards) {
         EXPECT_EQ(Copy(Query("all"), File("Got")), "");
         EXPECT_EQ(Read("Got.txt"), "0.000001|15000000\n-0.000025|-100000000\n");
     }
+}
+
+/// Such columns also say how long something takes.
+TEST_F(DatabaseShop, TimesMayBeLongerThanADay) {
+    Use(Server::Sqlite);
+    Rows({"Lasts"});
+    Sql("create table calls (lasts time); insert into calls values ('838:59:59'), ('-12:30:15'), ('07:08:09')");
+    Catalog("<QUERY name='all'><SQLStmt>select lasts from calls</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "838:59:59\n-12:30:15\n07:08:09\n");
 }
 
 /// The second byte of "\u30DD" is that of "|" there.

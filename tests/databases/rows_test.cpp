@@ -79,8 +79,7 @@ TEST_P(Databases, CountersAreKeysLikeOthers) {
         EXPECT_EQ(Copy(File("Given"), Table(table, "-UPDATE")), "");
         EXPECT_EQ(Copy(File("Given"), Table(table, "-UPDATE")), "");
         const std::string others = std::string(" from ") + table + " where name = 'new'";
-        EXPECT_EQ(Sql(std::string("select * from ") + table + " where name <> 'new' order by id"),
-                  "1|Ann\n2|Bob\n");
+        EXPECT_EQ(Sql(std::string("select * from ") + table + " where name <> 'new' order by id"), "1|Ann\n2|Bob\n");
         EXPECT_EQ(Sql("select count(*), min(id) > 0" + others), isPostgres_ ? "6|t\n" : "6|1\n")
             << Sql("select *" + others);
     }
@@ -93,13 +92,13 @@ TEST_P(Databases, CountersAreKeysLikeOthers) {
 }
 
 TEST_P(Databases, ColumnsHaveAnyName) {
-    Rows({"Id", "Count", "Group"});
+    Rows({"Id", "Count", "Group", "Words"});
     Catalog("<TABLE name='odd'><KEYS>Kd.Nr</KEYS></TABLE>");
-    Sql("create table odd (\"Kd.Nr\" integer, \"total#\" integer, \"group\" varchar(9)); insert into odd values (1, 1, "
-        "'old')");
-    Write("Given.txt", "1|2|new\n2|3|more\n");
+    Sql("create table odd (\"Kd.Nr\" integer, \"total#\" integer, \"group\" varchar(9), \"returning\" varchar(9)); "
+        "insert into odd values (1, 1, 'old', 'old')");
+    Write("Given.txt", "1|2|new|new\n2|3|more|more\n");
     EXPECT_EQ(Copy(File("Given"), Table("odd", "-UPDATE")), "");
-    EXPECT_EQ(Sql("select * from odd order by 1"), "1|2|new\n2|3|more\n");
+    EXPECT_EQ(Sql("select * from odd order by 1"), "1|2|new|new\n2|3|more|more\n");
 }
 
 TEST_P(Databases, KeysAloneCannotBeChanged) {
@@ -137,6 +136,15 @@ TEST_P(Databases, TextsAreNotCut) {
     EXPECT_EQ(Copy(File("Given"), Table("orders", "-BADDATA bad.txt")), "");
     EXPECT_EQ(Read("bad.txt"), cut);
     EXPECT_EQ(Sql("select count(*), max(id) from orders"), "2|3\n");
+}
+
+/// Row by row, each takes the place of the one before.
+TEST_P(Databases, BytesKeepTheirLength) {
+    Rows({"Id", "Photo"});
+    Sql(std::string("create table photos (id integer, photo ") + (isPostgres_ ? "bytea)" : "blob)"));
+    Write("Given.txt", "1|a\n2|abcd\n3|\n4|ab\n");
+    EXPECT_EQ(Copy(File("Given"), Table("photos", "-CSTMT 1")), "");
+    EXPECT_EQ(Sql("select id, length(photo) from photos order by id"), "1|1\n2|4\n3|\n4|2\n");
 }
 
 /// The first row's total is whole, the others are not.

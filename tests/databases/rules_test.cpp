@@ -44,6 +44,7 @@ TEST_F(Postgres, RulesAskDatabases) {
         {R"~(VALID(PUT("DB", "-DBTYPE ODBC -SOURCE shop -TABLE people", "no number|<CR><LF>"), "refused"))~",
          "refused"},
         {R"~(VALID(PUT("DB", "-DBTYPE ODBC -SOURCE shop -TABLE people", "5|five||"), "refused"))~", ""},
+        {R"~(VALID(PUT("DB", "-DBTYPE ODBC -SOURCE shop -TABLE people", "6|!<LF>six<LF>||<LF>"), "refused"))~", ""},
         {R"~(DBLOOKUP("call halve(12, ?)", "shop.qdq", "shop"))~", "6"},
         {R"~(DBLOOKUP("call parts('a,b(c)', ?, ?)", "shop.qdq", "shop"))~", "a|,b(c)"},
         {R"~(DBLOOKUP("call parts(:bind('[T] a,b(c)'), ?, ?);", "shop.qdq", "shop"))~", "a|,b(c)"},
@@ -68,6 +69,7 @@ TEST_F(Postgres, RulesAskDatabases) {
         EXPECT_EQ(Read(cards[i].name + ".txt"), cases[i].second) << cases[i].first;
     EXPECT_EQ(Sql("select name from people where id = 9"), "nine\n") << "what failed later undid it";
     EXPECT_EQ(Sql("select name from people where id = 5"), "five\n") << "no line end stands behind it";
+    EXPECT_EQ(Sql("select name from people where id = 6"), "\nsix\n\n") << "only the last one is none of its data";
 }
 
 /// Its client would undo all that was done before, if it were told to call a procedure as a function.

@@ -26,10 +26,7 @@ TEST_F(OracleShop, RowsGoInAndOutWithAllTypes) {
               "1|12.25|7|1.5|Smith!|Sons|abc  |2004-07-15 13:05:09|2004-07-15 13:05:09.500000|"
               "2004-07-15 11:05:09 Etc/UTC|2-3|3 4:05:06|long\n"
               "123456789012345678901234567890.5||-7||x'); DROP TABLE goods; --||2004-07-15 00:00:00|||||none\n");
-    EXPECT_NE(Read("trace.txt")
-                  .find("(id,price,count,weight,name,code,born,seen,zoned,lasts,waits,note) VALUES "
-                        "(:a00,:a01,"),
-              std::string::npos)
+    EXPECT_NE(Read("trace.txt").find("\"lasts\",\"waits\",\"note\") VALUES (:a00,:a01,"), std::string::npos)
         << Read("trace.txt");
 
     Write("Given.txt", "2|1|1|1|no date||2004-13-45\n");

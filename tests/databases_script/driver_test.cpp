@@ -3,9 +3,14 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
+#include "adapters/db/framework/load.h"
 #include "adapters/db/odbc/driver/odbc_connection.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
+#include "formats/query_blocks.h"
+#include "host/blocks.h"
 #include "tests/databases/source_of_card.h"
 #include "tests/databases_script/scripted_odbc.h"
 
@@ -51,7 +56,8 @@ TEST_F(Driver, TriesAgainWhatMayPass) {
         OdbcConnection connection;
         EXPECT_EQ(connection.Connect(&source_.adapter), DB_CONNECT_FAILED);
         EXPECT_EQ(script.Count("SQLConnect"), c.connects) << c.text;
-        EXPECT_EQ(connection.lastError, std::string("shop: ") + c.text) << "the source, and the last of several reasons";
+        EXPECT_EQ(connection.lastError, std::string("shop: ") + c.text)
+            << "the source, and the last of several reasons";
     }
 
     script = {};
@@ -87,6 +93,45 @@ TEST_F(Driver, WithoutItsSavepointATransactionIsAnotherOne) {
     script.failures["SQLExecute"] = {{{"3B001", "savepoint does not exist"}}};
     EXPECT_EQ(connection.Savepoint(1, DB_SAVEPOINT_ROLL_BACK), DB_EXECUTE_FAILED);
     EXPECT_EQ(connection.End(false), DB_COMMIT_FAILED);
+}
+
+/// Its client calls such a row stored, and none is there.
+TEST_F(Driver, MariaDbRefusesWhatItWouldCut) {
+    script.driver = "libmaodbc.so";
+    OdbcConnection connection;
+    ASSERT_EQ(connection.Connect(&source_.adapter), 0);
+    script.failures["SQLExecute"] = {{{"01000", "Data truncated"}}};
+    EXPECT_EQ(connection.NewStatement()->Query("insert", {}), DB_EXECUTE_FAILED);
+    EXPECT_EQ(connection.lastError, "Data truncated");
+}
+
+/// It counts only the rows that an UPDATE has changed; others are there all the same.
+TEST_F(Driver, MariaDbKnowsRowsThatStayAsTheyAre) {
+    script.product = "MariaDB";
+    script.quote = "`";
+    script.rows["SELECT *"] = {{"id", "key"}};
+    OdbcConnection connection;
+    ASSERT_EQ(connection.Connect(&source_.adapter), 0);
+
+    constexpr char kKey[] = "id";
+    const Block memory(sizeof(QueryBlock) + sizeof kKey);
+    auto* block = memory.As<QueryBlock>();
+    std::memcpy(block + 1, kKey, sizeof kKey);
+    PutNumber(block->nKeys, sizeof kKey);
+    const RowLayout layout{.nDelimiter = "1", .nTerminator = "1", .Delimiter = "|", .Terminator = "\n"};
+    std::memcpy(block->Layout, &layout, sizeof layout);
+    DBSETTINGS settings{.lpBlock = block, .dwFlags = DB_UPDATE};
+    qpiPropertySetPtr(&source_.adapter, QPI_ADAPT_PRIVATE, 0, &settings);
+    qpiPropertySetText(&source_.adapter, DB_TABLE, 0, "\"lines\"", 7);
+    QPIOBJ* stream = nullptr;
+    qpiPropertyGetObject(&source_.adapter, QPI_ADAPT_INPUT_STREAM, 0, &stream);
+    ASSERT_EQ(qpiStreamWrite(stream, "1|a\n", 4), 0);
+
+    script.changesRows = false;
+    EXPECT_EQ(LoadTable(&source_.adapter, connection), 0) << connection.lastError;
+    EXPECT_EQ(script.Count("SQLPrepare UPDATE `lines` SET `key`=? WHERE `id`=?"), 1u);
+    EXPECT_EQ(script.Count("SQLPrepare SELECT 1 FROM `lines` WHERE `id`=? FOR UPDATE"), 1u);
+    EXPECT_EQ(script.Count("SQLPrepare INSERT"), 0u);
 }
 
 TEST_F(Driver, TakesPartInGlobalTransactions) {

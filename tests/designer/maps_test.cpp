@@ -44,7 +44,12 @@ TEST_F(Maps, NamesAreWhatRulesCanCall) {
         {"makeinvoices", ""},
         {"MakeInvoices", "There is a map MakeInvoices."},
         {"SUM", "SUM is a function."},
-        {"a b", "Rules could not call a map a b."},
+        {"Preis_käse.neu", ""},
+        {"a b", "A name has no blanks."},
+        {"50$", "A name has no $."},
+        {"a(b", "A name has no (."},
+        {"None", "None is a word that rules use themselves."},
+        {"12", "Rules would not read 12 as a name."},
         {"", "A name is missing."},
         {"ANameOf32LettersIsNotTooLongForIt", "The name is too long by 1 letter."},
     };

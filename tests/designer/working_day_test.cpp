@@ -3,6 +3,7 @@
 #include <QTabWidget>
 #include <QTreeWidget>
 
+#include "designer/kit/ask.h"
 #include "designer/kit/file_view/file_view.h"
 #include "designer/kit/record_grid.h"
 #include "designer/kit/rule_edit.h"
@@ -120,7 +121,8 @@ TEST_F(WorkingDay, ARuleIsContinuedAtItsEndWithTheCommandsOfItsRow) {
 
 TEST_F(WorkingDay, WrongDataAreListedWithTheirLinesAndRunAgainFromACalledMap) {
     const std::string orders = folder_.filePath("orders.txt").toStdString();
-    ASSERT_FALSE(WriteFileSafely(orders, ReadTextFile(orders).value_or("") + "A3,Smith,20240301,x,9.99\n"));
+    const std::string right = ReadTextFile(orders).value_or("");
+    ASSERT_FALSE(WriteFileSafely(orders, right + "A3,Smith,20240301,x,9.99\n"));
     ShowMap("MakeInvoices");
     int boxes = 0;
     QTimer look;
@@ -151,6 +153,18 @@ TEST_F(WorkingDay, WrongDataAreListedWithTheirLinesAndRunAgainFromACalledMap) {
     const auto* const data = dynamic_cast<FileView*>(QApplication::focusWidget());
     ASSERT_TRUE(data);
     EXPECT_TRUE(data->File()->Read(data->Caret(), data->Caret() + 2) == "A3");
+
+    // Pages on which nothing is left to mend make room for what the run has written.
+    ASSERT_FALSE(WriteFileSafely(orders, right));
+    for (const char* const mended : {"Faults", "Build"}) {
+        ShowResults(mended);
+        Say(&window_, {});
+        Press(Qt::Key_F5);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return Said().contains("successfully"); }));
+        const auto& results = *window_.findChild<QTabWidget*>("results");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return results.tabText(results.currentIndex()) == "InvoicesOut"; }))
+            << mended;
+    }
 }
 
 }  // namespace

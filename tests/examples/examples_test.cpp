@@ -220,6 +220,18 @@ TEST(Examples, WrongRowsAreSortedOutWithTheirReasons) {
         EXPECT_NE(log.find(line), log.npos) << log;
 }
 
+/// As scripts and make -j do with many maps of one format.
+TEST(Examples, AreBuiltSideBySide) {
+    const Example example("orders");
+    std::vector<std::jthread> builds;
+    for (int i = 0; i < 12; ++i)
+        builds.emplace_back([&] {
+            for (int round = 0; round < 4; ++round)
+                EXPECT_EQ(example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}),
+                          Outcome({0, "made MakeInvoices.qmc\n"}));
+        });
+}
+
 struct Damage {
     const char *file, *right, *wrong, *said;
 };
@@ -369,6 +381,15 @@ TEST(Examples, SayThatAMapHasTheNameOfAFunction) {
     EXPECT_EQ(example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
               "trade.xml, line 14: MakeInvoices, Invoice:InvoicesOut =Sum(Order:OrdersIn)\n"
               "    Sum is a function: the map of this name needs another one.\n");
+}
+
+TEST(Examples, SayOnceWhatIsWrongInAMapThatTwoCall) {
+    const Example example("formats");
+    example.Replace("csv.xml", "=Id:From", "=Id:Fro");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-all", "csv.qts", "csv.xml", "."}),
+              Outcome({1,
+                       "csv.xml, line 50: CopyRow, Id:To =Id:Fro\n    \"Fro\" is no card of CopyRow, which has "
+                       "From, To.\n"}));
 }
 
 TEST(Examples, SayWhichOfTwoRulesIsWrong) {

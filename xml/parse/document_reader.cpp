@@ -163,7 +163,18 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         OpenEncoding({}, View(scanner_->EncodingName()));
         events_->StartDocument(DataStart());
     }
-    void endDocument() override {}
+    /// The library takes a NUL for the end. Such may end or fill the card, but what follows them was not read.
+    void endDocument() override {
+        using namespace std::string_view_literals;
+        if (scanner_->IsAtEnd()) return;
+        uint32_t begin = Offset();
+        do {
+            if (stream_->View({begin, UINT32_MAX}).find_first_not_of("\0 \t\r\n"sv) != std::string_view::npos)
+                throw DataBehind{};
+            begin = stream_->Position();
+            stream_->KeepFrom(begin);
+        } while (stream_->ReadOn());
+    }
     void resetDocument() override {}
 
     void XMLDecl(const XMLCh* const version, const XMLCh* const encoding, const XMLCh* const standalone,
@@ -564,6 +575,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const bool isDigit = nil->value == u"0" || nil->value == u"1";
         if (isDigit) std::erase_if(errors_, [](const Error& error) { return error.isOfNil; });
         if (!nil->IsTrue()) validator_->resetNillable();
+        if (nil->IsTrue()) validator_->PassOverDefault();
         if (isDigit && nil->IsTrue()) validator_->setNillable(true);
     }
 

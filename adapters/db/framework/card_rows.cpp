@@ -35,6 +35,7 @@ CardRows::CardRows(QPIOBJ* stream, const RowFormat& format, std::span<const Fiel
         if (!text.empty()) mayEnd_[static_cast<uint8_t>(text[0])] = true;
     }
     if (format.release != '\0') mayEnd_[static_cast<uint8_t>(format.release)] = true;
+    if (format.mayLackEnd) mayEnd_['\n'] = true;
 }
 
 void CardRows::Fill() {
@@ -90,6 +91,13 @@ bool CardRows::Passes(std::string_view text) {
     return sees;
 }
 
+/// Behind the last row of a rule's text, as PACKAGE gives it, may stand an LF in place of its terminator.
+bool CardRows::SeesLastLineEnd() {
+    if (!format_.mayLackEnd || at_ + 1 < window_.size() || !Sees("\n")) return false;
+    if (!isAll_) throw NeedsMore();
+    return true;
+}
+
 void CardRows::Take(size_t count, std::string& out) {
     if (window_.size() - at_ < count) {
         if (!isAll_) throw NeedsMore();
@@ -123,6 +131,7 @@ int CardRows::Read(Row& row) {
         }
     }
     if (format_.terminator.empty() || Passes(format_.terminator)) return 0;
+    if (SeesLastLineEnd()) ++at_;
     if (at_ == window_.size() && format_.mayLackEnd) return 0;
     if (at_ == window_.size()) throw CutOff();
     if (connection_) connection_->lastError = FormatTemplate("It has more than %d values.", fields_.size());
@@ -230,7 +239,8 @@ int CardRows::ReadRaw(const Field& field, Value& value) {
         length = *rawLeft_;
     }
     Take(length, value.text);
-    if (!Passes(format_.delimiter) && !Sees(format_.terminator) && at_ < window_.size()) return DB_VALUE_TOO_LONG;
+    if (!Passes(format_.delimiter) && !Sees(format_.terminator) && !SeesLastLineEnd() && at_ < window_.size())
+        return DB_VALUE_TOO_LONG;
     return 0;
 }
 
@@ -270,7 +280,7 @@ bool CardRows::ReadDelimited(const CardColumn& card, std::string& out, bool isIn
             if (open_ && !isInGroup && out.size() >= kLarge) PassPiece(out);
         }
         if (at_ == window_.size() && isAll_) return false;  // the terminator is looked for behind the last value
-        if (Sees(format_.terminator) || (isInGroup && Sees(kGroupEnds))) return false;
+        if (Sees(format_.terminator) || SeesLastLineEnd() || (isInGroup && Sees(kGroupEnds))) return false;
         if (Passes(format_.delimiter)) return true;
         if (at_ == window_.size()) throw NeedsMore();
         const char c = window_[at_];

@@ -33,6 +33,7 @@ class CardRows {
     void Fill();
     bool Sees(std::string_view text);
     bool Passes(std::string_view text);
+    bool SeesLastLineEnd();
     void Take(size_t count, std::string& out);
     int Read(Row& row);
     int RefuseValue(const Field& field, std::string_view text) const;

@@ -154,8 +154,11 @@ class Connection {
     virtual bool NeedsItems() const { return false; }
     /// What the database puts around names; empty when it knows none.
     virtual std::string Quote() const = 0;
-    /// Whether a name that stands without quotes is looked for in other letters.
-    virtual bool ChangesLetters(std::string_view) const { return false; }
+    /// Whether the name of a column, as the database tells it, needs quotes: without them it looks for other letters,
+    /// or may take it for a word of its own.
+    virtual bool NeedsQuotes(std::string_view) const { return false; }
+    /// Whether an UPDATE that finds a row with the same values already counts none.
+    virtual bool CountsOnlyChanges() const { return false; }
 
     // For whoever designs maps.
     /// Gives a column the kind and the widths that designers know from this kind of database.

@@ -314,7 +314,8 @@ class TableLoad : public Load {
         }
         const int code = Match(lacksOwn ? loaded : all);
         if (code == DB_COLUMNS_CHANGED)
-            connection_.lastError += " A view of " + table + " with the card's columns leaves the others to the database.";
+            connection_.lastError +=
+                " A view of " + table + " with the card's columns leaves the others to the database.";
         return code;
     }
 
@@ -517,7 +518,7 @@ class TableLoad : public Load {
         const Column& column = *fields_[field].column;
         const std::string& name = column.ownName.empty() ? column.name : column.ownName;
         const std::string quote = connection_.Quote();
-        const bool needsQuote = Surround().empty() && connection_.ChangesLetters(name);
+        const bool needsQuote = Surround().empty() && connection_.NeedsQuotes(name);
         return SqlNamePart(name, needsQuote ? quote : Surround(), quote);
     }
 
@@ -560,23 +561,37 @@ class TableLoad : public Load {
             }
             if (const int code = Begin(update, sql, "The update statement to be executed is: %s")) return code;
         }
-        const int code = Run(update, row, changed);
+        int code = Run(update, row, changed);
+        if (code == 0 && changed == 0 && connection_.CountsOnlyChanges()) code = Find(row, changed);
         if (code == 0 && changed < 0) return DB_EXECUTE_FAILED;  // nobody could say whether the row is there
         return code;
     }
 
-    std::string UpdateText(std::vector<size_t>& places) const {
-        std::string sets, keys;
-        for (const Role role : {Role::Set, Role::Key}) {
-            for (size_t i = 0; i < fields_.size(); ++i) {
-                if (roles_[i] != role) continue;
-                std::string& list = role == Role::Set ? sets : keys;
-                if (!list.empty()) list += role == Role::Set ? "," : " AND ";
-                list += Quoted(i) + (nulls_[i] ? " IS NULL" : "=" + connection_.Marker(places.size()));
-                if (!nulls_[i]) places.push_back(i);
-            }
+    /// Counts the rows with these keys, also those that came after the transaction began.
+    int Find(const Row& row, int64_t& rows) {
+        LoadStatement& search = searches_[nulls_];
+        if (!search.statement) {
+            const std::string sql =
+                "SELECT 1 FROM " + table_ + " WHERE " + Assignments(Role::Key, search.places) + " FOR UPDATE";
+            if (const int code = Begin(search, sql, "Unchanged rows are found by: %s")) return code;
         }
+        return Run(search, row, rows);
+    }
+
+    std::string UpdateText(std::vector<size_t>& places) const {
+        const std::string sets = Assignments(Role::Set, places), keys = Assignments(Role::Key, places);
         return sets.empty() || keys.empty() ? "" : "UPDATE " + table_ + " SET " + sets + " WHERE " + keys;
+    }
+    /// What an UPDATE says of the columns that have this role.
+    std::string Assignments(Role role, std::vector<size_t>& places) const {
+        std::string list;
+        for (size_t i = 0; i < fields_.size(); ++i) {
+            if (roles_[i] != role) continue;
+            if (!list.empty()) list += role == Role::Set ? "," : " AND ";
+            list += Quoted(i) + (nulls_[i] ? " IS NULL" : "=" + connection_.Marker(places.size()));
+            if (!nulls_[i]) places.push_back(i);
+        }
+        return list;
     }
 
     std::string table_;
@@ -595,7 +610,7 @@ class TableLoad : public Load {
     std::map<std::vector<bool>, LoadStatement> inserts_;
     LoadStatement insertMany_;
     std::vector<bool> nulls_, lastNulls_;  ///< the keys without a value
-    std::map<std::vector<bool>, LoadStatement> updateStatements_;
+    std::map<std::vector<bool>, LoadStatement> updateStatements_, searches_;
     int64_t inserted_ = 0, updated_ = 0;
 };
 

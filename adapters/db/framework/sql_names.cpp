@@ -60,14 +60,17 @@ std::string SqlNamePart(std::string_view part, std::string_view surround, std::s
 }
 
 std::string SqlName(std::string_view name, std::string_view surround, std::string_view quote) {
+    const std::string_view own = quote.empty() || quote == " " ? "\"" : quote;
     std::string out;
     while (true) {
         // A part that came in quotes may hold a dot.
-        size_t end = name.starts_with('"') ? name.find('"', 1) : name.npos;
+        const std::string_view opening = name.starts_with(own) ? own : "\"", closing = Closing(opening);
+        size_t end = name.starts_with(opening) ? name.find(closing, opening.size()) : name.npos;
         const bool isQuoted = end != name.npos;
         if (!isQuoted) end = std::min(name.find('.'), name.size());
-        out += SqlNamePart(isQuoted ? name.substr(1, end - 1) : name.substr(0, end), isQuoted ? "\"" : surround, quote);
-        name.remove_prefix(end + (isQuoted ? 1 : 0));
+        const size_t begin = isQuoted ? opening.size() : 0;
+        out += SqlNamePart(name.substr(begin, end - begin), isQuoted ? own : surround, quote);
+        name.remove_prefix(end + (isQuoted ? closing.size() : 0));
         if (!name.starts_with('.')) return out;
         name.remove_prefix(1);
         out += '.';

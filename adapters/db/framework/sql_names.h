@@ -9,7 +9,7 @@ namespace weft::db {
 
 /// A name, part by part: letters, digits and "_", "$", "#" stay as they are, unless they make a word of SQL. Any other
 /// part stands between `surround` (of a query file: "[", "(" and "{" have their closing partners) or, without one, the
-/// database's own `quote`.
+/// database's own `quote`. So does a part that comes in double quotes or in those of the database.
 std::string SqlName(std::string_view name, std::string_view surround, std::string_view quote);
 
 /// One part, whatever it holds.

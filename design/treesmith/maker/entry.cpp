@@ -130,11 +130,19 @@ bool IsSound(const std::string& path) {
     return isSound;
 }
 
+/// A name beside the tree that is nobody else's: several programs may make the same tree at once. Empty: there is none.
+std::string FreeNameBeside(const std::string& tree) {
+    if (tree.empty()) return {};
+    const PathParts<std::string_view> parts = SplitPath(std::string_view(tree));
+    const File place = File::CreateUnique(parts.folder, std::string(parts.base) + '.', ".tmp");
+    return place && RemoveExactly(place.Path()) ? place.Path() : "";
+}
+
 /// With the report of its analysis. False: the old one stays.
-bool Replace(const std::string& tree, const std::string& made, Outcome& outcome) {
+bool Replace(const std::string& tree, const std::string& made, bool isOldSound, Outcome& outcome) {
     constexpr std::string_view kReport = ".dbe";
     RenameFile(WithExtension(made, kReport), WithExtension(tree, kReport));
-    const bool isWhole = outcome.errors == 0 && !cancelled;
+    const bool isWhole = isOldSound ? outcome.errors == 0 && !cancelled : FileExists(made);
     const std::error_code error = isWhole ? ReplaceFile(tree, made) : std::error_code();
     if (error) {
         ++outcome.errors;
@@ -165,15 +173,14 @@ int32_t ImportMts(const char* commandLine, uint16_t* errors, uint16_t* warnings,
 
 int32_t ImportMtsInPlace(const char* commandLine, uint16_t* errors, uint16_t* warnings, char* treeName,
                          int32_t* isOldKept) {
-    const std::string tree(TextView(treeName)), beside = tree + ".tmp";
+    const std::string tree(TextView(treeName)), beside = FreeNameBeside(tree);
     if (isOldKept) *isOldKept = 0;
-    const bool mayStay = IsSound(tree) && File(beside, FileMode::Create);
-    RemoveFile(beside);
-    if (!mayStay) return ImportMts(commandLine, errors, warnings, treeName);
+    if (beside.empty()) return ImportMts(commandLine, errors, warnings, treeName);
+    const bool isOldSound = IsSound(tree);
     Outcome outcome = Run(commandLine, beside.c_str(), true);
     if (outcome.treePath == beside) {
-        const bool isReplaced = Replace(tree, beside, outcome);
-        if (isOldKept) *isOldKept = !isReplaced;
+        const bool isReplaced = Replace(tree, beside, isOldSound, outcome);
+        if (isOldKept) *isOldKept = isOldSound && !isReplaced;
     } else {
         CopyText(treeName, kNameRoom, outcome.treePath);
     }

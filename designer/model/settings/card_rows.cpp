@@ -575,7 +575,7 @@ void FitAdapter(CAdapter& adapter, Side side) {
 QString WhyNotCardName(const QString& name, const QStringList& takenNames) {
     if (name.isEmpty()) return QString("A name is missing.");
     if (name.size() > kMostNameLetters) return QString("The name is too long: 32 letters are the most.");
-    if (!IsNameInRules(name)) return QString("Rules would not read this as the name of a card.");
+    if (const QString why = WhyNotNameInRules(name); !why.isEmpty()) return why;
     return takenNames.contains(name) ? QString("Another card of the map has this name.") : QString();
 }
 

@@ -78,7 +78,7 @@ QString WhyNotMapName(const StoredSource& source, const QString& name, MapNumber
     if (name.isEmpty()) return QString("A name is missing.");
     if (const qsizetype excess = name.size() - kMostLetters; excess > 0)
         return QString("The name is too long by %1.").arg(Counted(excess, "letter", "letters"));
-    if (!IsNameInRules(name)) return QString("Rules could not call a map %1.").arg(name);
+    if (const QString why = WhyNotNameInRules(name); !why.isEmpty()) return why;
     if (IsFunctionName(name)) return QString("%1 is a function.").arg(name);
     const MapNumber taken = source.Find(name);
     return taken == MapNumber::None || taken == own ? QString() : QString("There is a map %1.").arg(name);

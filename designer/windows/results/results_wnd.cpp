@@ -99,11 +99,7 @@ ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
     });
     Refresh();
     afterRuns->setFixedHeight(tabs_->tabBar()->sizeHint().height());  // on one line with the tabs
-    // What the run has made comes first before the person, unless it has found faults, or did not use all rules.
-    const auto output = std::ranges::find(made_, Side::Output, &ResultPageKey::side);
-    if (output != made_.end() && UnresolvedRules(source.Source(), map).isEmpty())
-        tabs_->setCurrentIndex(int(output - made_.begin()));
-    ShowPage(PageKind::Faults);
+    ShowFirst();
 }
 
 void ResultsWnd::Follow(const SourceChanges& changes) {
@@ -161,6 +157,8 @@ void ResultsWnd::Refresh() {
     setWindowTitle(QString("Results: %1 - %2").arg(source.Source().Name(map), source.Name()));
     setWindowFilePath(source.Source().Path());
     const QList<ResultPageKey> pages = Pages();
+    const int shown = tabs_->currentIndex();
+    const bool isShownGone = shown >= 0 && !pages.contains(made_[shown]);
     for (int at = int(made_.size()) - 1; at >= 0; --at)
         if (!pages.contains(made_[at])) RemovePage(at);
     for (int at = 0; at < pages.size(); ++at) {
@@ -173,6 +171,15 @@ void ResultsWnd::Refresh() {
         }
         tabs_->setTabText(at, TabOf(pages[at], source, map));
     }
+    if (isShownGone) ShowFirst();
+}
+
+/// What the run has made comes first before the person, unless it has found faults, or did not use all rules.
+void ResultsWnd::ShowFirst() {
+    const auto output = std::ranges::find(made_, Side::Output, &ResultPageKey::side);
+    if (output != made_.end() && UnresolvedRules(place_.source->Source(), place_.Map()).isEmpty())
+        tabs_->setCurrentIndex(int(output - made_.begin()));
+    ShowPage(PageKind::Faults);
 }
 
 void ResultsWnd::AddPage(int at, const ResultPageKey& key, QWidget* page) {
@@ -222,6 +229,13 @@ void ResultsWnd::GoTo(const RunFault& fault) {
         return;
     }
     Say(this, QString("This is no line of a file that the results show."), "information");
+}
+
+/// A build page that had something to mend before makes room for what the run has written.
+void ResultsWnd::FollowRun() {
+    const int shown = tabs_->currentIndex();
+    const BuildReport* const last = LastBuild(*place_.source, place_.Map());
+    if (shown >= 0 && made_[shown].kind == PageKind::Build && last && last->findings.isEmpty()) ShowFirst();
 }
 
 void ResultsWnd::FocusPage() {
@@ -399,6 +413,8 @@ void ShowResultsAfterRun(MapFocus& focus, QWidget* parent, const MapPlace& ran) 
     for (ResultsWnd* const window : Windows(parent)) {
         window->Refresh();
         window->Renew(PageKind::Faults);
+        if (std::ranges::any_of(ran.maps, [&](MapNumber map) { return window->IsOf(ran.source, map); }))
+            window->FollowRun();
     }
     // What is being typed may stand in one of the pages.
     if (!WantsResults() || focus.Typed().IsAny()) return;

@@ -26,6 +26,7 @@ class ResultsWnd : public QMdiSubWindow {
     /// A page of the last build or run is made anew.
     void Renew(PageKind);
     void ShowPage(PageKind);
+    void FollowRun();  ///< after one of its map
     void FocusPage();  ///< the one in front gets the keys
     /// To type the remark, or to choose what is audited.
     void ShowEntry(MapList, const QString& object);
@@ -43,6 +44,7 @@ class ResultsWnd : public QMdiSubWindow {
     void Leave();  ///< its map is gone
     void AddPage(int at, const ResultPageKey&, QWidget*);
     void RemovePage(int at);
+    void ShowFirst();
     void Dock(TornOffPage&);
     void GoTo(const RunFault&);
     void KeepPlace();

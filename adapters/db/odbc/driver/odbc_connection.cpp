@@ -257,7 +257,9 @@ bool OdbcConnection::TakesRowLists() const {
     return std::ranges::find(kProducts, product_) != std::end(kProducts);
 }
 
-bool OdbcConnection::ChangesLetters(std::string_view name) const {
+bool OdbcConnection::NeedsQuotes(std::string_view name) const {
+    constexpr std::string_view kAlwaysQuoting[] = {"PostgreSQL", "SQLite", "MariaDB", "MySQL"};
+    if (std::ranges::find(kAlwaysQuoting, product_) != std::end(kAlwaysQuoting)) return true;
     const uint32_t letters = session_->InfoBits(SQL_IDENTIFIER_CASE);
     return (letters == SQL_IC_LOWER && LowerAscii(name) != name) ||
            (letters == SQL_IC_UPPER && UpperAscii(name) != name);

@@ -34,7 +34,8 @@ class OdbcConnection : public Connection {
     bool CompletesDates() const override { return true; }
     bool NeedsItems() const override { return true; }
     std::string Quote() const override { return quote_; }
-    bool ChangesLetters(std::string_view name) const override;
+    bool NeedsQuotes(std::string_view name) const override;
+    bool CountsOnlyChanges() const override { return product_ == "MariaDB" || product_ == "MySQL"; }
     int ListTables(const TableFilter& filter, std::vector<std::string>& names) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;

@@ -128,10 +128,11 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& given)
     char* data = isInPlace ? const_cast<char*>(value.text.data()) : parameter.buffer.data();
     const size_t room = isInPlace ? size + 1 : parameter.buffer.size();
     parameter.length = value.isNull ? SQL_NULL_DATA : static_cast<long>(size);
-    if (!isNew) return 0;
+    const bool isBinary = column && column->kind == ValueKind::Binary;
+    // SQLite's driver keeps the length that the first binary value had.
+    if (!isNew && !(isBinary && connection_.Product() == "SQLite")) return 0;
 
     // Characters for everything that is no binary: databases turn them into their numbers and dates.
-    const bool isBinary = column && column->kind == ValueKind::Binary;
     const bool isText = !column || column->hasZone;  // the client would drop the zone of a time
     const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : isText ? SQL_VARCHAR : column->type);
     // Clients may cut texts to their column's length, where the database would refuse them.
@@ -265,7 +266,8 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         result.isDouble = type == SQL_FLOAT || type == SQL_DOUBLE;
         if (IsDate(column.kind)) result.longest = static_cast<size_t>(column.precision);
         constexpr size_t kTimeAndPoint = 9;  // some clients do not count the parts of seconds
-        if (column.kind == ValueKind::Time && scale > 0)
+        result.isTime = column.kind == ValueKind::Time;
+        if (result.isTime && scale > 0)
             result.longest = std::max(result.longest, kTimeAndPoint + static_cast<size_t>(scale));
         result.mayBeFar = IsDate(column.kind) && connection_.Product() == "PostgreSQL";
         columns.push_back(std::move(column));
@@ -422,7 +424,11 @@ void QueryStatement::Tidy(const Result& result, std::string& text) {
     // SQLite's driver tells the type of the first row's value: later ones may have decimals.
     const size_t point = result.isWhole ? text.find('.') : text.npos;
     if (point != text.npos && text.find_first_not_of('0', point + 1) == text.npos) text.resize(point);
-    if (result.longest != 0 && text.size() > result.longest) text.resize(result.longest);
+    // "-838:59:59" is a time, too: what stands in front of its minutes is all whole.
+    constexpr size_t kHours = 2;
+    const size_t hours = result.isTime ? std::min(text.find(':'), text.size()) : kHours;
+    const size_t longest = result.longest + std::max(hours, kHours) - kHours;
+    if (result.longest != 0 && text.size() > longest) text.resize(longest);
     if (result.isUuid) text = LowerAscii(std::string_view(text));  // as the database writes them; its client does not
     if (result.isReal) ShortenNumber<float>(text);
     if (result.isDouble) ShortenNumber<double>(text);

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMainWindow>
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QPushButton>
@@ -52,6 +53,25 @@ TEST(MainWindow, StandsWhereItWasLeft) {
     EXPECT_EQ(PlacesOfDocks(again).toStdString(), places.toStdString());
     EXPECT_TRUE(again.findChild<QDockWidget*>("navigatorDock")->isHidden());
     CMapEditWorkSpace::Remember("docks", {});
+}
+
+/// One that comes back maximised has its full size only once it is shown.
+TEST(MainWindow, KeepsTheSizesOfDocksWhenItGrowsAtItsStart) {
+    const QString places = "navigator=left 300x600, rule=bottom 495x100";
+    QMainWindow window;
+    window.setCentralWidget(new QWidget);
+    window.setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
+    for (const char* const name : {"navigator", "rule"}) {
+        auto* const dock = new QDockWidget(&window);
+        dock->setObjectName(name);
+        window.addDockWidget(Qt::LeftDockWidgetArea, dock);
+    }
+    window.resize(500, 400);
+    PlaceDocks(window, places);
+    window.show();
+    window.resize(800, 600);
+    QTest::qWait(10);
+    EXPECT_EQ(PlacesOfDocks(window).toStdString(), places.toStdString());
 }
 
 TEST(MainWindow, EachMenuEntryHasALetterOfItsOwn) {

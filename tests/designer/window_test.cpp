@@ -12,6 +12,7 @@
 #include <QTimer>
 
 #include "design/treestore/treestore.h"
+#include "designer/kit/ask.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/rules.h"
@@ -86,6 +87,20 @@ TEST(MainWindow, EachMenuEntryHasALetterOfItsOwn) {
             entries[letter] = entry->text();
         }
     }
+}
+
+TEST(Questions, AreNoHigherThanTheScreenWhateverTheyList) {
+    QString list;
+    for (int map = 0; map < 100; ++map) list += QString("Map%1 cannot be built.\n").arg(map);
+    QTimer::singleShot(0, [&] {
+        const auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(box);
+        EXPECT_LT(box->height(), box->screen()->availableSize().height());
+        EXPECT_TRUE(box->text().endsWith("Go on?"));
+        EXPECT_EQ(box->detailedText(), list + "Go on?");
+        QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape);
+    });
+    EXPECT_FALSE(Confirm(nullptr, list + "Go on?", "Go on"));
 }
 
 TEST(MainWindow, ShowsItsHiddenPartsAsTabsAgain) {

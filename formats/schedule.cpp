@@ -114,12 +114,12 @@ bool IsPlainlyOnce(const WatchSchedule& schedule) {
 std::optional<int64_t> FirstDueTime(const WatchSchedule& schedule, int64_t now) {
     const bool repeats = schedule.interval != 0 && IsKnown(schedule.unit);
     if (!repeats && !schedule.OnlyOnce()) return std::nullopt;
-    const int64_t time = now + schedule.startHour * kHour + schedule.startMinute * kMinute + schedule.startSecond;
-    return IsPlainlyOnce(schedule) ? time : DueTimeFrom(schedule, time);
+    return DueTimeFrom(schedule,
+                       now + schedule.startHour * kHour + schedule.startMinute * kMinute + schedule.startSecond);
 }
 
 std::optional<int64_t> DueTimeFrom(const WatchSchedule& schedule, int64_t time) {
-    return Pass(schedule, Align(schedule, time), true);
+    return IsPlainlyOnce(schedule) ? time : Pass(schedule, Align(schedule, time), true);
 }
 
 std::optional<int64_t> NextDueTime(const WatchSchedule& schedule, int64_t previous) {

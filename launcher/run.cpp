@@ -288,9 +288,11 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
         return kMapUserAborted;
     }
     if (refused != kMapCompleted) return refused;
-    if (IsTaken()) return kMapUserAborted;
+    if (IsTaken() || IsDoneElsewhere()) return kMapUserAborted;
     StartClock();  // what it waited for others does not count
-    if (!journal_.Begin(SourcesToDelete(), start, kinds)) TraceRun(record_.instance, LauncherEvent::RunHasNoJournal);
+    const bool lacksJournal = !journal_.Begin(SourcesToDelete(), start, kinds);
+    if (lacksJournal) TraceRun(record_.instance, LauncherEvent::RunHasNoJournal);
+    if (lacksJournal || journal_.IsOpen()) services_.summary.JournalFails(lacksJournal);
     hasBegun_ = true;
     faultReport_.emplace(record_);
     services_.statistics.RunBegins(record_);
@@ -304,6 +306,21 @@ bool TriggeredRun::IsTaken() {
     const std::lock_guard guard(watch_.lock);
     isGivenUp_ = hasInputs_ = watch_.waiting->BeginsInVain(*waiting_);
     return isGivenUp_;
+}
+
+/// Another Launcher may have removed all that arrived, as it was done with it.
+bool TriggeredRun::IsDoneElsewhere() {
+    const auto isGone = [this] {
+        size_t count = 0, left = 0;
+        ForEachArrivedFile([&](size_t, const std::string& path) {
+            ++count;
+            left += FileExists(Exactly(path));
+        });
+        return count != 0 && left == 0;
+    };
+    if (!services_.settings.sharesTable || !isGone()) return false;
+    TakeInputs();
+    return isGivenUp_ = isGone();  // unless the next one of its name has come
 }
 
 void TriggeredRun::Opens(uint16_t card, const FileState& file) {
@@ -362,6 +379,14 @@ void TriggeredRun::TraceOutcome(const OutcomeLines& lines, const std::string& ma
     TraceRun(record_.instance, succeeded ? lines.warning : lines.failure, text);
 }
 
+/// Though it was to be deleted after the run, which has read it.
+bool TriggeredRun::HasStayed(size_t card, const std::string& path) const {
+    if (watch_.Definition().cards[card].afterSuccess != AfterSuccess::Delete || card >= record_.ends.size())
+        return false;
+    const std::optional<FileState> file = GetFileState(path);
+    return file && file->modified == record_.ends[card].nModified;
+}
+
 void TriggeredRun::Report(uint16_t code, bool isTriedAgain) {
     if (!hasEnded_) {
         record_.code = static_cast<int16_t>(code);
@@ -373,10 +398,9 @@ void TriggeredRun::Report(uint16_t code, bool isTriedAgain) {
     TraceOutcome({LauncherEvent::MapFails, LauncherEvent::MapHasWarning, LauncherEvent::MapIsDone},
                  watch_.Definition().map, record_.code, record_.succeeded, record_.trouble);
     if (isTriedAgain) return;
-    if (!record_.succeeded)
-        ForEachArrivedFile([this](size_t, const std::string& path) {
-            if (FileExists(Exactly(path))) record_.left.push_back(path);
-        });
+    ForEachArrivedFile([this](size_t card, const std::string& path) {
+        if (record_.succeeded ? HasStayed(card, path) : FileExists(Exactly(path))) record_.left.push_back(path);
+    });
     services_.summary.RunEnds(record_);
 }
 

@@ -70,6 +70,7 @@ class TriggeredRun {
     void RemoveEarlierBackups();
     bool WaitForNextAttempt();
     bool IsTaken();
+    bool IsDoneElsewhere();
     void StartClock();
     RunHost Host();
     static TriggeredRun& Self(void* user);
@@ -84,6 +85,7 @@ class TriggeredRun {
     void TraceAt(int32_t depth, LauncherEvent ofRun, LauncherEvent ofCalledMap) const;
     void TraceOutcome(const OutcomeLines& lines, const std::string& map, int32_t code, bool succeeded,
                       const std::string& trouble) const;
+    bool HasStayed(size_t card, const std::string& path) const;
     void Report(uint16_t code, bool isTriedAgain);
 
     const RunServices& services_;

@@ -30,7 +30,7 @@ struct RunRecord {
     std::string trouble;               ///< the first file that failed, and why
     std::vector<RunEndCard> ends;      ///< of `cards`; empty when they were not reached
     std::vector<std::string> backups;  ///< that it has made
-    std::vector<std::string> left;     ///< files for which it ran, and which are still there after a failure
+    std::vector<std::string> left;     ///< files for which it ran, and which will be mapped again
     uint32_t attempts = 0;             ///< that may follow this one
     std::chrono::seconds pause{};      ///< before the next one
 

@@ -104,6 +104,7 @@ void Settings::ReadFile() {
     pendingLow = number(kLauncher, "InitPendingLow", 0);
     const int64_t pause = ini.GetNumber(kLauncher, "InitPendingIdleMS", 1);
     idle = std::chrono::milliseconds(pause < 0 ? kMostMilliseconds : std::min(pause, kMostMilliseconds));
+    sharesTable = number("Resource Manager", "CentralMgmt", 0) != 0;
     loadsMapEachTime = number(kLauncher, "LoadMapEveryTime", 0) != 0;
     endsRetriesOnPause = number(kLauncher, "KillIOOnPause", 0) != 0;
     const int64_t cached = ini.GetNumber(kLauncher, "RunMapCacheMaxNum", 0);

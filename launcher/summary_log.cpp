@@ -312,6 +312,8 @@ void SummaryLog::Read(std::string_view setting) {
         Section section;
     } kLetters[] = {{'C', kConfiguration}, {'S', kStart}, {'E', kErrors}, {'W', kWarnings}, {'H', kExit}};
     const size_t equals = setting.find('=');
+    // The letters of a path mean nothing.
+    if (equals == setting.npos && setting.find('/') != setting.npos) return Read("csewh=" + std::string(setting));
     for (const char c : setting.substr(0, equals))
         for (const auto& row : kLetters)
             if (UpperAscii(c) == row.letter) sections_ |= row.section;
@@ -381,6 +383,10 @@ void SummaryLog::NotStarted(const StartErrors& errors) {
 
 namespace {
 
+const char* FateOfLeft(const RunRecord& run) {
+    return run.succeeded ? "LnchLogMapAgain" : "LnchLogMapLeft";
+}
+
 /// In one line, for standard error.
 std::string Sentence(const RunRecord& run) {
     std::string message = run.message.empty() ? CodeText(run.code) : run.message;
@@ -392,7 +398,7 @@ std::string Sentence(const RunRecord& run) {
     for (std::string reason; std::getline(reasons >> std::ws, reason); separator = "; ")
         text.append(separator).append(InOneLine(reason));
     for (const std::string& file : run.left)
-        text.append("; ").append(FormatTemplate(Text("LnchLogMapLeft").substr(1), InOneLine(file)));
+        text.append("; ").append(FormatTemplate(Text(FateOfLeft(run)).substr(1), InOneLine(file)));
     return text;
 }
 
@@ -435,7 +441,7 @@ void SummaryLog::RunEnds(const RunRecord& run) {
         text += "\t" + InOneLine(reason) + std::string(kEnd);
     for (const std::string& file : run.backups) text += Line("LnchLogMapKept", InOneLine(file));
     if (!run.succeeded) text += FateOfFetched(run);
-    for (const std::string& file : run.left) text += Line("LnchLogMapLeft", InOneLine(file));
+    for (const std::string& file : run.left) text += Line(FateOfLeft(run), InOneLine(file));
     text += std::string(kEnd) + LastLine("LnchLogMapAudit", run.auditFile.empty() ? None() : InOneLine(run.auditFile));
     Write(text + Rule());
 }
@@ -457,6 +463,14 @@ void SummaryLog::HasWaited(const Watch& watch, int64_t seconds) {
 void SummaryLog::WriteWait(std::string_view now, const std::string& text) {
     if (!IsOn()) return Notify("launcherapp", text.substr(now.size() + 1));
     if (Has(kWarnings) || Has(kErrors)) Write(text + std::string(kEnd));
+}
+
+void SummaryLog::JournalFails(bool fails) {
+    if (lacksJournal_.exchange(fails) == fails) return;
+    const std::string text = fails ? "The journal cannot be written. A crash would leave runs half done."
+                                   : "The journal is written again.";
+    Add(text);
+    Notify("launcherapp", text);
 }
 
 void SummaryLog::Exits(const Figures& figures) {

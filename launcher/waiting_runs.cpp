@@ -1,6 +1,7 @@
 #include "launcher/waiting_runs.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "formats/adapters.h"
 #include "formats/schedule.h"
@@ -13,13 +14,14 @@ namespace weft::launcher {
 namespace {
 
 constexpr std::string_view kExpired = "(expired)";
+/// Seconds by which a clock may be set without a word about it.
+constexpr int64_t kSmallStep = 60;
 
 /// The due time behind `due`. A long pause, or a clock that was set, may lie in between: what was missed by more than a
 /// minute is not made up for.
 std::optional<int64_t> FollowingTime(const WatchSchedule& schedule, int64_t due, int64_t now) {
-    constexpr int64_t kLate = 60;
     const std::optional<int64_t> next = NextDueTime(schedule, due);
-    return next && *next + kLate < now ? DueTimeFrom(schedule, now) : next;
+    return next && *next + kSmallStep < now ? DueTimeFrom(schedule, now) : next;
 }
 
 }  // namespace
@@ -32,7 +34,7 @@ bool WaitingRun::HasFetched() const {
     return std::ranges::any_of(inputs, &WaitingInput::isFetched);
 }
 
-WaitingRuns::WaitingRuns(const WatchDefinition& watch, int64_t now) : watch_(watch) {
+WaitingRuns::WaitingRuns(const WatchDefinition& watch, int64_t now) : watch_(watch), latest_(now) {
     const WatchSchedule& schedule = watch.schedule;
     const auto triggers = std::ranges::count(watch.cards, true, &WatchedCard::triggers);
     const bool hasSchedule = schedule.interval != 0 || schedule.OnlyOnce();
@@ -48,6 +50,22 @@ void WaitingRuns::SetDue(std::optional<int64_t> time) {
     const WatchSchedule& schedule = watch_.schedule;
     Trace(LauncherEvent::RunIsDue, CalendarText(LocalTime(*due_ * kNanosecondsPerSecond)), watch_.component);
     Trace(LauncherEvent::RunsEach, schedule.unit, schedule.atHour, schedule.atMinute, schedule.atSecond);
+}
+
+/// A clock that was wrong may be set back by years. What lies ahead stays about as far ahead as it was.
+void WaitingRuns::FollowClock(int64_t now) {
+    const int64_t before = std::exchange(latest_, now), back = before - now;
+    if (back <= kSmallStep) return;
+    const auto moved = [&](int64_t time) {
+        return time <= before ? std::min(time, now) : DueTimeFrom(watch_.schedule, time - back).value_or(now);
+    };
+    if (due_) SetDue(moved(*due_));
+    const auto move = [&](WaitingRun& run) {
+        run.created -= back;
+        run.notBefore = moved(run.notBefore);
+    };
+    for (const Run& run : incomplete_) move(*run);
+    for (const auto& [order, run] : complete_) move(*run);
 }
 
 WaitingRuns::Run WaitingRuns::NewRun(int64_t now) {
@@ -72,6 +90,7 @@ std::list<WaitingRuns::Run>::iterator WaitingRuns::FindOpen(const ArrivedInput& 
 }
 
 bool WaitingRuns::Add(const ArrivedInput& event, int64_t now) {
+    FollowClock(now);
     if (isDone_ || event.card >= watch_.InputCount() || !watch_.cards[event.card].triggers) return false;
     if (!arrived_.emplace(event.card, event.text).second) {
         taken_.erase({event.card, std::string(event.text)});  // another file
@@ -104,6 +123,7 @@ void WaitingRuns::Complete(Run run) {
 }
 
 void WaitingRuns::Tick(int64_t now, bool isBusy) {
+    FollowClock(now);
     const uint32_t expiry = watch_.ExpirySeconds();
     while (!isDone_ && expiry != 0 && !incomplete_.empty() && incomplete_.front()->created + expiry < now) {
         Run run = std::move(incomplete_.front());

@@ -98,6 +98,7 @@ class WaitingRuns {
     };
     using Run = std::unique_ptr<WaitingRun>;
 
+    void FollowClock(int64_t now);
     Run NewRun(int64_t now);
     std::list<Run>::iterator FindOpen(const ArrivedInput& event, const std::optional<std::string>& wildcard);
     void Complete(Run run);
@@ -108,6 +109,7 @@ class WaitingRuns {
     bool hasOneTrigger_ = false;
     bool isDone_ = false;  ///< it was to run once, and did
     std::optional<int64_t> due_;
+    int64_t latest_ = 0;  ///< time that was told
     uint64_t count_ = 0;
 
     std::list<Run> incomplete_;  ///< in order of arrival

@@ -1,6 +1,7 @@
 #include "adapters/file/file_triggers.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <system_error>
 #include <utility>
 
@@ -36,13 +37,14 @@ bool IsFit(std::string_view name) {
 }
 
 std::string Shown(std::string path) {
-    std::ranges::replace_if(path, [](unsigned char c) { return c < ' '; }, '?');
+    std::ranges::replace_if(
+        path, [](unsigned char c) { return c < ' '; }, '?');
     return path;
 }
 
-/// Between the making of a file and its opening nobody seems to write it.
+/// Between the making of a file and its opening nobody seems to write it. A time that lies ahead was given to it later.
 bool IsJustMade(const FileState& file) {
-    return file.size == 0 && NanosecondsSince1970() - file.modified < kNanosecondsPerSecond;
+    return file.size == 0 && std::abs(NanosecondsSince1970() - file.modified) < kNanosecondsPerSecond;
 }
 
 }  // namespace
@@ -254,7 +256,7 @@ void FileTriggers::BeginPass(Folder& folder) {
         return !std::ranges::binary_search(folder.names, name) && !GetFileInfoExactly(folder.path + name);
     };
     std::erase_if(unsure_, [](const auto& file) { return !GetFileInfoExactly(file.first); });
-    std::erase_if(unfit_, [](const std::string& path) { return !GetFileInfoExactly(path); });
+    std::erase_if(unfit_, [&](const auto& file) { return file.first == folder.path && isGone(file.second); });
     const std::lock_guard guard(lock_);
     for (Watch& watch : watches_) {
         if (watch.folder != folder.path) continue;
@@ -267,14 +269,15 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name, bo
     if (IsUnfinished(name) || (name.starts_with('.') && !settings_.watchesHidden)) return;
     const std::string path = folder + name;
     if (!IsFit(name)) {
-        if (unfit_.insert(path).second) Notify("launcherapp", "A file stays, as its name cannot be used: " + Shown(path));
+        if (unfit_.emplace(folder, name).second)
+            Notify("launcherapp", "A file stays, as its name cannot be used: " + Shown(path));
         return;
     }
     std::optional<FileState> file = GetFileState(path);
     if (!file || (!isClosed && IsJustMade(*file)) || !IsWanted(folder, name, *file)) return;
     // Whoever may put files here may not read others by way of the map.
     if (IsLink(Exactly(path))) {
-        if (unfit_.insert(path).second) trace_.Print("A link is passed over: %s", path);
+        if (unfit_.emplace(folder, name).second) Notify("launcherapp", "A link is passed over: " + path);
         return;
     }
     if (!IsWhole(folder, name, *file)) {

@@ -109,7 +109,7 @@ class FileTriggers {
     std::vector<Folder> folders_;
     std::set<std::pair<std::string, std::string>> closing_;  ///< folder and name of files to look at again soon
     std::map<std::string, Stillness> unsure_;
-    std::set<std::string> unfit_;  ///< paths that the trace has told of
+    std::set<std::pair<std::string, std::string>> unfit_;  ///< folder and name of files that stay, which is told once
 };
 
 }  // namespace weft::fileadapter

@@ -37,6 +37,7 @@ struct Wire {
     Socket socket;
     SocketLimit limit;
     bool isAtEnd = false, isStopped = false;
+    std::error_code fault;  ///< of the last bytes, unless they moved: the socket keeps that of a step before
 
     /// Moves the next bytes.
     template <class Move>
@@ -46,6 +47,7 @@ struct Wire {
             moved = move(step);
             return moved || socket.Error() != std::errc::timed_out;
         });
+        fault = moved ? std::error_code() : socket.Error();
         return moved;
     }
 
@@ -138,7 +140,7 @@ struct Link::State : Wire {
     uint64_t offered = 0;
 
     void Note() {
-        error = socket.Error() ? socket.Error() : std::make_error_code(std::errc::protocol_error);
+        error = fault ? fault : std::make_error_code(std::errc::protocol_error);
         if (isStopped) error = std::make_error_code(std::errc::operation_canceled);
     }
 };
@@ -178,7 +180,7 @@ bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& tr
     }
     const long refusal = SSL_get_verify_result(ssl);
     std::string reason = refusal == X509_V_OK ? TakeSslError() : X509_verify_cert_error_string(refusal);
-    if (const std::error_code error = state_->socket.Error()) reason = error.message();
+    if (refusal == X509_V_OK && state_->fault) reason = state_->fault.message();
     const char* text =
         refusal == X509_V_OK ? "The SSL handshake with '%s' failed: %s." : "The certificate of '%s' was refused: %s.";
     const std::string whole = FormatTemplate(text, host, reason);

@@ -121,6 +121,7 @@ void Importer::TakeElement(const Tag& tag) {
         if (isInCardRule_ && tag.variant == "Transaction") return TakeTransaction(tag);
         if (!element && !isInCardRule_) throw Refused{"<" + std::string(tag.name) + "> is not known here"};
         if (!element) CheckCardElement(tag);
+        if (!isInCardRule_) CheckSetting(tag);
         if (element && element->begin) (this->*element->begin)(tag);
         if (!tag.isEmpty) return;
     }

@@ -62,6 +62,8 @@ class Importer {
     // ---- Settings of a map (settings.cpp)
     void BeginSettings(const Tag&);
     void EndSettings();
+    /// Remarks what a setting does not know. Without it the map would run by other settings than it seems to have.
+    void CheckSetting(const Tag&);
     void TakeAuditSwitch(const Tag&);
     void TakeBurstAudit(const Tag&);
     void TakeBurstData(const Tag&);

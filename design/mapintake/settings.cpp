@@ -1,10 +1,36 @@
 // The execution options of a map.
 
+#include <algorithm>
+
 #include "design/mapintake/importer.h"
 
 namespace weft::mapintake {
 
 namespace {
+
+/// Attributes that people write, with their words; others hold numbers, or words of which early documents have more.
+struct Attribute {
+    std::string_view element, name;
+    std::span<const std::string_view> words;
+};
+constexpr std::string_view kSwitch[] = {"ON", "OFF"}, kOnError[] = {"Stop", "Continue"},
+                           kRestrictions[] = {"Validate", "Ignore", "IgnoreNoWarnings"},
+                           kFallbacks[] = {"SKIP", "SUBSTITUTE"}, kWarnings[] = {"fail", "warn", "ignore"};
+constexpr Attribute kAttributes[] = {
+    {"MapAudit", "Switch", kSwitch},
+    {"SummaryAudit", "execution", {}},
+    {"SettingsAudit", "data", {}},
+    {"SettingsAudit", "map", {}},
+    {"MapTrace", "Switch", kSwitch},
+    {"Validation", "OnValidationError", kOnError},
+    {"Validation", "RestrictionError", kRestrictions},
+    {"Validation", "SizeError", kRestrictions},
+    {"Validation", "PresentationError", kRestrictions},
+    {"Retry", "Switch", kSwitch},
+    {"Retry", "MaxAttempts", {}},
+    {"Retry", "Interval", {}},
+    {"CodePageFallback", "Fallback", kFallbacks},
+};
 
 /// Kinds of an audit.
 uint32_t AuditKind(std::string_view word) {
@@ -34,6 +60,19 @@ void Importer::BeginSettings(const Tag&) {
 
 void Importer::EndSettings() {
     if (!SetExecOptions(source_, map_, &options_)) throw Refused{"the settings cannot be taken"};
+}
+
+void Importer::CheckSetting(const Tag& tag) {
+    if (std::ranges::find(kAttributes, tag.name, &Attribute::element) == std::end(kAttributes)) return;
+    for (const Tag::Attribute& attribute : tag.attributes) {
+        const auto* known = std::ranges::find_if(
+            kAttributes, [&](const Attribute& row) { return row.element == tag.name && row.name == attribute.name; });
+        if (known == std::end(kAttributes)) {
+            Remark(std::string(attribute.name) + " means nothing here");
+        } else if (!known->words.empty()) {
+            CheckWord(tag, known->name, known->words);
+        }
+    }
 }
 
 // ---- Audit log
@@ -145,21 +184,22 @@ void Importer::TakeMapRetry(const Tag& tag) {
 
 /// The names of the single warnings vary between documents; their order does not.
 void Importer::TakeWarnings(const Tag& tag) {
-    constexpr size_t kKinds = 8;
+    constexpr size_t kKinds = 8, kLeast = 7;
     static constexpr uint32_t kFail = 1, kIgnore = 0x10000;
     const auto action = [](std::string_view word) {
         return Choose<uint32_t>(word, {{"fail", kFail}, {"ignore", kIgnore}}, 0);
     };
     options_.bEveryMapWarning = tag.variant == "Every";
     options_.dwFailFlags = 0;
+    for (const Tag::Attribute& attribute : tag.attributes) CheckWord(tag, attribute.name, kWarnings);
+    if (!options_.bEveryMapWarning && tag.attributes.size() < kLeast)
+        Remark("<Warnings.Custom> needs all eight warnings, as their order tells which is meant");
     for (size_t kind = 0; kind < kKinds; ++kind) {
         options_.dwFailFlags |= action(tag[options_.bEveryMapWarning ? 0 : kind]) << kind;
     }
 }
 
 void Importer::TakeFallback(const Tag& tag) {
-    static constexpr std::string_view kFallbacks[] = {"SKIP", "SUBSTITUTE"};
-    CheckWord(tag, "Fallback", kFallbacks);
     options_.byCPSubstitute = tag["Fallback"] != "SKIP";
 }
 

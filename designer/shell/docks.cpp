@@ -14,6 +14,10 @@ constexpr std::pair<Qt::DockWidgetArea, const char*> kAreas[] = {{Qt::LeftDockWi
                                                                  {Qt::TopDockWidgetArea, "top"},
                                                                  {Qt::BottomDockWidgetArea, "bottom"}};
 
+/// Docks in a row share the window's length: what counts is how their lengths relate. Small ones take no room from
+/// other docks when they are placed in a window that will be maximised.
+constexpr int kShare = 4;
+
 /// A desktop keeps what was torn off above its window only if that was there first.
 void BringTornOff(const QMainWindow& window) {
     for (QDockWidget* const dock : window.findChildren<QDockWidget*>()) {
@@ -93,8 +97,9 @@ void PlaceDocks(QMainWindow& window, const QString& places) {
             dock->setGeometry(QRect(screen.contains(wanted) ? wanted : screen.topLeft(), size));
         } else if (!isHidden && !size.isEmpty()) {
             sized.append(dock);
-            widths.append(size.width());
-            heights.append(size.height());
+            const bool isBeside = area->first == Qt::LeftDockWidgetArea || area->first == Qt::RightDockWidgetArea;
+            widths.append(isBeside ? size.width() : size.width() / kShare);
+            heights.append(isBeside ? size.height() / kShare : size.height());
         }
         if (!size.isEmpty()) dock->resize(size);
         dock->setVisible(!isHidden);

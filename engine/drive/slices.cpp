@@ -380,7 +380,9 @@ class SliceCutter {
 /// What the card as a whole has come to: the slices so far.
 class SliceSum {
   public:
-    SliceSum(Run& run, Card& input, Card& output) : run_(run), input_(input), output_(output) {}
+    /// `around`: objects of the input card that are found again in each slice, as they stand around the records.
+    SliceSum(Run& run, Card& input, Card& output, uint32_t around)
+        : run_(run), input_(input), output_(output), around_(around) {}
 
     void Add(const Slice& slice) {
         isWhole_ = slice.isLast || slice.ending == Slice::Ending::Card;
@@ -399,9 +401,11 @@ class SliceSum {
         output_.data.Append(slice.output);
         input_.consumed = start + slice.consumed;
         run_.status.bInput = 1;
-        run_.CountObjects(slice.found);
+        run_.CountObjects(slice.found - (hasFound_ ? std::min(around_, slice.found) : 0));
         run_.status.bInput = 0;
-        run_.CountObjects(slice.built);
+        run_.CountObjects(slice.built - (hasBuilt_ ? std::min(1u, slice.built) : 0));  // the card's own object
+        hasFound_ = true;
+        hasBuilt_ |= slice.built != 0;
     }
     bool IsWhole() const { return isWhole_ && hasRecord_; }
     CardCodes Tell() const {
@@ -417,7 +421,8 @@ class SliceSum {
   private:
     Run& run_;
     Card &input_, &output_;
-    bool isWhole_ = false, hasRecord_ = false;
+    const uint32_t around_;
+    bool isWhole_ = false, hasRecord_ = false, hasFound_ = false, hasBuilt_ = false;
     CardCodes codes_;
     Faults faults_[Slice::kKinds];
     Remarks remarks_;
@@ -500,7 +505,15 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
         slice.isRead = file.ReadAt(slice.start, putFrame(slice, slice.bytes), slice.size) == slice.size;
     };
 
-    SliceSum sum(run, input, output);
+    /// The objects of a document without records.
+    const auto countFrame = [&] {
+        Slice none;
+        none.start = frame->before.size();
+        if (!readsAside) read(none);
+        work(none);
+        return none.found;
+    };
+    SliceSum sum(run, input, output, isDocument ? countFrame() : run.map.output->Slices().Depth());
     uint32_t open = 0;  // bytes of slices before the next one that do not stand for themselves
     DoInOrder<Slice>(
         std::min<size_t>(run.threads, size / slices.Slice() + 1),

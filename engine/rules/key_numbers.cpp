@@ -23,7 +23,7 @@ bool HasKeyNumbers(Run& run, const TypeForm& form) {
     if (form.varies) return false;
     if (form.number) return form.number->form != NumberFormat::Form::Float;
     if (form.date) return form.date->format.fixed.HasFullDate();
-    return !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
+    return form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
 }
 
 std::optional<uint64_t> KeyNumberOf(Run& run, const Value& value, const TypeForm& key) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <filesystem>
 #include <fstream>
@@ -13,6 +14,7 @@
 #include "adapters/file/fileadapter.h"
 #include "formats/triggers.h"
 #include "host/files.h"
+#include "host/notices.h"
 #include "tests/host/scratch_folder.h"
 
 namespace weft {
@@ -110,6 +112,8 @@ class FileArrivals : public testing::Test {
 
 TEST_F(FileArrivals, EachFittingFileIsToldWithItsWildcard) {
     Drop("early.txt");
+    Drop("empty.txt", "");
+    std::filesystem::last_write_time(folder_ / "empty.txt", std::filesystem::file_time_type::clock::now() + 1h);
     std::filesystem::create_directory(folder_ / "folder.txt");
     std::filesystem::create_symlink("/etc/hostname", folder_ / "link.txt");
     ASSERT_EQ(Watch({{"*.txt", 1, 0}, {"a?c*.TXT", 2, 3}}), 0);
@@ -118,10 +122,22 @@ TEST_F(FileArrivals, EachFittingFileIsToldWithItsWildcard) {
          {"abc-1.txt", "b.tmp", "b.txt.TMP", "c.tmp1", ".hidden.txt", "x\\y.txt", "x\ny.txt", "a.txt.txt"})
         Drop(name);
     Drop("last.txt");
-    Arrivals::The().UntilCount(4);  // in any order
+    Arrivals::The().UntilCount(5);  // in any order
     const std::vector<std::string> expected = {"a.txt.txt [a.txt] 1/0", "abc-1.txt [abc-1] 1/0", "abc-1.txt [bc-1] 2/3",
-                                               "early.txt [early] 1/0", "last.txt [last] 1/0"};
+                                               "early.txt [early] 1/0", "empty.txt [empty] 1/0", "last.txt [last] 1/0"};
     EXPECT_EQ(Arrivals::The().Until("last.txt"), expected);
+}
+
+TEST_F(FileArrivals, AFileThatStaysIsNamedOnce) {
+    std::atomic<int> notices = 0;
+    SetNoticeHook([&](std::string_view, std::string_view) { ++notices; });
+    std::ofstream(folder_ / "x\\y.txt") << "x";
+    std::filesystem::create_symlink("/etc/hostname", folder_ / "link.txt");
+    ASSERT_EQ(Watch({{"*", 1, 0}}), 0);
+    std::this_thread::sleep_for(200ms);  // for several passes
+    DestroyFileTriggers(nullptr);
+    SetNoticeHook({});
+    EXPECT_EQ(notices, 2);
 }
 
 TEST_F(FileArrivals, NamesThatDifferInCaseDoNotShareTheirOutputs) {
@@ -247,11 +263,8 @@ TEST_F(FileArrivals, AFileThatARunHasOpenedIsToldOnce) {
     std::string path = folder_ / "a.txt";
     const auto note = [&](uint16_t phase) {
         FileState state = GetFileState(path).value_or(FileState());
-        EXITPARAM call{.dwSize = EXITPARAM_SIZE,
-                       .dwToLen = 7,
-                       .lpszCmdLine = path.data(),
-                       .lpDataToApp = &state,
-                       .wScope = phase};
+        EXITPARAM call{
+            .dwSize = EXITPARAM_SIZE, .dwToLen = 7, .lpszCmdLine = path.data(), .lpDataToApp = &state, .wScope = phase};
         return NoteFileRun(&call);
     };
     const auto replace = [&] {

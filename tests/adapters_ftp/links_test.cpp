@@ -3,9 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <thread>
 
 #include "adapters/links/dial.h"
+#include "adapters/links/link.h"
+#include "adapters/links/tls_context.h"
 #include "adapters/links/url_parts.h"
+#include "host/threads.h"
 #include "tests/support/client_socket.h"
 #include "tests/support/test_server.h"
 
@@ -101,6 +105,23 @@ TEST_F(Dialing, EndsWhenItsTimeIsUp) {
         Dial({.host = "h", .port = "1", .socksServer = "127.0.0.1:" + port_, .limit = 100ms}, trace_, &failure_);
     EXPECT_FALSE(client);
     EXPECT_NE(failure_, "");
+}
+
+/// Not that of a wait in between.
+TEST_F(Dialing, SlowServersAreBlamedForTheRightReason) {
+    std::thread server([this] {
+        Socket client = listener_.Accept(9s);
+        Sleep(400ms);
+        client.Write("I speak no TLS.", 9s);
+        std::array<char, 4096> rest;
+        while (client.Read(rest.data(), rest.size(), 9s).value_or(0) > 0) {
+        }
+    });
+    Link link(Dial({.host = "127.0.0.1", .port = port_, .limit = 9s}, trace_, &failure_));
+    link.SetLimit(9s);
+    EXPECT_FALSE(link.StartTls(TlsContext({}, trace_), "127.0.0.1", trace_, nullptr, &failure_));
+    EXPECT_NE(failure_.find("wrong version number"), failure_.npos) << failure_;
+    server.join();
 }
 
 }  // namespace

@@ -95,6 +95,16 @@ TEST_F(Driver, WithoutItsSavepointATransactionIsAnotherOne) {
     EXPECT_EQ(connection.End(false), DB_COMMIT_FAILED);
 }
 
+/// Its client calls such a row stored, and none is there.
+TEST_F(Driver, MariaDbRefusesWhatItWouldCut) {
+    script.driver = "libmaodbc.so";
+    OdbcConnection connection;
+    ASSERT_EQ(connection.Connect(&source_.adapter), 0);
+    script.failures["SQLExecute"] = {{{"01000", "Data truncated"}}};
+    EXPECT_EQ(connection.NewStatement()->Query("insert", {}), DB_EXECUTE_FAILED);
+    EXPECT_EQ(connection.lastError, "Data truncated");
+}
+
 /// It counts only the rows that an UPDATE has changed; others are there all the same.
 TEST_F(Driver, MariaDbKnowsRowsThatStayAsTheyAre) {
     script.product = "MariaDB";

@@ -26,7 +26,7 @@ SQLRETURN Answer(const std::string& call) {
         if (!call.starts_with(name) || failures.empty()) continue;
         reasons = failures.front();
         failures.pop_front();
-        return SQL_ERROR;
+        return reasons[0].state.starts_with("01") ? SQL_SUCCESS_WITH_INFO : SQL_ERROR;
     }
     return SQL_SUCCESS;
 }
@@ -106,6 +106,7 @@ SQLRETURN SQLTransact(SQLHENV, SQLHDBC, SQLUSMALLINT kind) {
 SQLRETURN SQLGetInfo(SQLHDBC, SQLUSMALLINT what, SQLPOINTER value, SQLSMALLINT room, SQLSMALLINT*) {
     std::memset(value, 0, static_cast<size_t>(room));
     if (what == SQL_DBMS_NAME) Give(script.product, static_cast<SQLCHAR*>(value), static_cast<size_t>(room));
+    if (what == SQL_DRIVER_NAME) Give(script.driver, static_cast<SQLCHAR*>(value), static_cast<size_t>(room));
     if (what == SQL_IDENTIFIER_QUOTE_CHAR) Give(script.quote, static_cast<SQLCHAR*>(value), static_cast<size_t>(room));
     return SQL_SUCCESS;
 }
@@ -120,6 +121,12 @@ SQLRETURN SQLError(SQLHENV, SQLHDBC, SQLHSTMT, SQLCHAR* state, SQLINTEGER*, SQLC
     *length = SQLSMALLINT(reasons.front().text.size());
     reasons.erase(reasons.begin());
     return SQL_SUCCESS;
+}
+
+SQLRETURN SQLGetDiagField(SQLSMALLINT, SQLHANDLE, SQLSMALLINT, SQLSMALLINT, SQLPOINTER number, SQLSMALLINT,
+                          SQLSMALLINT*) {
+    constexpr SQLINTEGER kCut = 1265;
+    return *static_cast<SQLINTEGER*>(number) = kCut, SQL_SUCCESS;
 }
 
 SQLRETURN SQLPrepare(SQLHSTMT, SQLCHAR* sql, SQLINTEGER) {

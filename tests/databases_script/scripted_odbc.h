@@ -20,8 +20,9 @@ struct Script {
     /// Rows of the statement that contains the text.
     std::map<std::string, std::vector<std::vector<std::string>>> rows;
     bool isLost = false;
-    std::string product;      ///< what the database calls itself
-    std::string quote;        ///< what it puts around names
+    std::string product;  ///< what the database calls itself
+    std::string quote;    ///< what it puts around names
+    std::string driver;
     bool changesRows = true;  ///< else an UPDATE finds all values as they were
 
     size_t Count(const std::string& call) const;

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMainWindow>
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QPushButton>
@@ -11,6 +12,7 @@
 #include <QTimer>
 
 #include "design/treestore/treestore.h"
+#include "designer/kit/ask.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/rules.h"
@@ -54,6 +56,25 @@ TEST(MainWindow, StandsWhereItWasLeft) {
     CMapEditWorkSpace::Remember("docks", {});
 }
 
+/// One that comes back maximised has its full size only once it is shown.
+TEST(MainWindow, KeepsTheSizesOfDocksWhenItGrowsAtItsStart) {
+    const QString places = "navigator=left 300x600, rule=bottom 495x100";
+    QMainWindow window;
+    window.setCentralWidget(new QWidget);
+    window.setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
+    for (const char* const name : {"navigator", "rule"}) {
+        auto* const dock = new QDockWidget(&window);
+        dock->setObjectName(name);
+        window.addDockWidget(Qt::LeftDockWidgetArea, dock);
+    }
+    window.resize(500, 400);
+    PlaceDocks(window, places);
+    window.show();
+    window.resize(800, 600);
+    QTest::qWait(10);
+    EXPECT_EQ(PlacesOfDocks(window).toStdString(), places.toStdString());
+}
+
 TEST(MainWindow, EachMenuEntryHasALetterOfItsOwn) {
     MainWindow window;
     for (const QMenu* const menu : window.menuBar()->findChildren<QMenu*>()) {
@@ -66,6 +87,20 @@ TEST(MainWindow, EachMenuEntryHasALetterOfItsOwn) {
             entries[letter] = entry->text();
         }
     }
+}
+
+TEST(Questions, AreNoHigherThanTheScreenWhateverTheyList) {
+    QString list;
+    for (int map = 0; map < 100; ++map) list += QString("Map%1 cannot be built.\n").arg(map);
+    QTimer::singleShot(0, [&] {
+        const auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(box);
+        EXPECT_LT(box->height(), box->screen()->availableSize().height());
+        EXPECT_TRUE(box->text().endsWith("Go on?"));
+        EXPECT_EQ(box->detailedText(), list + "Go on?");
+        QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape);
+    });
+    EXPECT_FALSE(Confirm(nullptr, list + "Go on?", "Go on"));
 }
 
 TEST(MainWindow, ShowsItsHiddenPartsAsTabsAgain) {

@@ -383,6 +383,15 @@ TEST(Examples, SayThatAMapHasTheNameOfAFunction) {
               "    Sum is a function: the map of this name needs another one.\n");
 }
 
+TEST(Examples, SayOnceWhatIsWrongInAMapThatTwoCall) {
+    const Example example("formats");
+    example.Replace("csv.xml", "=Id:From", "=Id:Fro");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-all", "csv.qts", "csv.xml", "."}),
+              Outcome({1,
+                       "csv.xml, line 50: CopyRow, Id:To =Id:Fro\n    \"Fro\" is no card of CopyRow, which has "
+                       "From, To.\n"}));
+}
+
 TEST(Examples, SayWhichOfTwoRulesIsWrong) {
     const Example example("orders");
     example.Replace("trade.xml", ">Total:InvoiceOut</objectset><objectrule>=Quantity:OrderIn * Price:OrderIn",

@@ -212,7 +212,21 @@ TEST_F(Launched, ASourceThatHasToStayIsTold) {
     EXPECT_TRUE(Comes("out/a.inv"));
     EXPECT_EQ(Stop(), 0);
     EXPECT_EQ(Count("in"), 1u) << "it is the only copy";
-    EXPECT_NE(Read("summary.txt").find("MAP WARNING"), std::string::npos) << Read("summary.txt");
+    for (const char* text : {"MAP WARNING", "in/a.txt stays: the next start maps it again"})
+        EXPECT_NE(Read("summary.txt").find(text), std::string::npos) << Read("summary.txt");
+}
+
+/// As two Launchers with one table of files do.
+TEST_F(Launched, AFileThatAnotherRunHasRemovedIsNoFailure) {
+    settings = "[Resource Manager]\nCentralMgmt=1\n";
+    others = {watch};
+    others[0].cards[1].text = "out/*.other";
+    for (int i = 0; i < 9; ++i) Drop("in/" + std::to_string(i) + ".txt", "A1,3,12.25\n");
+    Start();
+    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Count("out"), 9u);
+    EXPECT_EQ(Read("summary.txt").find("MAP ERROR"), std::string::npos) << Read("summary.txt");
 }
 
 /// The shell would take "b.inv" for a file of its own.
@@ -407,6 +421,18 @@ TEST_F(Launched, ACrashLosesNothing) {
     EXPECT_EQ(Stop(), 0);
     EXPECT_EQ(Count("out"), size_t{kFiles}) << "and nothing half written";
     for (int i = 0; i < kFiles; ++i) EXPECT_EQ(Read("out/f" + std::to_string(i) + ".inv"), "A1,36.75\n");
+}
+
+TEST_F(Launched, AJournalThatCannotBeWrittenIsTold) {
+    settings = "[FileAdapter]\nJournaling=" + Path("journal") + "\n";
+    Drop("in/a.txt", "A1,3,12.25\n");
+    Start();
+    ASSERT_TRUE(Comes("out/a.inv"));
+    std::filesystem::remove_all(Path("journal"));
+    for (const char* name : {"b", "c"}) Drop(std::string("in/") + name + ".txt", "A1,3,12.25\n");
+    EXPECT_TRUE(Comes("out/b.inv") && Comes("out/c.inv"));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Count(Read("summary.txt"), "The journal cannot be written"), 1u) << Read("summary.txt");
 }
 
 #ifndef __SANITIZE_ADDRESS__  // wants to be the first library itself

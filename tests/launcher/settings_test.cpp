@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/files.h"
+#include "launcher/summary_log.h"
 #include "tests/host/scratch_folder.h"
 
 namespace weft::launcher {
@@ -46,6 +47,13 @@ TEST(Settings, TheCommandLineHasTheLastWord) {
 
     EXPECT_FALSE(Settings({"-N=" + folder / "missing"}).hasFile);
     EXPECT_EQ(Settings({"-M0"}).mostRuns, 1u) << "or nothing would ever run";
+}
+
+TEST(Settings, APathAloneIsAWholeSummaryLog) {
+    ScratchFolder folder;
+    const std::string file = folder / "log.txt";
+    SummaryLog({file}).NotStarted({});
+    EXPECT_NE(ReadTextFile(file).value_or("").find("could not start"), std::string::npos);
 }
 
 }  // namespace

@@ -112,6 +112,8 @@ TEST(WaitingRuns, SchedulesStartOrHoldRuns) {
         constexpr int64_t kYear = 365 * 86'400;
         for (int i = 0; i < 5; ++i) runs.Tick(kYear, false);
         EXPECT_EQ(runs.Count(), 4u) << "a clock that was set brings what is due and what it missed, once";
+        runs.Tick(100, false);
+        EXPECT_EQ(runs.DueTime(), 110) << "it was set back";
     }
     {
         WatchDefinition watch = Watching({"/in/*"});

@@ -276,6 +276,17 @@ TEST(MapImport, TellsWhatItPassedOver) {
               "line 1: <Nonsense> means nothing here\nline 2: <More.Of> means nothing here\n"},
          })
         EXPECT_EQ(remarksOf(inside), remarks) << inside;
+
+    for (const auto& [setting, remarks] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"<MapAudit switch=\"ON\"/>", "line 1: switch means nothing here\n"},
+             {"<Retry Switch=\"on\" MaxAttempts=\"3\"/>", "line 1: Switch is \"on\", and not one of ON, OFF\n"},
+             {"<Warnings.Every action=\"Fail\"/>", "line 1: action is \"Fail\", and not one of fail, warn, ignore\n"},
+             {"<Warnings.Custom InputTypeContainsErrors=\"fail\"/>",
+              "line 1: <Warnings.Custom> needs all eight warnings, as their order tells which is meant\n"},
+         }) {
+        const OpenSource source = Import(WithMap("<MapSettings>" + std::string(setting) + "</MapSettings>"));
+        EXPECT_EQ(std::string(GetLastImportRemarks()), remarks) << setting;
+    }
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "formats/adapters.h"
 #include "host/libraries.h"
+#include "host/paths.h"
 #include "platform/adapters.h"
 
 namespace weft {
@@ -13,8 +14,8 @@ TEST(Plugins, OfferWhatTheTableOfAdaptersSays) {
     size_t compared = 0;
     for (const uint16_t id : GetAdptValues()) {
         const std::string name(GetAdptString(id, AdapterText::Library));
-        if (id < CARD_ADAPTER_FIRST_BY_NUMBER || name.empty())
-            continue;  // files and databases have settings of their own
+        // Files and databases have settings of their own; adapters of adapters.ini are offered every choice.
+        if (id < CARD_ADAPTER_FIRST_BY_NUMBER || name.empty() || IsAbsolutePath(name)) continue;
         const Library library(name);
         const auto* config = static_cast<const QPI_ADAPTER_CONFIG*>(library.Find(PluginRecordName(name) + "_config"));
         ASSERT_TRUE(config) << name;

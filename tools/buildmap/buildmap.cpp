@@ -75,20 +75,22 @@ struct Source {
     std::string path;
     bool hasLines;  ///< a text, not a stored map source
     MapDocument document;
+    std::set<std::string> told;  ///< maps that several others call are looked at with each of them
 };
 
 /// A finding as a person reads it: where it is, then why. What goes away with another one is left out.
 int32_t PrintFinding(const AnalyzerProgress* progress, void* data) {
     const AnalyzerFinding* finding = progress->finding;
     if (!finding || finding->follows) return 1;
-    const auto& source = *static_cast<const Source*>(data);
+    auto& source = *static_cast<Source*>(data);
     std::string place = source.path;
     if (source.hasLines)
         place += ", line " + std::to_string(source.document.LineOf(finding->map, finding->object, finding->rule));
     place += std::string(": ") + finding->map;
     if (*finding->object != '\0') place += std::string(", ") + finding->object;
     if (*finding->rule != '\0') place += std::string(" ") + finding->rule;
-    std::fprintf(stderr, "%s%s\n    %s\n", finding->isError ? "" : "warning: ", place.c_str(), finding->reason);
+    const std::string text = (finding->isError ? "" : "warning: ") + place + "\n    " + finding->reason + "\n";
+    if (source.told.insert(text).second) std::fputs(text.c_str(), stderr);
     return 1;
 }
 

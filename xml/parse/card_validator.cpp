@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <string_view>
+#include <utility>
 #include <vector>
 #include <xercesc/internal/XMLScanner.hpp>
 #include <xercesc/validators/common/ContentSpecNode.hpp>
@@ -36,6 +37,22 @@ class Checking {
     CheckedValue& place_;
 };
 
+/// Until its end the element has no default value.
+class WithoutDefault {
+  public:
+    explicit WithoutDefault(xercesc::SchemaElementDecl& element)
+        : element_(element), value_(element.getDefaultValue()) {
+        element_.setDefaultValue(nullptr);
+    }
+    ~WithoutDefault() { element_.setDefaultValue(value_.c_str()); }
+    WithoutDefault(const WithoutDefault&) = delete;
+    WithoutDefault& operator=(const WithoutDefault&) = delete;
+
+  private:
+    xercesc::SchemaElementDecl& element_;
+    const std::u16string value_;
+};
+
 std::u16string_view DateTypeOf(const DatatypeValidator* type) {
     if (type && type->getType() == DatatypeValidator::Date) return u"date";
     if (type && type->getType() == DatatypeValidator::DateTime) return u"dateTime";
@@ -47,6 +64,7 @@ std::u16string_view DateTypeOf(const DatatypeValidator* type) {
 void CardValidator::Prepare(xercesc::XMLScanner& scanner, xercesc::ReaderMgr& readers, xercesc::XMLBufferMgr& buffers,
                             xercesc::GrammarResolver& grammars, xercesc::XMLErrorReporter& reporter) {
     grammars_ = &grammars;
+    isNil_ = false;
     setScannerInfo(&scanner, &readers, &buffers);
     setErrorReporter(&reporter);
     setGrammarResolver(&grammars);
@@ -60,7 +78,10 @@ bool CardValidator::checkContent(xercesc::XMLElementDecl* element, xercesc::QNam
     if (isDtd_) return dtd_.checkContent(element, children, count, failing);
     DatatypeValidator* const type = count == 0 ? getCurrentDatatypeValidator() : nullptr;
     const std::u16string_view value = type && getNormalizedValue() ? getNormalizedValue() : u"";
-    const auto& declared = static_cast<const xercesc::SchemaElementDecl&>(*element);
+    auto& declared = static_cast<xercesc::SchemaElementDecl&>(*element);
+    const bool isFixed = (declared.getMiscFlags() & xercesc::SchemaSymbols::XSD_FIXED) != 0;
+    std::optional<WithoutDefault> nil;
+    if (std::exchange(isNil_, false) && declared.getDefaultValue() && !isFixed) nil.emplace(declared);
     const std::u16string_view fixed = declared.getDefaultValue() ? declared.getDefaultValue() : u"";
     const Checking checking(
         checked_, type ? CheckedValue{element->getBaseName(), value, DateTypeOf(type), fixed} : CheckedValue());

@@ -45,6 +45,9 @@ class CardValidator : public xercesc::SchemaValidator {
     /// Of an element that no schema declares, the library would hold the type that it names against the next one.
     void PassOverType() { setXsiType(u"", u"", xercesc::XMLElementDecl::fgInvalidElemId); }
 
+    /// The element that has just begun is nil: it has no value, not even the one that its schema gives to empty ones.
+    void PassOverDefault() { isNil_ = true; }
+
     /// For who hears of an error.
     const CheckedValue& Checked() const { return checked_; }
 
@@ -63,6 +66,7 @@ class CardValidator : public xercesc::SchemaValidator {
     xercesc::DTDValidator dtd_;
     xercesc::GrammarResolver* grammars_ = nullptr;
     bool isDtd_ = false;
+    bool isNil_ = false;
     CheckedValue checked_;
 };
 

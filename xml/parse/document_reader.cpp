@@ -575,6 +575,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const bool isDigit = nil->value == u"0" || nil->value == u"1";
         if (isDigit) std::erase_if(errors_, [](const Error& error) { return error.isOfNil; });
         if (!nil->IsTrue()) validator_->resetNillable();
+        if (nil->IsTrue()) validator_->PassOverDefault();
         if (isDigit && nil->IsTrue()) validator_->setNillable(true);
     }
 

@@ -73,6 +73,7 @@ bool OdbcSession::Connect(const std::string& source, const std::string& user, co
                                         isNamed ? Text(password) : nullptr, SQL_NTS));
     takesRowsAsTold_ = isConnected_ && Info(SQL_DRIVER_NAME).starts_with("psqlodbc");
     changesValues_ = isConnected_ && Info(SQL_DRIVER_NAME).starts_with("libtdsodbc");
+    hidesFailures_ = isConnected_ && Info(SQL_DRIVER_NAME).starts_with("libmaodbc");
     constexpr size_t kLongestOfSybase = 255;
     const bool isSybase = changesValues_ && Info(SQL_DBMS_NAME).find("Microsoft") == std::string::npos;
     if (isSybase) longestText_ = kLongestOfSybase;
@@ -134,7 +135,7 @@ uint32_t OdbcSession::InfoBits(uint16_t what) const {
     return bits;
 }
 
-OdbcStatement::OdbcStatement(const OdbcSession& session) {
+OdbcStatement::OdbcStatement(const OdbcSession& session) : hidesFailures_(session.HidesFailures()) {
     session.MakeFree();
     if (!Succeeded(SQLAllocStmt(session.Handle(), &handle_))) handle_ = nullptr;
 }
@@ -148,7 +149,11 @@ bool OdbcStatement::Prepare(const std::string& sql) {
 }
 
 int OdbcStatement::Execute() {
-    return SQLExecute(handle_);
+    const SQLRETURN code = SQLExecute(handle_);
+    if (code != SQL_SUCCESS_WITH_INFO || !hidesFailures_) return code;
+    SQLINTEGER number = 0;  // of the server: the client's own remarks have none
+    SQLGetDiagField(SQL_HANDLE_STMT, handle_, 1, SQL_DIAG_NATIVE, &number, 0, nullptr);
+    return number != 0 ? SQL_ERROR : code;
 }
 
 void OdbcStatement::Close() {

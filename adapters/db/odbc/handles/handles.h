@@ -69,12 +69,15 @@ class WEFT_EXPORT OdbcSession {
     /// The client changes numbers that do not fit, and cuts texts above LongestText, without a word.
     bool ChangesValues() const { return changesValues_; }
     size_t LongestText() const { return longestText_; }
+    /// Of a statement that the server refused, the client may say that it is done with a remark.
+    bool HidesFailures() const { return hidesFailures_; }
     void* Handle() const { return connection_; }
 
   private:
     void* environment_ = nullptr;
     void* connection_ = nullptr;
-    bool isConnected_ = false, takesRowsAsTold_ = false, hasOneResult_ = false, changesValues_ = false;
+    bool isConnected_ = false, takesRowsAsTold_ = false, hasOneResult_ = false, changesValues_ = false,
+         hidesFailures_ = false;
     size_t longestText_ = SIZE_MAX;
     mutable RowReader* reader_ = nullptr;
 };
@@ -101,6 +104,7 @@ class WEFT_EXPORT OdbcStatement {
 
   private:
     void* handle_ = nullptr;
+    const bool hidesFailures_;
 };
 
 /// The names of all data sources that are set up here, but for those of a driver that calls itself `without`.

@@ -194,7 +194,9 @@ TEST_F(Ftp, ServersNeedNotKnowPatterns) {
     call_.uUnitSize = 0;
     EXPECT_EQ(Get(url + "*.csv"), "0 OK: a 1.csve.csv") << Trace();
     EXPECT_EQ(Get(url + "*.csv"), "0 OK") << Trace();
-    EXPECT_EQ(Get(url + "{a,b}*"), "-550 No such file or directory.");
+    EXPECT_EQ(Get(url + "{a,b}*"), "-550 No such folder.");
+    EXPECT_EQ(Get(url + "c.csv"), "-550 No such folder.");
+    EXPECT_EQ(Get(url + "c.csv.old"), "0 OK: c.csv.old") << Trace();
 }
 
 TEST_F(Ftp, WhatIsMissingIsTold) {

@@ -165,12 +165,16 @@ TEST_F(RuleBarTest, IsStoredBeforeItsRowIsPastedTo) {
 }
 
 TEST_F(RuleBarTest, WhatWasBegunGoesWithTheRuleThatIsReplaced) {
-    const QString before = Stored("Tier:InvoiceOut");
     const struct {
-        const char *command, *now;
-    } kWays[] = {{"edit.paste", "=\"pasted\""}, {"edit.delete", ""}, {"row.none", "=NONE"}};
+        const char *command, *now, *before;
+    } kWays[] = {{"edit.paste", "=\"pasted\"", "=\"old\""},
+                 {"edit.delete", "", "=\"old\""},
+                 {"row.none", "=NONE", "=\"old\""},
+                 {"edit.paste", "=\"pasted\"", "=\"pasted\""},
+                 {"edit.delete", "", ""}};
     QApplication::clipboard()->setText("=\"pasted\"");
-    for (const auto& [command, now] : kWays) {
+    for (const auto& [command, now, before] : kWays) {
+        ASSERT_TRUE(StoreRule(Source(), Source().CurrentMap(), "Tier:InvoiceOut", before));
         Click(View("output:InvoiceOut"), "Tier");
         Type("=1 +");
         View("output:InvoiceOut").setFocus();

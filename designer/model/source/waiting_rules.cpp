@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "designer/model/base/counted.h"
+#include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
@@ -39,7 +40,8 @@ void WaitingRules::Drop(MapNumber map, const QString& object) {
     Q_EMIT Changed();
 }
 
-Outcome WaitingRules::Replace(MapNumber map, const QStringList& objects, const std::function<Outcome()>& edit) {
+Outcome WaitingRules::Replace(MapNumber map, const QString& label, const QStringList& objects,
+                              const std::function<Outcome()>& edit) {
     QList<WaitingRule> replaced;
     for (const QString& object : objects)
         if (const WaitingRule* const known = At(map, object)) replaced.append(*known);
@@ -52,7 +54,12 @@ Outcome WaitingRules::Replace(MapNumber map, const QStringList& objects, const s
     };
     const QMetaObject::Connection telling = connect(
         &source_, &CMapEditDoc::Changed, this, [&] { source_.WhenUndone(comeBack); }, Qt::SingleShotConnection);
-    const Outcome end = edit();
+    const Outcome end = source_.Edit(label, [&](SourceWriter& writer) {
+        // Where the stored rule stays as it is, what waited is all that an undo brings back.
+        for (const WaitingRule& rule : replaced)
+            writer.Tell({SourceChange::What::Rules, map, Side::Output, rule.object, Side::Output, rule.object});
+        return edit();
+    });
     disconnect(telling);
     if (!end) return end;
     for (const WaitingRule& rule : replaced) {

@@ -34,6 +34,10 @@ void WatchInterrupts() {
     action.sa_handler = Interrupt;  // also wakes the program where it waits for a pipe
     sigaction(SIGINT, &action, nullptr);
     sigaction(SIGTERM, &action, nullptr);
+    // The terminal was closed. Whoever begins a program with `nohup` has it ignore that.
+    struct sigaction given = {};
+    sigaction(SIGHUP, nullptr, &given);
+    if (given.sa_handler != SIG_IGN) sigaction(SIGHUP, &action, nullptr);
     // Not SIG_IGN, which the programs that we start would inherit.
     action.sa_handler = [](int) {};
     action.sa_flags = SA_RESTART;

@@ -54,6 +54,7 @@ class Journal {
     /// Before the run opens anything. `sources` are files that are deleted when it has succeeded; without one there is
     /// nothing to be kept. False when the journal cannot be written.
     bool Begin(const std::vector<std::string>& sources, const RunStart& run, const std::vector<uint16_t>& kinds);
+    bool IsOpen() const { return isOpen_; }
     /// The run has opened this source.
     void Open(const std::string& source, const FileState& file);
     /// 5 before the new file of a card takes its place, 6 after.

@@ -290,7 +290,9 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
     if (refused != kMapCompleted) return refused;
     if (IsTaken() || IsDoneElsewhere()) return kMapUserAborted;
     StartClock();  // what it waited for others does not count
-    if (!journal_.Begin(SourcesToDelete(), start, kinds)) TraceRun(record_.instance, LauncherEvent::RunHasNoJournal);
+    const bool lacksJournal = !journal_.Begin(SourcesToDelete(), start, kinds);
+    if (lacksJournal) TraceRun(record_.instance, LauncherEvent::RunHasNoJournal);
+    if (lacksJournal || journal_.IsOpen()) services_.summary.JournalFails(lacksJournal);
     hasBegun_ = true;
     faultReport_.emplace(record_);
     services_.statistics.RunBegins(record_);

@@ -465,6 +465,14 @@ void SummaryLog::WriteWait(std::string_view now, const std::string& text) {
     if (Has(kWarnings) || Has(kErrors)) Write(text + std::string(kEnd));
 }
 
+void SummaryLog::JournalFails(bool fails) {
+    if (lacksJournal_.exchange(fails) == fails) return;
+    const std::string text =
+        fails ? "The journal cannot be written. A crash would leave runs half done." : "The journal is written again.";
+    Add(text);
+    Notify("launcherapp", text);
+}
+
 void SummaryLog::Exits(const Figures& figures) {
     if (!Has(kExit)) return;
     const int64_t now = SecondsSince1970();

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -32,6 +33,8 @@ class SummaryLog {
     /// Something does not answer, and is tried again after this time.
     void RunWaits(const RunRecord& run, std::chrono::seconds time, std::string_view why);
     void HasWaited(const Watch& watch, int64_t seconds);
+    /// Tells when that begins and ends.
+    void JournalFails(bool fails);
     void Exits(const Figures& figures);
     /// Lines that others found worth telling.
     void Add(std::string_view text);
@@ -50,6 +53,7 @@ class SummaryLog {
     std::string file_;
     File begun_;  ///< emptied and locked by who has it first; another Launcher with this log adds to it
     std::mutex lock_;
+    std::atomic<bool> lacksJournal_ = false;
     bool isFailureTold_ = false;  ///< that it cannot be written, once
 };
 

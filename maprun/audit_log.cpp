@@ -27,6 +27,8 @@ Grade GradeOf(const Outcome& outcome) {
     return !outcome.succeeded ? Grade::Error : outcome.code != 0 ? Grade::Warning : Grade::Clean;
 }
 
+constexpr std::string_view kEnd = "\r\n</MapAudit>\r\n";
+
 bool IsWanted(uint32_t kind, Grade grade) {
     return kind == AUDIT_ALWAYS || (kind == AUDIT_ON_ERROR && grade == Grade::Error) ||
            (kind == AUDIT_ON_WARNING && grade != Grade::Clean);
@@ -162,7 +164,7 @@ void AuditLog::EndBurst(uint16_t code) {
 
 // ------------------------------------------------------------------------------------------------------------ summary
 
-void AuditLog::WriteSummary(uint16_t code, int64_t elapsed) {
+void AuditLog::WriteSummary(uint16_t code, int64_t elapsed, std::span<const RunCard> cards) {
     const Outcome outcome = Classify(code, map_.options.dwFailFlags);
     const Grade grade = GradeOf(outcome);
     const char* status = grade == Grade::Clean ? "Valid" : grade == Grade::Warning ? "Warning" : "Error";
@@ -178,7 +180,7 @@ void AuditLog::WriteSummary(uint16_t code, int64_t elapsed) {
               map_.status.dwObjectsFound, map_.status.dwObjectsBuilt);
     for (const std::string& remark : map_.remarks.Lines()) Print("   <Remark>%s</Remark>\r\n", Escaped(remark));
     for (const std::string& fault : map_.invalid.Lines()) Print("   <Remark>%s</Remark>\r\n", Escaped(fault));
-    for (const RunCard& card : map_.cards)
+    for (const RunCard& card : cards)
         if (card.isOpened) WriteCardReport(card);
     WriteWorkArea();
     Put("\r\n</ExecutionSummary>\r\n");
@@ -407,8 +409,19 @@ void AuditLog::WriteCardSettings() {
 
 // ---------------------------------------------------------------------------------------------------------------- end
 
+void AuditLog::Draft(uint16_t code, int64_t elapsed) {
+    const Grade grade = GradeOf(Classify(code, map_.options.dwFailFlags));
+    if (map_.temporaryAudit.empty() || !IsWanted(map_.options.dwAuditLog, grade)) return;
+    CloseBurst();
+    draftAt_ = files_.AuditPosition();
+    WriteSummary(code, elapsed, {});
+    Put(kEnd);
+    files_.FlushAudit();
+}
+
 void AuditLog::Finish(uint16_t code, int64_t elapsed) {
-    if (inBurst_) CloseBurst();
+    if (draftAt_) files_.CutAudit(*draftAt_);
+    CloseBurst();
     Grade grade = GradeOf(Classify(code, map_.options.dwFailFlags));
     if (grade == Grade::Clean && map_.remarks.Losses() != 0) grade = Grade::Warning;
     const auto part = [&](uint32_t kind, auto&& write) {
@@ -416,10 +429,10 @@ void AuditLog::Finish(uint16_t code, int64_t elapsed) {
         isWorthKeeping_ = true;
         write();
     };
-    part(map_.options.dwAuditLog, [&] { WriteSummary(code, elapsed); });
+    part(map_.options.dwAuditLog, [&] { WriteSummary(code, elapsed, map_.cards); });
     part(map_.options.dwMSAudit, [&] { WriteMapSettings(); });
     part(map_.options.dwCSAudit, [&] { WriteCardSettings(); });
-    Put("\r\n</MapAudit>\r\n");
+    Put(kEnd);
     Close();
 }
 

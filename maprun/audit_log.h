@@ -6,6 +6,8 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -25,6 +27,8 @@ class AuditLog {
         if (!inBurst_ && WantsBursts()) OpenBurst();
     }
     void EndBurst(uint16_t code);
+    /// What is left of the log when the process dies while new files take their places: they get them later.
+    void Draft(uint16_t code, int64_t elapsed);
     /// Reports and settings, as far as the outcome asks for them; then the log gets its place.
     void Finish(uint16_t code, int64_t elapsed);
 
@@ -41,7 +45,7 @@ class AuditLog {
     void Print(std::string_view text, const Values&... values) {
         Put(FormatTemplate(text, values...));
     }
-    void WriteSummary(uint16_t code, int64_t elapsed);
+    void WriteSummary(uint16_t code, int64_t elapsed, std::span<const RunCard> cards);
     void WriteCardReport(const RunCard& card);
     void WriteWorkArea();
     void WriteMapSettings();
@@ -58,6 +62,7 @@ class AuditLog {
     bool inBurst_ = false;
     bool isWorthKeeping_ = false;
     uint64_t burstAt_ = 0, burstDataAt_ = 0;  ///< places in the log
+    std::optional<uint64_t> draftAt_;
     int64_t lastBurstEnd_ = 0;
 };
 

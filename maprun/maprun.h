@@ -33,6 +33,8 @@
 extern "C" {
 #endif
 
+WEFT_EXPORT void BlockFree(void* block); /* for programs in C; -lhost */
+
 struct MapContext;
 struct InstanceContext;
 

@@ -495,7 +495,12 @@ bool RunFiles::OpenAudit() {
 void RunFiles::WriteAudit(std::string_view text) {
     OpenFile& file = *Find(audit_);
     file.gathered += text;
-    if (file.gathered.size() <= kGathered || file.Flush()) return;
+    if (file.gathered.size() > kGathered) FlushAudit();
+}
+
+void RunFiles::FlushAudit() {
+    OpenFile& file = *Find(audit_);
+    if (file.Flush()) return;
     auditFailed_ = true;
     NoteTrouble(file);
 }

@@ -51,6 +51,7 @@ class RunFiles {
     bool OpenAudit();
     int32_t AuditHandle() const { return audit_; }
     void WriteAudit(std::string_view text);
+    void FlushAudit();
     uint64_t AuditPosition();
     void CutAudit(uint64_t position);
     /// False when something could not be written.

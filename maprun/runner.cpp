@@ -48,6 +48,7 @@ class Runner {
             WriteTraceBanner(call_, map_, true);
             code = CallEngine();
             if (code == kMapOpenInputFailed) NoteLargeCards();
+            if (map_.audit && call_.host) map_.audit->Draft(code, SteadyNanoseconds() - map_.started);
             code = SettleCards(call_, map_, code);
             // An adapter that gave up its wait for this reason told a failure.
             if (map_.object.IsAborted() && !Classify(code, map_.options.dwFailFlags).succeeded) code = kMapUserAborted;

@@ -39,7 +39,11 @@ bool Begin(const std::string& path, JournalRecord& run) {
     Journal journal = Journal::Of(run);
     const std::string bytes = journal.Write();
     File file = CreateOwnFile(path, FileLock::Exclusive);
-    if (!file || !IsOwnFile(file) || !file.Write(bytes)) return false;
+    if (!file || !IsOwnFile(file)) return false;
+    if (!file.Write(bytes)) {
+        RemoveExactly(path);
+        return false;
+    }
     for (size_t i = 0; i < run.wOutputs; ++i)
         run.lpOutputs[i].dwStatusAt = static_cast<uint32_t>(journal.outputs[i].statusAt);
     run.hFile = file.Detach();

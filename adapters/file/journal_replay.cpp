@@ -65,6 +65,11 @@ bool CompleteOutput(File& journal, uint16_t number, const Journal::Output& outpu
         log.Line(isTold ? " output was written: %s" : " tmp file not found -- output was written: %s", output.path);
         return true;
     }
+    if ((output.kind & kKeepPart) && newData->size == 0) {
+        log.Line(" log %s not written", output.path);
+        RemoveExactly(output.newData);
+        return true;
+    }
     log.Line(" tmp file created -- renaming to output: %s", output.path);
     const bool isAppended = (output.kind & kAppendNew) != 0;
     if ((output.kind & kDropNew) || ((output.kind & kDropEmptyNew) && newData->size == 0)) {

@@ -104,21 +104,54 @@ std::optional<int64_t> ReadTime(std::string_view text) {
     return time.time_since_epoch().count();
 }
 
+constexpr std::chrono::seconds kRest(3);
+
+/// How long ago a file became this, by the server's clock: below 0 when that is some minutes ahead. Many servers tell
+/// the time of their own zone, which is whole half hours off.
+std::chrono::seconds AgeOf(std::string_view version) {
+    using namespace std::chrono;
+    using HalfHours = duration<int64_t, std::ratio<1800>>;
+    constexpr seconds kAhead = 10min, kInaccuracy(2), kFurthestZone = 14h;
+    constexpr seconds kNearestWest = 150min;  // hardly anybody lives between there and Greenwich
+    const std::optional<int64_t> changed = ReadTime(version);
+    if (!changed) return seconds::max();
+    const seconds age(SecondsSince1970() - *changed);
+    if (age > -kAhead && age < kNearestWest - kInaccuracy) return age;
+    if (abs(age) > kFurthestZone) return seconds::max();
+    return age - floor<HalfHours>(age + kInaccuracy);
+}
+
+/// Learns what a file is now, and since when it is known to be that.
+void Look(FtpRun& run, RemoteFile& file) {
+    std::string version = VersionOf(*run.session, file.name);
+    if (version != file.version) file.since = Clock::now();
+    file.version = std::move(version);
+}
+
+/// How long a file has to be watched before it may be taken.
+Clock::duration TimeToRest(const RemoteFile& file) {
+    const std::chrono::seconds age = AgeOf(file.version);
+    if (age >= kRest) return {};
+    return std::min<Clock::duration>(kRest - age, file.since + kRest - Clock::now());
+}
+
 /// Many servers give a file that is still on its way to them, and let it be deleted. They do not tell its end, but what
 /// arrives has changed just now: a file that is to go must have rested. False when it does not rest in time.
-bool HasRested(FtpRun& run, const std::string& name, std::string& version) {
-    constexpr std::chrono::seconds kRest(3), kClockAhead(600);  // a server's clock that is further off tells nothing
+bool HasRested(FtpRun& run, RemoteFile& file) {
+    using std::chrono::milliseconds;
     const Clock::time_point begin = Clock::now();
-    while (const std::optional<int64_t> changed = ReadTime(version)) {
-        const std::chrono::seconds age(SecondsSince1970() - *changed);
-        if (age >= kRest || age < -kClockAhead) break;
+    if (TimeToRest(file) <= milliseconds(0)) return true;
+    if (run.session->HasFolder(file.name).value_or(true)) return true;  // the server will refuse it
+    // When its clock is ahead, all that came of late seems new: one wait is for all.
+    if (AgeOf(file.version) < -kRest)
+        for (size_t i = run.nextFile + 1; i < std::min<size_t>(run.files.size(), run.settings.quantity); ++i)
+            if (run.files[i].version.empty()) Look(run, run.files[i]);
+    for (Clock::duration left; (left = TimeToRest(file)) > milliseconds(0); Look(run, file)) {
         const bool isLate = run.settings.limit && Clock::now() - begin >= *run.settings.limit;
-        if (isLate || !WaitToRetry(std::min(kRest - age, kRest), name + " has just changed")) {
+        if (isLate || !WaitToRetry(std::chrono::ceil<milliseconds>(left), file.name + " has just changed")) {
             run.session->server->SetFailure({kBusy, "450 It is still being written."});
             return false;
         }
-        const std::string before = std::exchange(version, VersionOf(*run.session, name));
-        if (version == before) break;
     }
     return true;
 }
@@ -152,18 +185,18 @@ Fetched FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
     ReportAdapterStatus(run, FormatTemplate("Getting file %d", number));
     run.trace->Print(TraceLevel::Normal, "Getting file #%d (%s)...", number, file.name);
     const Clock::time_point begin = Clock::now();
-    std::string version = run.TakesFiles() || run.IsRetrying() ? VersionOf(*run.session, file.name) : std::string();
-    if (run.TakesFiles() && !HasRested(run, file.name, version)) return Fetched::Refused;
+    if (run.TakesFiles() || run.IsRetrying()) Look(run, file);
+    if (run.TakesFiles() && !HasRested(run, file)) return Fetched::Refused;
     DataConnection data(*run.session, run.settings);
     if (!data.Open()) return Fetched::Broken;
     if (run.brokenGet) {
         ++run.retries;
-        Resume(run, type.form, version);
+        Resume(run, type.form, file.version);
     } else {
         run.retries = 0;
         run.brokenGet = {run.output.Size()};
     }
-    run.brokenGet->version = version;
+    run.brokenGet->version = file.version;
     const auto keep = [&run](std::string_view piece) {
         run.output.Add(piece);
         return run.output.IsWhole();
@@ -173,7 +206,6 @@ Fetched FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
         return isRefused ? Fetched::Refused : Fetched::Broken;
     }
     file.isFetched = true;
-    file.version = version;
     file.size = run.output.Size() - run.brokenGet->start;
     WriteAuditRow(run, file.name, file.size, std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - begin));
     run.brokenGet.reset();

@@ -44,8 +44,9 @@ struct FtpSettings {
 
 struct RemoteFile {
     std::string name;
-    uint64_t size = 0;         ///< of what was fetched
-    std::string version = {};  ///< as it was read
+    uint64_t size = 0;                                 ///< of what was fetched
+    std::string version = {};                          ///< as it was read, or seen before that
+    std::chrono::steady_clock::time_point since = {};  ///< it has been seen in this version
     bool isFetched = false;
     bool isDone = false;  ///< moved or deleted on the server
 };

@@ -19,7 +19,7 @@ namespace {
 
 enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3, kRejects = 4, kOpens = 5 };
 constexpr uint16_t kBeingPlaced = 5, kWritten = 6;
-constexpr uint16_t kDrop = 1, kDropEmpty = 2, kAppend = 4;
+constexpr uint16_t kDrop = 1, kDropEmpty = 2, kAppend = 4, kLog = 8;
 
 void SetFolder(std::string folder) {
     EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszMapDirectory = folder.data()};
@@ -113,6 +113,7 @@ TEST_F(Journals, WhatACrashLeftIsSettled) {
         {"between the two", 2, 0, "new", {{0, kBeingPlaced}, {0, kWritten, "new"}}, "out0=new out1=new "},
         {"all are there", 1, 0, "new", {{0, kBeingPlaced}, {0, kWritten, "new"}}, "out0=new "},
         {"an empty one is not wanted", 1, kDropEmpty, "", {{0, kBeingPlaced}}, ""},
+        {"a log that is not there yet", 1, kLog, "", {{0, kBeingPlaced}}, "out0=old "},
         {"no one is", 1, kDrop, "new", {{0, kBeingPlaced}}, ""},
         {"before data were appended", 1, kAppend, "new", {{0, kBeingPlaced}}, "out0=oldnew "},
         {"while they were", 1, kAppend, "new", {{0, kBeingPlaced, nullptr, "oldn"}}, "out0=oldnew "},

@@ -1,4 +1,5 @@
-"""An FTP server for anna with the password "geheim" that fails once for each file whose name asks for it.
+"""An FTP server for anna with the password "geheim" that fails once for each file whose name asks for it. It tells the
+time of its own zone.
 
 faulty_server.py PORT FOLDER
 
@@ -7,12 +8,14 @@ faulty_server.py PORT FOLDER
   refuse...  the command is refused before data move
   swap...    as break, and then another file has the name; nobody is told when files were changed
 """
+import os
 import sys
 
 from pyftpdlib.authorizers import DummyAuthorizer
 from pyftpdlib.handlers import DTPHandler, FTPHandler
 from pyftpdlib.servers import FTPServer
 
+os.environ["TZ"] = "IST-5:30"
 PART = 500_000
 failed = set()
 
@@ -55,6 +58,7 @@ class Data(DTPHandler):
 class Commands(FTPHandler):
     dtp_handler = Data
     use_sendfile = False
+    use_gmt_times = False
 
     def ftp_STOR(self, path, mode="w"):
         if fails("refuse", path):

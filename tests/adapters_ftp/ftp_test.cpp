@@ -288,10 +288,10 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
 }
 
 TEST_F(Ftp, FilesThatGrowAreReadWholeOrStay) {
-    FtpServer server = FtpServer::WithLogin();
-    ASSERT_TRUE(server);
+    FtpServer server = FtpServer::WithLogin(), greenwich = FtpServer::Open();
+    ASSERT_TRUE(server && greenwich);
     const std::string url = "-url ftp://anna:geheim@" + server.Place("in/");
-    const auto growDuring = [&](const std::string& command, int pieces) {
+    const auto growDuring = [&](FtpServer& server, const std::string& command, int pieces) {
         server.Write("in/slow", "");
         std::thread sender([&] {
             for (int i = 0; i < pieces; ++i) {
@@ -305,10 +305,12 @@ TEST_F(Ftp, FilesThatGrowAreReadWholeOrStay) {
         return outcome;
     };
     call_.uUnitSize = 0;
-    EXPECT_EQ(growDuring(url, 3), "0 OK: 012") << Trace();
+    EXPECT_EQ(growDuring(greenwich, "-url ftp://" + greenwich.Place("in/"), 3), "0 OK: 012") << Trace();
+    EXPECT_EQ(growDuring(server, url, 3), "0 OK: 012") << Trace();
     EXPECT_EQ(server.Content("in/slow"), "none");
     server.Write("in/whole", "text");
-    EXPECT_EQ(growDuring(url + " -timeout 1", 7), "1 Not read: slow (It is still being written.): text") << Trace();
+    EXPECT_EQ(growDuring(server, url + " -timeout 1", 7), "1 Not read: slow (It is still being written.): text")
+        << Trace();
     EXPECT_EQ(server.Content("in/slow") + server.Content("in/whole"), "0123456none");
 
     // While the map runs.
@@ -324,6 +326,20 @@ TEST_F(Ftp, FilesThatGrowAreReadWholeOrStay) {
         call_.bCleanup = 0;
         server.Write("in/slow", "0123456");
     }
+}
+
+TEST_F(Ftp, WhatSeemsNewIsWaitedForOnce) {
+    FtpServer server = FtpServer::Open();  // as if its clock were ahead
+    ASSERT_TRUE(server);
+    for (const char* name : {"in/1", "in/2", "in/3", "in/4", "in/5"}) {
+        server.Write(name, name);
+        std::filesystem::last_write_time(server.Path(name),
+                                         std::filesystem::file_time_type::clock::now() + std::chrono::minutes(2));
+    }
+    call_.uUnitSize = 0;
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(Get("-url ftp://" + server.Place("in/")), "0 OK: in/1in/2in/3in/4in/5") << Trace();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(9));
 }
 
 TEST_F(Ftp, SilentServersAreNotWaitedForTooLong) {

@@ -254,6 +254,23 @@ TEST_P(Databases, RefusedRowsLandInTheirFile) {
     EXPECT_EQ(Read("bad.txt"), "90|bad\n180|bad\n7|bad\n");
 }
 
+/// Nobody could write any more if a load had read before it waits.
+TEST_F(DatabaseShop, SqliteWaitsForWhoeverWrites) {
+    Use(Server::Sqlite);
+    Rows({"Id"});
+    Sql("create table orders (id integer)");
+    Write("Given.txt", "1\n");
+    const std::string map = Make(File("Given"), Table("orders"));
+    ChildProcess other({"sqlite3", "-cmd", ".timeout 5000", Path("shop.db"), "begin immediate",
+                        "insert into orders values (2)", ".shell touch " + Path("begun") + "; sleep 0.5", "commit"});
+    while (!ReadTextFile(Path("begun")) && other.Wait({.time = std::chrono::milliseconds(10)}) == std::nullopt) {
+    }
+    const std::string told = Start({WEFT_LUMO, map});
+    EXPECT_EQ(code_, 0) << told;
+    EXPECT_EQ(other.Wait(), 0);
+    EXPECT_EQ(Sql("select count(*) from orders"), "2\n");
+}
+
 /// Beside the map, a line for each call: who asked for what, and what became of it.
 TEST_F(DatabaseShop, TellsCallsInAnAuditFile) {
     Use(Server::Sqlite);

@@ -164,6 +164,30 @@ TEST_F(RuleBarTest, IsStoredBeforeItsRowIsPastedTo) {
     }
 }
 
+TEST_F(RuleBarTest, WhatWasBegunGoesWithTheRuleThatIsReplaced) {
+    const QString before = Stored("Tier:InvoiceOut");
+    const struct {
+        const char *command, *now;
+    } kWays[] = {{"edit.paste", "=\"pasted\""}, {"edit.delete", ""}, {"row.none", "=NONE"}};
+    QApplication::clipboard()->setText("=\"pasted\"");
+    for (const auto& [command, now] : kWays) {
+        Click(View("output:InvoiceOut"), "Tier");
+        Type("=1 +");
+        View("output:InvoiceOut").setFocus();
+        Do(command);
+        EXPECT_EQ(Stored("Tier:InvoiceOut"), now) << command;
+        EXPECT_EQ(Edit().toPlainText(), now) << command;
+        EXPECT_TRUE(WaitingRules::Of(Source()).All().isEmpty()) << command;
+        View("output:InvoiceOut").setFocus();
+        Do("edit.undo");
+        EXPECT_EQ(Stored("Tier:InvoiceOut"), before) << command;
+        EXPECT_EQ(Edit().toPlainText(), "=1 +") << command;
+        Edit().setFocus();
+        Press(Qt::Key_Escape);
+        EXPECT_EQ(Edit().toPlainText(), before) << command;
+    }
+}
+
 TEST_F(RuleBarTest, AnUndoIsSeen) {
     const MapNumber map = Source().CurrentMap();
     ASSERT_TRUE(StoreRule(Source(), map, "Tier:InvoiceOut", "=\"x\""));

@@ -168,12 +168,12 @@ TEST(Notices, LongWorkStopsAtTheHooksWordOrAnInterrupt) {
     EXPECT_FALSE(Pump());
     SetPumpHook({});
     EXPECT_TRUE(Pump());
+    std::signal(SIGHUP, SIG_DFL);
     WatchInterrupts();
-    std::raise(SIGINT);
+    std::raise(SIGHUP);
     EXPECT_TRUE(Interrupted());
     EXPECT_FALSE(Pump());
-    std::signal(SIGINT, SIG_DFL);
-    std::signal(SIGTERM, SIG_DFL);
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_DFL);
 }
 
 }  // namespace

@@ -37,7 +37,8 @@ build_on() {
     "$1/bin/buildmap" orders/trade.qts orders/trade.xml MakeInvoices .
     ./own MakeInvoices.qmc | grep -x 'A1,SA,.*'
     cd "$1/include/weftmaker"
-    printf '#include "%s"\n' formats/calls/*.h maprun/*.h platform/platform.h | cc -I. -fsyntax-only -x c -
+    { printf '#include "%s"\n' formats/calls/*.h maprun/*.h platform/platform.h; echo 'void (*release)(void*) = BlockFree;'; } |
+        cc -I. -fsyntax-only -x c -
     shopt -s nullglob  # the designer is not built everywhere
     printf '#include "%s"\n' maprun/*.h platform/*.h design/*/*.h querycatalog/*.h host/blocks.h designer/*/*.h | c++ -std=c++20 -I. -fsyntax-only -x c++ -
     cd "$work"

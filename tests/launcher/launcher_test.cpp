@@ -423,6 +423,18 @@ TEST_F(Launched, ACrashLosesNothing) {
     for (int i = 0; i < kFiles; ++i) EXPECT_EQ(Read("out/f" + std::to_string(i) + ".inv"), "A1,36.75\n");
 }
 
+TEST_F(Launched, AJournalThatCannotBeWrittenIsTold) {
+    settings = "[FileAdapter]\nJournaling=" + Path("journal") + "\n";
+    Drop("in/a.txt", "A1,3,12.25\n");
+    Start();
+    ASSERT_TRUE(Comes("out/a.inv"));
+    std::filesystem::remove_all(Path("journal"));
+    for (const char* name : {"b", "c"}) Drop(std::string("in/") + name + ".txt", "A1,3,12.25\n");
+    EXPECT_TRUE(Comes("out/b.inv") && Comes("out/c.inv"));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Count(Read("summary.txt"), "The journal cannot be written"), 1u) << Read("summary.txt");
+}
+
 #ifndef __SANITIZE_ADDRESS__  // wants to be the first library itself
 /// What the journal says is believed after a failure of power: then the disk has only what was flushed before.
 TEST_F(Launched, NewDataReachTheDiskBeforeTheJournalCountsOnThem) {

@@ -62,6 +62,11 @@ class HostedRuns : public RunFolder {
             EXPECT_TRUE(!name.ends_with(".tmp") || ModeOf(name) == std::filesystem::perms(0600)) << name;
     }
 
+    void ReadNewLog() {
+        for (const std::string& name : Names())
+            if (name.ends_with(".log.tmp")) story = Read(name);
+    }
+
     EXEOPTS* options = nullptr;
     CARDINFO* cards = nullptr;
     uint16_t cardCount = 0;
@@ -101,6 +106,18 @@ TEST_F(HostedRuns, ShowNobodyWhatIsNotHis) {
     EXPECT_EQ(Read("Target.txt"), kInvoices);
     EXPECT_EQ(ModeOf("Target.txt"), perms(0600));
     EXPECT_EQ(ModeOf("copy.txt"), perms(0640));
+}
+
+TEST_F(HostedRuns, HaveALogShouldTheyDieWhileTheyPlaceFiles) {
+    options->bAuditOn = options->dwAuditLog = 1;
+    host.placing = [](void* user, int32_t, uint16_t card, int32_t) {
+        if (card != 0) static_cast<HostedRuns*>(user)->ReadNewLog();
+    };
+    host.ends = nullptr;
+    EXPECT_EQ(Run(), 0);
+    EXPECT_TRUE(story.ends_with("</ExecutionSummary>\r\n\r\n</MapAudit>\r\n")) << story;
+    const std::string log = Read("Main.log");
+    EXPECT_EQ(log.find("</MapAudit>"), log.size() - std::string_view("</MapAudit>\r\n").size()) << "the other is gone";
 }
 
 TEST_F(HostedRuns, LeaveNoTraceWhenRefused) {

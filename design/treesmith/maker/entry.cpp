@@ -1,5 +1,6 @@
 // The exported entries: command lines, reading the script, and what follows a run.
 
+#include <chrono>
 #include <new>
 #include <optional>
 
@@ -130,19 +131,28 @@ bool IsSound(const std::string& path) {
     return isSound;
 }
 
-/// A name beside the tree that is nobody else's: several programs may make the same tree at once. Empty: there is none.
-std::string FreeNameBeside(const std::string& tree) {
-    if (tree.empty()) return {};
-    const PathParts<std::string_view> parts = SplitPath(std::string_view(tree));
-    const File place = File::CreateUnique(parts.folder, std::string(parts.base) + '.', ".tmp");
-    return place && RemoveExactly(place.Path()) ? place.Path() : "";
-}
+/// Of one program after the other to make the same tree, as when many maps of one format are built at once. Others only
+/// ever see whole trees. What a killed program leaves is taken over by the next.
+class TreeTurn {
+  public:
+    explicit TreeTurn(const std::string& tree) {
+        constexpr std::chrono::seconds kPatience(60);
+        if (!tree.empty()) file_ = OpenWhenFree(tree + ".turn.tmp", FileMode::Create, FileLock::Exclusive, kPatience);
+    }
+    TreeTurn(const TreeTurn&) = delete;
+    ~TreeTurn() {
+        if (file_) RemoveFile(file_.Path());
+    }
+
+  private:
+    File file_;  ///< not open where the folder may not be written
+};
 
 /// With the report of its analysis. False: the old one stays.
-bool Replace(const std::string& tree, const std::string& made, bool isOldSound, Outcome& outcome) {
+bool Replace(const std::string& tree, const std::string& made, Outcome& outcome) {
     constexpr std::string_view kReport = ".dbe";
     RenameFile(WithExtension(made, kReport), WithExtension(tree, kReport));
-    const bool isWhole = isOldSound ? outcome.errors == 0 && !cancelled : FileExists(made);
+    const bool isWhole = outcome.errors == 0 && !cancelled;
     const std::error_code error = isWhole ? ReplaceFile(tree, made) : std::error_code();
     if (error) {
         ++outcome.errors;
@@ -173,14 +183,16 @@ int32_t ImportMts(const char* commandLine, uint16_t* errors, uint16_t* warnings,
 
 int32_t ImportMtsInPlace(const char* commandLine, uint16_t* errors, uint16_t* warnings, char* treeName,
                          int32_t* isOldKept) {
-    const std::string tree(TextView(treeName)), beside = FreeNameBeside(tree);
+    const std::string tree(TextView(treeName)), beside = tree + ".tmp";
+    const TreeTurn turn(tree);
     if (isOldKept) *isOldKept = 0;
-    if (beside.empty()) return ImportMts(commandLine, errors, warnings, treeName);
-    const bool isOldSound = IsSound(tree);
+    const bool mayStay = IsSound(tree) && File(beside, FileMode::Create);
+    RemoveFile(beside);
+    if (!mayStay) return ImportMts(commandLine, errors, warnings, treeName);
     Outcome outcome = Run(commandLine, beside.c_str(), true);
     if (outcome.treePath == beside) {
-        const bool isReplaced = Replace(tree, beside, isOldSound, outcome);
-        if (isOldKept) *isOldKept = isOldSound && !isReplaced;
+        const bool isReplaced = Replace(tree, beside, outcome);
+        if (isOldKept) *isOldKept = !isReplaced;
     } else {
         CopyText(treeName, kNameRoom, outcome.treePath);
     }

@@ -39,6 +39,29 @@ void WaitingRules::Drop(MapNumber map, const QString& object) {
     Q_EMIT Changed();
 }
 
+Outcome WaitingRules::Replace(MapNumber map, const QStringList& objects, const std::function<Outcome()>& edit) {
+    QList<WaitingRule> replaced;
+    for (const QString& object : objects)
+        if (const WaitingRule* const known = At(map, object)) replaced.append(*known);
+    const auto comeBack = [this, replaced] {
+        for (const WaitingRule& rule : replaced) {
+            if (At(rule.map, rule.object)) continue;  // begun since then
+            Put(rule);
+            Q_EMIT Renewed(rule);
+        }
+    };
+    const QMetaObject::Connection telling = connect(
+        &source_, &CMapEditDoc::Changed, this, [&] { source_.WhenUndone(comeBack); }, Qt::SingleShotConnection);
+    const Outcome end = edit();
+    disconnect(telling);
+    if (!end) return end;
+    for (const WaitingRule& rule : replaced) {
+        Drop(map, rule.object);
+        Q_EMIT Renewed(rule);
+    }
+    return end;
+}
+
 void WaitingRules::Follow(const SourceChanges& changes) {
     if (rules_.isEmpty()) return;
     QList<WaitingRule> gone;

@@ -185,6 +185,7 @@ int OdbcConnection::End(bool rollBack) {
     Diagnostics why;
     const bool isDone = session_->End(rollBack, why);
     trace.Line(rollBack ? "Transaction rollback %s." : "Transaction commit %s.", isDone ? "succeeded" : "failed");
+    hasWork_ &= !isDone;
     if (isDone) return 0;
     const int code = Report(why, rollBack ? DB_ROLLBACK_FAILED : DB_COMMIT_FAILED);
     if (isLost_ && !rollBack) lastError += "; it is not known whether the rows were stored";
@@ -194,6 +195,7 @@ int OdbcConnection::End(bool rollBack) {
 int OdbcConnection::Savepoint(int number, DatabaseSavepoint action) {
     if (product_ != "PostgreSQL" && product_ != "SQLite") return DB_NO_SAVEPOINTS;
     if (number == 0) return 0;
+    BeginWork();
     constexpr const char* kWords[] = {"SAVEPOINT weft_", "ROLLBACK TO SAVEPOINT weft_", "RELEASE SAVEPOINT weft_"};
     const std::string sql = kWords[action] + std::to_string(number);
     // PostgreSQL's client has savepoints of its own, and must see this one: it does not look into prepared texts.
@@ -209,12 +211,17 @@ std::unique_ptr<Statement> OdbcConnection::NewStatement() {
 }
 
 int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Column>& columns) {
-    const auto statement = NewStatement();
+    const bool isFirst = !hasWork_ && product_ == "SQLite";
+    auto statement = NewStatement();
     const std::string sql = "SELECT * FROM " + quotedName + " WHERE 0 = 1";
     // PostgreSQL's client can be interrupted while it executes, and not while it asks for columns.
     int code = product_ == "PostgreSQL" ? statement->Query(sql, {}) : statement->Prepare(sql);
     if (code == 0) code = statement->Describe(columns);
     if (code == 0 && product_ == "SQLite") ReadWholeNames(quotedName, columns);
+    // Whoever has read in a transaction cannot wait to write in it: two of them would wait for each other.
+    statement.reset();
+    Diagnostics why;
+    if (isFirst) session_->End(false, why);
     return code;
 }
 

@@ -61,6 +61,8 @@ class OdbcConnection : public Connection {
     /// How often, and after which pause, what ran out of time is tried again.
     int Attempts() const { return attempts_; }
     std::chrono::seconds Interval() const { return interval_; }
+    /// Before each statement of a map.
+    void BeginWork() { hasWork_ = true; }
 
   private:
     struct Login {
@@ -102,6 +104,7 @@ class OdbcConnection : public Connection {
     std::map<std::string, bool> procedures_;  ///< whether the name is one
     std::chrono::seconds interval_{};
     std::weak_ptr<GlobalTransaction> global_;  ///< whoever began it ends it
+    bool hasWork_ = false;                     ///< in the present transaction
     bool isLost_ = false;                      ///< the database ended the session: what was not committed is gone
 };
 

@@ -150,6 +150,7 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& given)
 
 int QueryStatement::Execute() {
     session_->MakeFree(this);
+    connection_.BeginWork();
     for (int left = connection_.Attempts();; --left) {
         const int code = [&] {
             const StopListener::Wait wait = Wait();

@@ -370,7 +370,8 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
     };
     FtpServer isExplicit = FtpServer::Open(settings("right")), isOther = FtpServer::Open(settings("other"));
     FtpServer isImplicit = FtpServer::Open(settings("right") + "implicit_ssl=YES\n");
-    ASSERT_TRUE(isExplicit && isImplicit && isOther);
+    FtpServer isStrict = FtpServer::Open(settings("right") + "require_cert=YES\n");
+    ASSERT_TRUE(isExplicit && isImplicit && isOther && isStrict);
     const std::string much(1'000'000, 'x');
     const std::tuple<FtpServer&, std::string, std::string> good[] = {
         {isExplicit, " -ca right.pem", "a"},
@@ -397,6 +398,8 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
         EXPECT_EQ(Trace().find("PASS"), std::string::npos) << Trace();
         EXPECT_EQ(server.Content("e"), "none");
     }
+    const std::string unknown = Get("-url ftps://" + isStrict.Place("a") + " -ca right.pem");
+    EXPECT_NE(unknown.find("certificate required"), unknown.npos) << unknown;
     EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -sproto SSLv3"),
               "-99 SSL init failed. SSL 2 and SSL 3 are not supported any more.");
     EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -ca none.pem"),

@@ -50,19 +50,22 @@ Outcome RowEdits::Ended(Outcome end) {
 
 Outcome RowEdits::Store(const QModelIndex& row, const QString& rule) {
     const QString object = NameOf(rows_.RowAt(row));
-    return WaitingRules::Of(source_).Replace(map_, {object}, [&] { return StoreRule(source_, map_, object, rule); });
+    return WaitingRules::Of(source_).Replace(map_, QString("change rule"), {object},
+                                             [&] { return StoreRule(source_, map_, object, rule); });
 }
 
 Outcome RowEdits::Clear(const QModelIndexList& rows) {
+    WaitingRules& waiting = WaitingRules::Of(source_);
     QList<RuleRecord> cleared;
     QStringList objects;
     for (const QModelIndex& row : rows) {
-        objects.append(NameOf(rows_.RowAt(row)));
-        if (!rows_.RowAt(row).rule.isEmpty()) cleared.append({objects.last(), {}});
+        const QString object = NameOf(rows_.RowAt(row));
+        if (rows_.RowAt(row).rule.isEmpty() && !waiting.At(map_, object)) continue;
+        cleared.append({object, {}});
+        objects.append(object);
     }
-    return WaitingRules::Of(source_).Replace(map_, objects, [&] {
-        return StoreRules(source_, map_, "clear " + Counted(cleared.size(), "rule", "rules"), cleared);
-    });
+    const QString label = "clear " + Counted(cleared.size(), "rule", "rules");
+    return waiting.Replace(map_, label, objects, [&] { return StoreRules(source_, map_, label, cleared); });
 }
 
 Outcome RowEdits::StoreNone(const QModelIndexList& rows, Ruled ruled) {
@@ -75,8 +78,9 @@ Outcome RowEdits::StoreNone(const QModelIndexList& rows, Ruled ruled) {
         if (ruled == Ruled::Replace) replaced.append(none.last().object);
         rows_.SetRule(row, none.last().text);
     }
-    return Ended(WaitingRules::Of(source_).Replace(
-        map_, replaced, [&] { return StoreRules(source_, map_, QString("store =NONE"), none); }));
+    const QString label("store =NONE");
+    return Ended(WaitingRules::Of(source_).Replace(map_, label, replaced,
+                                                   [&] { return StoreRules(source_, map_, label, none); }));
 }
 
 QModelIndexList RowEdits::Shown() const {
@@ -221,8 +225,8 @@ Outcome RowEdits::Drop(const Carried& carried, const QModelIndex& index, Qt::Dro
             return Refused("The rule cannot be stored.");
         return StoreRule(source_, map_, object, dropped.text);
     };
-    return WaitingRules::Of(source_).Replace(map_, {object},
-                                             [&] { return source_.Edit(QString("place rule"), place); });
+    const QString label("place rule");
+    return WaitingRules::Of(source_).Replace(map_, label, {object}, [&] { return source_.Edit(label, place); });
 }
 
 namespace {

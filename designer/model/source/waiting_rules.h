@@ -25,7 +25,7 @@ class WaitingRules : public QObject {
     void Drop(MapNumber, const QString& object);
     /// An edit by which the person replaces all that stands at these objects. What waits there goes, too, and waits
     /// again once the edit is undone.
-    Outcome Replace(MapNumber, const QStringList& objects, const std::function<Outcome()>& edit);
+    Outcome Replace(MapNumber, const QString& label, const QStringList& objects, const std::function<Outcome()>& edit);
   signals:
     void Changed();                                    ///< one more, or one less
     void Renewed(const weft::designer::WaitingRule&);  ///< it went with a rule that was replaced, or is back with it

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <thread>
 #include <utility>
@@ -28,6 +29,8 @@ using Clock = std::chrono::steady_clock;
 constexpr int kCommandsDescriptor = 3;
 constexpr size_t kPiece = 64 * 1024;
 constexpr char kNothing[] = "/dev/null";
+
+std::atomic<bool> areApart = false;
 
 std::error_code ErrorOf(int number) {
     return {number, std::system_category()};
@@ -255,6 +258,7 @@ ChildProcess::ChildProcess(const std::vector<std::string>& command, ChildOptions
     arguments.push_back(nullptr);
 
     auto state = std::make_unique<State>();
+    state->ownSession = options.ownSession || areApart;
     SpawnSettings settings;
     std::vector<Pipe> pipes;
     const auto connect = [&](int target, ChildSource* source, ChildSink* sink) {
@@ -268,7 +272,7 @@ ChildProcess::ChildProcess(const std::vector<std::string>& command, ChildOptions
     };
     if (options.input) {
         connect(STDIN_FILENO, &options.input, nullptr);
-    } else if (!options.sharesStreams) {
+    } else if (!options.sharesStreams || areApart) {
         settings.Open(STDIN_FILENO, O_RDONLY);
     }
     if (options.output) {
@@ -286,13 +290,12 @@ ChildProcess::ChildProcess(const std::vector<std::string>& command, ChildOptions
     if (options.commands) connect(kCommandsDescriptor, &options.commands, nullptr);
     if (error_) return;
     if (!options.folder.empty()) settings.Enter(ResolvePath(options.folder));
-    settings.FreeSignals(options.ownSession);
+    settings.FreeSignals(state->ownSession);
 
     if (const int failure = settings.Start(&state->process, arguments.data())) {
         error_ = ErrorOf(failure);
         return;
     }
-    state->ownSession = options.ownSession;
     state->life = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, state->process, 0)));
     if (!state->life.IsOpen() && errno == ESRCH) {
         error_ = ErrorOf(ECHILD);  // it has ended, and this process ignores how
@@ -312,6 +315,10 @@ ChildProcess::ChildProcess(ChildProcess&& other) noexcept = default;
 
 ChildProcess::~ChildProcess() {
     End();
+}
+
+void KeepChildrenApart() {
+    areApart = true;
 }
 
 std::optional<int> ChildProcess::Wait(ChildLimits limits) {

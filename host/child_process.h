@@ -81,6 +81,10 @@ class ChildProcess {
     uint32_t id_ = 0;
 };
 
+/// From now on each child has a session of its own, and nothing to read but what it is given. For programs that finish
+/// their work when they are interrupted or their terminal is closed: that would end the children, too.
+void KeepChildrenApart();
+
 /// The words of a command text: blanks part them, either kind of quotes groups what holds blanks. Nothing else is
 /// special.
 std::vector<std::string> CommandWords(std::string_view text);

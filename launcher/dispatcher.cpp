@@ -115,7 +115,6 @@ uint32_t Dispatcher::Loop() {
     size_t first = 0;  // where there is room for few runs, watches take turns
     while (!isClosed_) {
         JoinEnded();
-        const int64_t now = SecondsSince1970();
         bool hasStarted = false;
         std::optional<int64_t> next;
         {
@@ -126,7 +125,7 @@ uint32_t Dispatcher::Loop() {
             const std::lock_guard guard(starts_);
             if (isClosed_ || isPaused_) break;
             const size_t at = (begin + i) % watches_.size();
-            if (!Look(*watches_[at], now, next)) continue;
+            if (!Look(*watches_[at], next)) continue;
             hasStarted = true;
             first = at + 1;
         }
@@ -160,10 +159,11 @@ bool Dispatcher::HasRoom(const Watch& watch) {
     return !isForOthers;
 }
 
-bool Dispatcher::Look(Watch& watch, int64_t now, std::optional<int64_t>& next) {
+bool Dispatcher::Look(Watch& watch, std::optional<int64_t>& next) {
     std::unique_ptr<WaitingRun> run;
     {
         const std::lock_guard guard(watch.lock);
+        const int64_t now = SecondsSince1970();  // under the lock: an older one would look like a clock set back
         WaitingRuns& waiting = *watch.waiting;
         const size_t count = waiting.Count(), complete = waiting.Complete();
         if (!isFinishing_) waiting.Tick(now, watch.running != 0);

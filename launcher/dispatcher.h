@@ -60,7 +60,7 @@ class Dispatcher : public RunControl {
 
     uint32_t Loop();
     /// True when it started a run. Lowers `next` to when the watch will want to be looked at.
-    bool Look(Watch& watch, int64_t now, std::optional<int64_t>& next);
+    bool Look(Watch& watch, std::optional<int64_t>& next);
     bool HasRoom(const Watch& watch);
     bool StartRun(Watch& watch, std::unique_ptr<WaitingRun> run);
     struct Job {

@@ -6,6 +6,7 @@
 
 #include "formats/adapters.h"
 #include "formats/watched_cards.h"
+#include "host/child_process.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/lock_holders.h"
@@ -196,6 +197,7 @@ void Launcher::TellConflicts() {
 bool Launcher::Run() {
     OpenTrace();
     WatchInterrupts();
+    KeepChildrenApart();
     SetPumpHook([] { return true; });
     if (Start()) {
         summary_.Started(watches_);

@@ -467,8 +467,8 @@ void SummaryLog::WriteWait(std::string_view now, const std::string& text) {
 
 void SummaryLog::JournalFails(bool fails) {
     if (lacksJournal_.exchange(fails) == fails) return;
-    const std::string text = fails ? "The journal cannot be written. A crash would leave runs half done."
-                                   : "The journal is written again.";
+    const std::string text =
+        fails ? "The journal cannot be written. A crash would leave runs half done." : "The journal is written again.";
     Add(text);
     Notify("launcherapp", text);
 }

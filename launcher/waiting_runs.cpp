@@ -16,6 +16,8 @@ namespace {
 constexpr std::string_view kExpired = "(expired)";
 /// Seconds by which a clock may be set without a word about it.
 constexpr int64_t kSmallStep = 60;
+/// Seconds that may have passed since the time was told before.
+constexpr int64_t kLongestLook = 2;
 
 /// The due time behind `due`. A long pause, or a clock that was set, may lie in between: what was missed by more than a
 /// minute is not made up for.
@@ -54,8 +56,10 @@ void WaitingRuns::SetDue(std::optional<int64_t> time) {
 
 /// A clock that was wrong may be set back by years. What lies ahead stays about as far ahead as it was.
 void WaitingRuns::FollowClock(int64_t now) {
-    const int64_t before = std::exchange(latest_, now), back = before - now;
-    if (back <= kSmallStep) return;
+    const int64_t before = std::exchange(latest_, now);
+    if (before - now <= kSmallStep) return;
+    // Rather too much: a day less a second would be rounded up, and a daily run left out.
+    const int64_t back = before - now + kLongestLook;
     const auto moved = [&](int64_t time) {
         return time <= before ? std::min(time, now) : DueTimeFrom(watch_.schedule, time - back).value_or(now);
     };

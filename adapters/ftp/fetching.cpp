@@ -142,10 +142,10 @@ bool HasRested(FtpRun& run, RemoteFile& file) {
     const Clock::time_point begin = Clock::now();
     if (TimeToRest(file) <= milliseconds(0)) return true;
     if (run.session->HasFolder(file.name).value_or(true)) return true;  // the server will refuse it
-    // When its clock is ahead, all that came of late seems new: one wait is for all.
-    if (AgeOf(file.version) < -kRest)
-        for (size_t i = run.nextFile + 1; i < std::min<size_t>(run.files.size(), run.settings.quantity); ++i)
-            if (run.files[i].version.empty()) Look(run, run.files[i]);
+    // Others may seem new as well, all of them when its clock is ahead: one wait is for many.
+    const size_t end = std::min<size_t>(run.files.size(), run.settings.quantity);
+    for (size_t i = run.nextFile + 1; i < end && TimeToRest(file) > milliseconds(0); ++i)
+        if (run.files[i].version.empty()) Look(run, run.files[i]);
     for (Clock::duration left; (left = TimeToRest(file)) > milliseconds(0); Look(run, file)) {
         const bool isLate = run.settings.limit && Clock::now() - begin >= *run.settings.limit;
         if (isLate || !WaitToRetry(std::chrono::ceil<milliseconds>(left), file.name + " has just changed")) {
@@ -242,27 +242,25 @@ bool NamesOneFile(std::string_view name) {
 }
 
 /// The names of the files that the URL means, a line each. A server may refuse them when there are none, or when it
-/// knows no patterns: then the whole folder tells.
+/// lists folders only: then the whole folder tells.
 std::optional<std::string> FindNames(FtpRun& run) {
     const std::optional<std::string> names = ListText(run, "NLST");
     links::Dialogue& server = *run.session->server;
     const links::Reply refusal = server.Failure();
     const std::string pattern = run.fileName;
-    const bool isOurs = !pattern.empty() && !NamesOneFile(pattern) && pattern.find('{') == pattern.npos;
+    const bool isOurs = !pattern.empty() && pattern.find('{') == pattern.npos;
     if (names || !refusal.code || !isOurs) return names;
     run.fileName.clear();
     const std::optional<std::string> all = ListText(run, "NLST");
     run.fileName = pattern;
-    if (!all) {
-        server.SetFailure(refusal);
-        return std::nullopt;
-    }
     std::string fitting;
-    for (const std::string_view line : LinesOf(*all)) {
+    for (const std::string_view line : LinesOf(all ? *all : std::string_view())) {
         const std::string name(line);
         if (fnmatch(pattern.c_str(), name.c_str(), FNM_PERIOD) == 0) fitting += name + "\n";
     }
-    return fitting;
+    if (all && !(fitting.empty() && NamesOneFile(pattern))) return fitting;
+    server.SetFailure(refusal);
+    return std::nullopt;
 }
 
 /// The files of this call: a unit, and never more than the quantity over all calls.

@@ -137,9 +137,11 @@ void TraceTimeout(TraceLog& trace, SocketLimit limit) {
 struct Link::State : Wire {
     std::unique_ptr<SSL, void (*)(SSL*)> ssl{nullptr, SSL_free};
     std::error_code error;
+    std::string refusal;  ///< the other side's, or OpenSSL's, when the bytes moved
     uint64_t offered = 0;
 
     void Note() {
+        refusal = fault || ERR_peek_error() == 0 ? std::string() : TakeSslError();
         error = fault ? fault : std::make_error_code(std::errc::protocol_error);
         if (isStopped) error = std::make_error_code(std::errc::operation_canceled);
     }
@@ -235,7 +237,7 @@ std::error_code Link::Error() const {
 std::string Link::ErrorText() const {
     if (state_->error == std::errc::timed_out) return kTimeout;
     if (state_->error == std::errc::operation_canceled) return kWaitEnded;
-    return "The connection failed: " + state_->error.message() + ".";
+    return "The connection failed: " + (state_->refusal.empty() ? state_->error.message() : state_->refusal) + ".";
 }
 
 void Link::TraceError(TraceLog& trace) const {

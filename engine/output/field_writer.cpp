@@ -258,6 +258,8 @@ const StopSet& FieldWriter::StopsOf(const InputType& input, const InputType* aro
     const StopSet* stops = &literals_.Stops();
     if (input.release) {
         if (const SyntaxLiteral* release = literals_.LiteralOf(*input.release)) stops = &stops->ReleasedBy(*release);
+    } else if (!input.item->HasOneSize()) {
+        stops = &stops->ReleasedAlike(run_.texts);
     }
     literals_.Restore(outer);
     return *stops;

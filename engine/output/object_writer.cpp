@@ -100,14 +100,13 @@ bool ObjectWriter::AskOutside(const OutputType& type, uint16_t exit, std::string
 void ObjectWriter::AddLiterals(const OutputType& type, const OpenGroup* around) {
     const InputType& input = *type.input;
     const InputSyntax* release = input.release ? &*input.release : unseenRelease_;
-    // Readers take it from the group around, too.
-    const InputType* outer = around ? around->type.input : nullptr;
-    const InputSyntax* inForce = !release && outer && outer->release ? &*outer->release : release;
     if (input.terminator) {
         if (input.initiator) literals_.BeginScope();
-        literals_.Add(*input.terminator, inForce);
+        const InputType* outer = around ? around->type.input : nullptr;
+        const InputSyntax* inherited = outer && outer->release ? &*outer->release : nullptr;
+        literals_.Add(*input.terminator, release ? release : inherited);
     }
-    if (input.group->delimiter && (!type.isPage || release)) literals_.Add(*input.group->delimiter, inForce);
+    if (input.group->delimiter && (!type.isPage || release)) literals_.Add(*input.group->delimiter, release);
 }
 
 const StopSet* ObjectWriter::EndsInside(const OutputType& type, const OpenGroup* around) {

@@ -31,6 +31,14 @@ const StopSet& StopSet::ReleasedBy(const SyntaxLiteral& release) const {
     return *wider_.emplace_back(key, std::move(set)).set;
 }
 
+const StopSet& StopSet::ReleasedAlike(TextState& state) const {
+    if (alike_) return *alike_;
+    alike_ = this;
+    for (const Stop& stop : stops_)
+        if (stop.release && LongestAt(state, stop.release->ExactText()) == 0) alike_ = &ReleasedBy(*stop.release);
+    return *alike_;
+}
+
 const StopSet& StopSet::WithinShifts() const {
     for (const Wider& wider : wider_)
         if (wider.stop == Stop()) return *wider.set;

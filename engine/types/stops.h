@@ -32,6 +32,9 @@ class StopSet {
     const StopSet& With(const Stop& stop) const;
     /// The same literals, each of which `release` also makes data: for an item that has a release character of its own.
     const StopSet& ReleasedBy(const SyntaxLiteral& release) const;
+    /// The same literals for data that are written: those without a release character have the innermost one of the
+    /// others, as readers take it before every literal. One that is a literal, too, is none for others.
+    const StopSet& ReleasedAlike(TextState& state) const;
 
     /// Those that can begin within a run of two-byte characters, where a byte that looks like another one is half a
     /// character.
@@ -58,8 +61,8 @@ class StopSet {
     };
     Released ReleasedAt(TextState& state, std::string_view text) const;
 
-    /// Length of a release character alone that the text begins with, whatever comes behind it; 0 when it is none, or is
-    /// one of the literals, too.
+    /// Length of a release character alone that the text begins with, whatever comes behind it; 0 when it is none, or
+    /// is one of the literals, too.
     size_t ReleaseAt(TextState& state, std::string_view text) const;
 
     bool HasReleases() const { return !releases_.empty(); }
@@ -84,6 +87,7 @@ class StopSet {
     std::string releases_;  // their keys
     size_t reach_ = 1;
     mutable std::vector<Wider> wider_;
+    mutable const StopSet* alike_ = nullptr;  // ReleasedAlike, when it was asked for
 };
 
 }  // namespace weft::engine

@@ -1,5 +1,5 @@
 """An FTP server for anna with the password "geheim" that fails once for each file whose name asks for it. It tells the
-time of its own zone.
+time of its own zone, and the names of whole folders only.
 
 faulty_server.py PORT FOLDER
 
@@ -65,6 +65,12 @@ class Commands(FTPHandler):
             self.respond("450 Not now.")
             return None
         return super().ftp_STOR(path, mode)
+
+    def ftp_NLST(self, path):
+        if self.fs.isdir(path):
+            return super().ftp_NLST(path)
+        self.respond("550 No such folder.")
+        return None
 
     def ftp_MDTM(self, path):
         if path.rsplit("/", 1)[-1].startswith("swap"):

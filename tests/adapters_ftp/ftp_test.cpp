@@ -194,7 +194,9 @@ TEST_F(Ftp, ServersNeedNotKnowPatterns) {
     call_.uUnitSize = 0;
     EXPECT_EQ(Get(url + "*.csv"), "0 OK: a 1.csve.csv") << Trace();
     EXPECT_EQ(Get(url + "*.csv"), "0 OK") << Trace();
-    EXPECT_EQ(Get(url + "{a,b}*"), "-550 No such file or directory.");
+    EXPECT_EQ(Get(url + "{a,b}*"), "-550 No such folder.");
+    EXPECT_EQ(Get(url + "c.csv"), "-550 No such folder.");
+    EXPECT_EQ(Get(url + "c.csv.old"), "0 OK: c.csv.old") << Trace();
 }
 
 TEST_F(Ftp, WhatIsMissingIsTold) {
@@ -368,7 +370,8 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
     };
     FtpServer isExplicit = FtpServer::Open(settings("right")), isOther = FtpServer::Open(settings("other"));
     FtpServer isImplicit = FtpServer::Open(settings("right") + "implicit_ssl=YES\n");
-    ASSERT_TRUE(isExplicit && isImplicit && isOther);
+    FtpServer isStrict = FtpServer::Open(settings("right") + "require_cert=YES\n");
+    ASSERT_TRUE(isExplicit && isImplicit && isOther && isStrict);
     const std::string much(1'000'000, 'x');
     const std::tuple<FtpServer&, std::string, std::string> good[] = {
         {isExplicit, " -ca right.pem", "a"},
@@ -395,6 +398,8 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
         EXPECT_EQ(Trace().find("PASS"), std::string::npos) << Trace();
         EXPECT_EQ(server.Content("e"), "none");
     }
+    const std::string unknown = Get("-url ftps://" + isStrict.Place("a") + " -ca right.pem");
+    EXPECT_NE(unknown.find("certificate required"), unknown.npos) << unknown;
     EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -sproto SSLv3"),
               "-99 SSL init failed. SSL 2 and SSL 3 are not supported any more.");
     EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -ca none.pem"),

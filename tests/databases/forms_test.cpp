@@ -258,6 +258,10 @@ TEST_F(DatabaseShop, TimesMayBeLongerThanADay) {
     Catalog("<QUERY name='all'><SQLStmt>select lasts from calls</SQLStmt></QUERY>");
     EXPECT_EQ(Copy(Query("all"), File("Got")), "");
     EXPECT_EQ(Read("Got.txt"), "838:59:59\n-12:30:15\n07:08:09\n");
+
+    Write("Given.txt", "-00:30:00\n");
+    const std::string refused = Copy(File("Given"), Table("calls"));
+    EXPECT_NE(refused.find("'-00:30:00' is no value"), std::string::npos) << "half an hour without its sign";
 }
 
 /// The second byte of "\u30DD" is that of "|" there.

@@ -254,6 +254,24 @@ TEST_P(Databases, RefusedRowsLandInTheirFile) {
     EXPECT_EQ(Read("bad.txt"), "90|bad\n180|bad\n7|bad\n");
 }
 
+/// A trigger may keep the rows before the refused one, or undo the whole transaction.
+TEST_F(DatabaseShop, TriggersOfSqliteDecideWhatStays) {
+    Use(Server::Sqlite);
+    Rows({"Id"});
+    std::string rows;
+    for (int i = 1; i <= 200; ++i) rows += std::to_string(i) + "\n";
+    Write("Given.txt", rows);
+    const std::pair<std::string, std::string> cases[] = {{"fail", "199|200\n"}, {"rollback", "0|\n"}};
+    for (const auto& [action, stored] : cases) {
+        Sql("drop table if exists orders; create table orders (id integer); create trigger refuse before insert on "
+            "orders when new.id = 90 begin select raise(" +
+            action + ", 'not 90'); end");
+        const std::string told = Copy(File("Given"), Table("orders", "-BADDATA bad.txt"));
+        EXPECT_EQ(told.find("Row 90: [SQLite]not 90") != told.npos, action == "rollback") << told;
+        EXPECT_EQ(Sql("select count(*), max(id) from orders"), stored) << action;
+    }
+}
+
 /// Nobody could write any more if a load had read before it waits.
 TEST_F(DatabaseShop, SqliteWaitsForWhoeverWrites) {
     Use(Server::Sqlite);

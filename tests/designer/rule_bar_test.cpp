@@ -164,6 +164,34 @@ TEST_F(RuleBarTest, IsStoredBeforeItsRowIsPastedTo) {
     }
 }
 
+TEST_F(RuleBarTest, WhatWasBegunGoesWithTheRuleThatIsReplaced) {
+    const struct {
+        const char *command, *now, *before;
+    } kWays[] = {{"edit.paste", "=\"pasted\"", "=\"old\""},
+                 {"edit.delete", "", "=\"old\""},
+                 {"row.none", "=NONE", "=\"old\""},
+                 {"edit.paste", "=\"pasted\"", "=\"pasted\""},
+                 {"edit.delete", "", ""}};
+    QApplication::clipboard()->setText("=\"pasted\"");
+    for (const auto& [command, now, before] : kWays) {
+        ASSERT_TRUE(StoreRule(Source(), Source().CurrentMap(), "Tier:InvoiceOut", before));
+        Click(View("output:InvoiceOut"), "Tier");
+        Type("=1 +");
+        View("output:InvoiceOut").setFocus();
+        Do(command);
+        EXPECT_EQ(Stored("Tier:InvoiceOut"), now) << command;
+        EXPECT_EQ(Edit().toPlainText(), now) << command;
+        EXPECT_TRUE(WaitingRules::Of(Source()).All().isEmpty()) << command;
+        View("output:InvoiceOut").setFocus();
+        Do("edit.undo");
+        EXPECT_EQ(Stored("Tier:InvoiceOut"), before) << command;
+        EXPECT_EQ(Edit().toPlainText(), "=1 +") << command;
+        Edit().setFocus();
+        Press(Qt::Key_Escape);
+        EXPECT_EQ(Edit().toPlainText(), before) << command;
+    }
+}
+
 TEST_F(RuleBarTest, AnUndoIsSeen) {
     const MapNumber map = Source().CurrentMap();
     ASSERT_TRUE(StoreRule(Source(), map, "Tier:InvoiceOut", "=\"x\""));
@@ -223,6 +251,26 @@ TEST_F(RuleBarTest, FollowsItsCardWhenThatGetsAnotherName) {
     Type("=\"now\"");
     Press(Qt::Key_Return);
     EXPECT_EQ(Stored("Tier:Bill"), "=\"now\"");
+}
+
+TEST_F(RuleBarTest, WhatIsBegunFollowsNewNamesOfCards) {
+    Click(View("output:InvoiceOut"), "OrderId");
+    Type("=OrderId:OrderIn + ");
+    Click(View("output:InvoiceOut"), "Tier");
+    Type("=IF(Price:OrderIn > OrderIn , \"OrderIn\", Id:InvoiceOut +");
+    const MapNumber map = Source().CurrentMap();
+    const std::pair<Side, const char*> kCards[] = {{Side::Input, "OrderIn"}, {Side::Output, "InvoiceOut"}};
+    for (const auto& [side, name] : kCards) {
+        CCard card = Source().Source().Card(map, side, name).value();
+        card.name = side == Side::Input ? "From" : "To";
+        ASSERT_TRUE(ChangeCard(Source(), map, side, name, card));
+    }
+    EXPECT_EQ(Edit().toPlainText(), "=IF(Price:From > From , \"OrderIn\", Id:To +");
+    Click(View("output:To"), "OrderId");
+    EXPECT_EQ(Edit().toPlainText(), "=OrderId:From +");
+    Source().Undo();
+    Source().Undo();
+    EXPECT_EQ(Edit().toPlainText(), "=OrderId:OrderIn +");
 }
 
 TEST_F(RuleBarTest, StaysWhereItIsWhileThePersonLooksElsewhere) {

@@ -233,6 +233,8 @@ QList<Witness::Act> Witness::Acts() {
                  Do("edit.undo");
              }
              if (isTyping) return NoteField();
+             // What was begun before a rule was replaced waits again.
+             for (const auto& [place, text] : Begun(Source())) begun_.try_emplace(place, text);
              const std::pair<Texts, QString> now{Rules(Source()), Rest()};
              EXPECT_TRUE(history_.contains(now)) << "undo leads to what never was";
          }},
@@ -333,8 +335,8 @@ void Witness::Look(const Act& act) {
         const auto textIn = [&](const Texts& texts) { return texts.contains(place) ? texts.at(place) : std::string(); };
         const bool isTouched = act.changes == Changes::Anything || (act.changes == Changes::ItsRow && place == row_);
         const bool isTyped = begun_.contains(place) && begun_[place] == textIn(now);
-        // What was typed was stored before the row was touched.
-        if (isTyped || (isTouched && IsRule(textIn(begun_)) && !waiting.contains(place))) begun_.erase(place);
+        // What was typed was stored before the row was touched, or was replaced with its rule.
+        if (isTyped || (isTouched && !waiting.contains(place))) begun_.erase(place);
         if (isTyped || isTouched) continue;
         EXPECT_EQ(textIn(now), textIn(rules_)) << place;
     }

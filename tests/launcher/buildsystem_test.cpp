@@ -84,6 +84,9 @@ TEST_F(BuildSystem, MistakesAreToldWithTheirLine) {
          " Main: nothing stands for the \"*\" in out/*.txt, as no file with a \"*\" starts the map"},
         {"system S\nmap Main.qmc\non Source in.txt\nbackup on errors old/*\n",
          " Main: nothing stands for the \"*\" in old/*, as no file with a \"*\" starts the map"},
+        {"system S\nmap Main.qmc\non Source in/\n", "3: warning: in/ is a folder; its files are in/*"},
+        {"system S\nmap Main.qmc\non Source in/* delete\n",
+         "3: warning: all of this is the file's name, the rest needs a line of its own: in/* delete"},
         {"system S\nmap Main.qmc\nruns 4 5\n", "3: too much behind \"runs\": 5"},
     };
     for (const auto& row : kCases) {

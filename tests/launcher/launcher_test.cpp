@@ -109,6 +109,12 @@ class Launched : public RunFolder {
         return control;
     }
 
+    /// Everybody in its group.
+    int Interrupt() {
+        EXPECT_EQ(RunCommand({"kill", "-INT", "--", "-" + std::to_string(launcher_->Id())}), 0);
+        return launcher_->Wait({.time = kPatience}).value_or(-1);
+    }
+
     void Kill() {
         EXPECT_EQ(RunCommand({"kill", "-9", std::to_string(launcher_->Id())}), 0);
         launcher_->Wait();
@@ -157,6 +163,8 @@ class Launched : public RunFolder {
         EXPECT_TRUE(ReadExactly(socket, answer.data(), size, kPatience));
         return answer;
     }
+
+    static constexpr uint16_t kBatch = 102;
 
     WatchDefinition watch;
     std::vector<WatchDefinition> others;
@@ -229,9 +237,18 @@ TEST_F(Launched, AFileThatAnotherRunHasRemovedIsNoFailure) {
     EXPECT_EQ(Read("summary.txt").find("MAP ERROR"), std::string::npos) << Read("summary.txt");
 }
 
+TEST_F(Launched, AnInterruptFromTheKeyboardLeavesCommandsTheirTime) {
+    environment = {"setsid"};  // the group that gets it
+    watch.cards[1] = {.adapter = kBatch, .text = "-cmd \"sh -c 'touch begun; sleep 0.3; cat > done'\""};
+    Drop("in/a.txt", "A1,3,12.25\n");
+    Start();
+    ASSERT_TRUE(Comes("begun"));
+    EXPECT_EQ(Interrupt(), 0);
+    EXPECT_EQ(Read("done"), "A1,36.75\n");
+}
+
 /// The shell would take "b.inv" for a file of its own.
 TEST_F(Launched, ANameCannotChangeACommand) {
-    constexpr uint16_t kBatch = 102;
     Write("b.inv", "somebody's\n");
     watch.cards[1] = {.adapter = kBatch, .text = "-cmd \"sh -c 'cat > *.inv'\""};
     Drop("in/a b.txt", "A1,3,12.25\n");

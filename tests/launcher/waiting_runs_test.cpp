@@ -113,7 +113,17 @@ TEST(WaitingRuns, SchedulesStartOrHoldRuns) {
         for (int i = 0; i < 5; ++i) runs.Tick(kYear, false);
         EXPECT_EQ(runs.Count(), 4u) << "a clock that was set brings what is due and what it missed, once";
         runs.Tick(100, false);
-        EXPECT_EQ(runs.DueTime(), 110) << "it was set back";
+        EXPECT_EQ(runs.DueTime(), 108) << "it was set back";
+    }
+    {
+        constexpr int64_t kDay = 86'400;
+        WatchDefinition watch = Watching({""});
+        watch.schedule = {.interval = 1, .unit = WatchSchedule::Unit::Days, .atHour = 2};
+        WaitingRuns runs(watch, 9 * kDay);
+        const int64_t due = runs.DueTime().value();
+        runs.Tick(due - 100, false);
+        runs.Tick(due - 99 - 3 * kDay, false);
+        EXPECT_EQ(runs.DueTime(), due - 3 * kDay) << "the date was wrong";
     }
     {
         WatchDefinition watch = Watching({"/in/*"});

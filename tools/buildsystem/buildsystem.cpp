@@ -178,6 +178,20 @@ class Reader {
         if (hasOption && GetAdptFromString(card_->text) != kAdapterUnknown)
             throw Mistake("here is the place of a file; what an adapter does stands in the map: " + card_->text);
         card_->adapter = CARD_ADAPTER_FILE;
+        CheckName();
+    }
+    /// Names may have blanks, so a word too many would only make the Launcher wait for another file.
+    void CheckName() {
+        const std::string& name = card_->text;
+        const std::string folder(SplitPath(std::string_view(Watch().map)).folder);
+        const std::string_view last = std::string_view(name).substr(name.rfind(' ') + 1);
+        constexpr std::string_view kOwnLines[] = {"delete", "append", "rollback"};
+        const bool hasMore = last != name && std::ranges::find(kOwnLines, last) != std::end(kOwnLines);
+        if (name.ends_with('/') || FolderExists(AbsolutePath(name, folder))) {
+            warning_ = name + " is a folder; its files are " + JoinPath(name, "*");
+        } else if (hasMore || name.find(" #") != name.npos) {
+            warning_ = "all of this is the file's name, the rest needs a line of its own: " + name;
+        }
     }
     void On(Words& words) {
         TakeCard(words, true);

@@ -17,7 +17,7 @@ std::optional<int> Number(std::string_view text, size_t most = kMostShortDigits)
     int value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     const bool isNumber = error == std::errc() && end == text.data() + text.size() && text.size() <= most;
-    return isNumber && value >= 0 ? std::optional(value) : std::nullopt;
+    return isNumber && !text.starts_with('-') ? std::optional(value) : std::nullopt;  // "-00" is none, too
 }
 
 /// "2024-02-03" as its numbers; empty when a part is none.

@@ -146,6 +146,8 @@ class Connection {
     }
     /// Whether an INSERT takes "(1, 'a'), (2, 'b')": then many rows go to the database in one step.
     virtual bool TakesRowLists() const { return false; }
+    /// Whether the rows before a refused one may stay, as a trigger can ask for: each would be there twice.
+    virtual bool KeepsPartsOfLists() const { return false; }
     /// Designers see what functions return although they ask for other parameters.
     virtual bool AlwaysDescribesResult() const { return false; }
     /// Whether a date may lack its year, and such, as ODBC has it for texts; else it is refused.

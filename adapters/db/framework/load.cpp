@@ -282,7 +282,9 @@ class TableLoad : public Load {
         if (const int code = MatchColumns(name)) return code;
         if (const int code = ReadKeys(name)) return code;
         // Updates and commits go by the single row.
-        if (connection_.TakesRowLists() && !updates_ && !Has(DB_NO_INSERT) && !Has(DB_COMMIT_STATEMENTS)) {
+        const bool mayDouble = Has(DB_KEEP_BAD_DATA) && connection_.KeepsPartsOfLists();
+        if (connection_.TakesRowLists() && !mayDouble && !updates_ && !Has(DB_NO_INSERT) &&
+            !Has(DB_COMMIT_STATEMENTS)) {
             rowsTogether_ = std::clamp<size_t>(kValuesTogether / fields_.size(), 1, kRowsTogether);
         }
         const int code = StoreAll();

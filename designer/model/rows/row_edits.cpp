@@ -7,6 +7,7 @@
 #include "designer/model/rows/rule_obstacles.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
+#include "designer/model/source/waiting_rules.h"
 
 namespace weft::designer {
 namespace {
@@ -47,22 +48,39 @@ Outcome RowEdits::Ended(Outcome end) {
     return end;
 }
 
+Outcome RowEdits::Store(const QModelIndex& row, const QString& rule) {
+    const QString object = NameOf(rows_.RowAt(row));
+    return WaitingRules::Of(source_).Replace(map_, QString("change rule"), {object},
+                                             [&] { return StoreRule(source_, map_, object, rule); });
+}
+
 Outcome RowEdits::Clear(const QModelIndexList& rows) {
+    WaitingRules& waiting = WaitingRules::Of(source_);
     QList<RuleRecord> cleared;
-    for (const QModelIndex& row : rows)
-        if (!rows_.RowAt(row).rule.isEmpty()) cleared.append({NameOf(rows_.RowAt(row)), {}});
-    return StoreRules(source_, map_, "clear " + Counted(cleared.size(), "rule", "rules"), cleared);
+    QStringList objects;
+    for (const QModelIndex& row : rows) {
+        const QString object = NameOf(rows_.RowAt(row));
+        if (rows_.RowAt(row).rule.isEmpty() && !waiting.At(map_, object)) continue;
+        cleared.append({object, {}});
+        objects.append(object);
+    }
+    const QString label = "clear " + Counted(cleared.size(), "rule", "rules");
+    return waiting.Replace(map_, label, objects, [&] { return StoreRules(source_, map_, label, cleared); });
 }
 
 Outcome RowEdits::StoreNone(const QModelIndexList& rows, Ruled ruled) {
     QList<RuleRecord> none;
+    QStringList replaced;
     for (const QModelIndex& index : rows) {
         Row& row = rows_.RowAt(index);
         if (designer::WhyNoRule(row) != Obstacle::None || (ruled == Ruled::Keep && !row.rule.isEmpty())) continue;
         none.append({NameOf(row), "=NONE"});
+        if (ruled == Ruled::Replace) replaced.append(none.last().object);
         rows_.SetRule(row, none.last().text);
     }
-    return Ended(StoreRules(source_, map_, QString("store =NONE"), none));
+    const QString label("store =NONE");
+    return Ended(WaitingRules::Of(source_).Replace(map_, label, replaced,
+                                                   [&] { return StoreRules(source_, map_, label, none); }));
 }
 
 QModelIndexList RowEdits::Shown() const {
@@ -197,16 +215,18 @@ Outcome RowEdits::Drop(const Carried& carried, const QModelIndex& index, Qt::Dro
     if (carried.Kind() != Carried::What::Rules) {
         const auto rule = RuleWith(rows_.RowAt(index).rule, carried.pieces.value(0));
         if (!rule) return Refused("A text in a rule has no line ends.");
-        return StoreRule(source_, map_, object, *rule);
+        return Store(index, *rule);
     }
     const RuleRecord dropped = carried.rules.front();
-    return source_.Edit(QString("place rule"), [&](SourceWriter& writer) {
+    const auto place = [&](SourceWriter& writer) {
         // The very entry, and first: the rule for its object may be the one that is stored now.
         const qsizetype at = action == Qt::CopyAction ? -1 : source_.Source().Rules(map_).indexOf(dropped);
         if (at >= 0 && !writer.Splice(map_, int(at), 1, QList<RuleRecord>()))
             return Refused("The rule cannot be stored.");
         return StoreRule(source_, map_, object, dropped.text);
-    });
+    };
+    const QString label("place rule");
+    return WaitingRules::Of(source_).Replace(map_, label, {object}, [&] { return source_.Edit(label, place); });
 }
 
 namespace {

@@ -10,6 +10,8 @@ class RowEdits {
   public:
     RowEdits(CMapEditDoc& source, MapNumber map, COutputCardTreeInfo& rows) : source_(source), map_(map), rows_(rows) {}
 
+    /// In place of the rule, and of what has been begun there.
+    Outcome Store(const QModelIndex&, const QString& rule);
     Outcome Clear(const QModelIndexList&);
     enum class Ruled { Keep, Replace };
     /// "=NONE" for these as far as they take a rule, in this order, each judged after the one before: of a choice only

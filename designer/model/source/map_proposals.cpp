@@ -108,12 +108,12 @@ void MapProposals::Read() {
         ProposedMap map{.name = QString::fromUtf16(entry.lpszMap), .cards = {}};
         for (int at = 0; at < entry.wCards; ++at) {
             const FunctionalCardOf<char16_t>& card = entry.cards[at];
-            const QString name = QString::fromUtf16(card.strCardName), problem = Problem(entry.lpszStat[at]);
+            const QString name = QString::fromUtf16(card.strCardName), nameProblem = WhyNotCardName(name, {});
             map.cards.append({.name = name,
                               .tree = QString::fromUtf16(card.strTreeName),
                               .type = QString::fromUtf16(card.strTypeName),
-                              // The analyzer takes words of the rule language, too.
-                              .problem = problem.isEmpty() ? WhyNotCardName(name, {}) : problem});
+                              // The analyzer takes words of the rule language, too, and does not say what is wrong.
+                              .problem = nameProblem.isEmpty() ? Problem(entry.lpszStat[at]) : nameProblem});
         }
         maps_.append(map);
     }

@@ -4,9 +4,23 @@
 #include <utility>
 
 #include "designer/model/base/counted.h"
+#include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/model/text/rule_text.h"
 
 namespace weft::designer {
+
+namespace {
+
+/// What is typed follows new names of cards, as stored rules do.
+QString NowSaid(QString rule, MapNumber map, const SourceChanges& changes) {
+    for (const SourceChange& change : changes)
+        if (change.what == SourceChange::What::CardMoved && change.map == map)
+            rule = Renamed(rule, Mentioned::Card, change.oldName, change.name);
+    return rule;
+}
+
+}  // namespace
 
 WaitingRules& WaitingRules::Of(CMapEditDoc& source) {
     auto* const made = source.findChild<WaitingRules*>({}, Qt::FindDirectChildrenOnly);
@@ -39,6 +53,35 @@ void WaitingRules::Drop(MapNumber map, const QString& object) {
     Q_EMIT Changed();
 }
 
+Outcome WaitingRules::Replace(MapNumber map, const QString& label, const QStringList& objects,
+                              const std::function<Outcome()>& edit) {
+    QList<WaitingRule> replaced;
+    for (const QString& object : objects)
+        if (const WaitingRule* const known = At(map, object)) replaced.append(*known);
+    const auto comeBack = [this, replaced] {
+        for (const WaitingRule& rule : replaced) {
+            if (At(rule.map, rule.object)) continue;  // begun since then
+            Put(rule);
+            Q_EMIT Renewed(rule);
+        }
+    };
+    const QMetaObject::Connection telling = connect(
+        &source_, &CMapEditDoc::Changed, this, [&] { source_.WhenUndone(comeBack); }, Qt::SingleShotConnection);
+    const Outcome end = source_.Edit(label, [&](SourceWriter& writer) {
+        // Where the stored rule stays as it is, what waited is all that an undo brings back.
+        for (const WaitingRule& rule : replaced)
+            writer.Tell({SourceChange::What::Rules, map, Side::Output, rule.object, Side::Output, rule.object});
+        return edit();
+    });
+    disconnect(telling);
+    if (!end) return end;
+    for (const WaitingRule& rule : replaced) {
+        Drop(map, rule.object);
+        Q_EMIT Renewed(rule);
+    }
+    return end;
+}
+
 void WaitingRules::Follow(const SourceChanges& changes) {
     if (rules_.isEmpty()) return;
     QList<WaitingRule> gone;
@@ -47,7 +90,7 @@ void WaitingRules::Follow(const SourceChanges& changes) {
         if (object.isEmpty())
             gone.append(rule);
         else
-            rules_.append({NowNumbered(rule.map, changes), object, rule.text});
+            rules_.append({NowNumbered(rule.map, changes), object, NowSaid(rule.text, rule.map, changes)});
     }
     Q_EMIT Changed();
     const auto comeBack = [this, gone] {

@@ -2,6 +2,8 @@
 // there, in nobody's way, until it is finished or dropped. They go with their objects, and come back with them.
 #pragma once
 
+#include <functional>
+
 #include "designer/model/source/map_edit_doc.h"
 
 namespace weft::designer {
@@ -21,8 +23,12 @@ class WaitingRules : public QObject {
     const WaitingRule* At(MapNumber, const QString& object) const;
     void Put(const WaitingRule&);
     void Drop(MapNumber, const QString& object);
+    /// An edit by which the person replaces all that stands at these objects. What waits there goes, too, and waits
+    /// again once the edit is undone.
+    Outcome Replace(MapNumber, const QString& label, const QStringList& objects, const std::function<Outcome()>& edit);
   signals:
-    void Changed();  ///< one more, or one less
+    void Changed();                                    ///< one more, or one less
+    void Renewed(const weft::designer::WaitingRule&);  ///< it went with a rule that was replaced, or is back with it
     /// With an object that an undo took away, so nothing brings it back.
     void Lost(const weft::designer::WaitingRule&);
 

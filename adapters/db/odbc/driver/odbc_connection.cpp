@@ -56,11 +56,14 @@ int OdbcConnection::CodePage() {
 }
 
 /// Whoever loses a deadlock has lost the whole transaction, and a commit would still succeed. So it is after a trigger
-/// of an SQL Server that rolls back.
+/// of an SQL Server or SQLite that rolls back.
 bool OdbcConnection::HasRolledBack(const Diagnostics& why) const {
-    if (product_ != "Microsoft SQL Server") return why.Has("40001") && product_ != "PostgreSQL";
+    const bool isLite = product_ == "SQLite";
+    if (!isLite && product_ != "Microsoft SQL Server") return why.Has("40001") && product_ != "PostgreSQL";
     if (why.call != "SQLExecute") return false;
     const OdbcStatement statement(*session_);
+    // It refuses to begin a transaction only inside another one.
+    if (isLite) return Succeeded(SQLExecDirect(statement.Handle(), Text("BEGIN"), SQL_NTS));
     const bool isTold = Succeeded(SQLExecDirect(statement.Handle(), Text("SELECT @@TRANCOUNT"), SQL_NTS)) &&
                         Succeeded(SQLFetch(statement.Handle()));
     return isTold && statement.ValueText(1) == "0";
@@ -178,9 +181,10 @@ bool OdbcConnection::IsAlive() {
 int OdbcConnection::End(bool rollBack) {
     if (IsInGlobal()) return 0;
     // A commit in a new session of the driver's would succeed, and nothing be there.
+    if (isLost_ && rollBack) return 0;
     if (isLost_) {
         lastError = "The database ended the session, and with it what was not committed.";
-        return rollBack ? 0 : DB_COMMIT_FAILED;
+        return DB_COMMIT_FAILED;
     }
     Diagnostics why;
     const bool isDone = session_->End(rollBack, why);

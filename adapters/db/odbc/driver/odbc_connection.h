@@ -30,6 +30,7 @@ class OdbcConnection : public Connection {
     int Savepoint(int number, DatabaseSavepoint action) override;
     std::string PassCounter(const std::string& table, const std::string& column, int64_t largest) override;
     bool TakesRowLists() const override;
+    bool KeepsPartsOfLists() const override { return product_ == "SQLite"; }
     bool AlwaysDescribesResult() const override { return build_.resultsAreRows; }
     bool CompletesDates() const override { return true; }
     bool NeedsItems() const override { return true; }

@@ -253,6 +253,26 @@ TEST_F(RuleBarTest, FollowsItsCardWhenThatGetsAnotherName) {
     EXPECT_EQ(Stored("Tier:Bill"), "=\"now\"");
 }
 
+TEST_F(RuleBarTest, WhatIsBegunFollowsNewNamesOfCards) {
+    Click(View("output:InvoiceOut"), "OrderId");
+    Type("=OrderId:OrderIn + ");
+    Click(View("output:InvoiceOut"), "Tier");
+    Type("=IF(Price:OrderIn > OrderIn , \"OrderIn\", Id:InvoiceOut +");
+    const MapNumber map = Source().CurrentMap();
+    const std::pair<Side, const char*> kCards[] = {{Side::Input, "OrderIn"}, {Side::Output, "InvoiceOut"}};
+    for (const auto& [side, name] : kCards) {
+        CCard card = Source().Source().Card(map, side, name).value();
+        card.name = side == Side::Input ? "From" : "To";
+        ASSERT_TRUE(ChangeCard(Source(), map, side, name, card));
+    }
+    EXPECT_EQ(Edit().toPlainText(), "=IF(Price:From > From , \"OrderIn\", Id:To +");
+    Click(View("output:To"), "OrderId");
+    EXPECT_EQ(Edit().toPlainText(), "=OrderId:From +");
+    Source().Undo();
+    Source().Undo();
+    EXPECT_EQ(Edit().toPlainText(), "=OrderId:OrderIn +");
+}
+
 TEST_F(RuleBarTest, StaysWhereItIsWhileThePersonLooksElsewhere) {
     Click(View("output:InvoiceOut"), "Tier");
     const QString rule = Edit().toPlainText();

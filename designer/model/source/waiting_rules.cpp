@@ -6,8 +6,21 @@
 #include "designer/model/base/counted.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/model/text/rule_text.h"
 
 namespace weft::designer {
+
+namespace {
+
+/// What is typed follows new names of cards, as stored rules do.
+QString NowSaid(QString rule, MapNumber map, const SourceChanges& changes) {
+    for (const SourceChange& change : changes)
+        if (change.what == SourceChange::What::CardMoved && change.map == map)
+            rule = Renamed(rule, Mentioned::Card, change.oldName, change.name);
+    return rule;
+}
+
+}  // namespace
 
 WaitingRules& WaitingRules::Of(CMapEditDoc& source) {
     auto* const made = source.findChild<WaitingRules*>({}, Qt::FindDirectChildrenOnly);
@@ -77,7 +90,7 @@ void WaitingRules::Follow(const SourceChanges& changes) {
         if (object.isEmpty())
             gone.append(rule);
         else
-            rules_.append({NowNumbered(rule.map, changes), object, rule.text});
+            rules_.append({NowNumbered(rule.map, changes), object, NowSaid(rule.text, rule.map, changes)});
     }
     Q_EMIT Changed();
     const auto comeBack = [this, gone] {

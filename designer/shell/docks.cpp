@@ -81,9 +81,9 @@ void PlaceDocks(QMainWindow& window, const QString& places) {
         auto* const companion = words.contains("with") ? window.findChild<QDockWidget*>(behind("with")) : nullptr;
         // Nobody knows the tab group of a hidden one: it stays in that where it was made.
         const bool isHidden = words.contains("hidden");
-        const bool isApart = std::ranges::none_of(window.tabifiedDockWidgets(dock),
-                                                  [&](QDockWidget* other) { return shown.contains(other); });
-        const bool isInPlace = window.dockWidgetArea(dock) == area->first && (isHidden || isApart);
+        const bool isFirst = std::ranges::none_of(
+            shown, [&](QDockWidget* other) { return window.dockWidgetArea(other) == area->first; });
+        const bool isInPlace = window.dockWidgetArea(dock) == area->first && (isHidden || isFirst);
         if (!isHidden) shown.append(dock);
         if (companion)
             window.tabifyDockWidget(companion, dock);

@@ -471,7 +471,11 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
     SearchedCards searched(run, stages);
     const SliceSize slices(size, size + searched.Size(), run.threads);
     const std::optional<DocumentFrame> frame = slices.IsWorthIt() ? FrameOf(run, file) : std::nullopt;
-    if (!frame || !searched.Read()) return std::nullopt;
+    const auto readAsWhole = [&run] {
+        run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again
+        return std::optional<CardCodes>();
+    };
+    if (!frame || !searched.Read()) return readAsWhole();
     const bool isDocument = run.map.output->Slices().IsDocument();
     if (isDocument) ServicesOf(run).NoteXmlExit(false);  // what its parts leave with the map goes with it
     Card& output = run.Open(run.map.file.Maps()[0].firstOutput);
@@ -541,9 +545,8 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
         searched.Keep();
         return sum.Tell();
     }
-    run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again
     output.data.WillBeRepeated();
-    return std::nullopt;
+    return readAsWhole();
 }
 
 }  // namespace weft::engine

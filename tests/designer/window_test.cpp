@@ -75,6 +75,14 @@ TEST(MainWindow, KeepsTheSizesOfDocksWhenItGrowsAtItsStart) {
     EXPECT_EQ(PlacesOfDocks(window).toStdString(), places.toStdString());
 }
 
+TEST(MainWindow, KeepsPartsSideBySideThatWereTabs) {
+    MainWindow window;
+    PlaceDocks(window, "ruleDock=bottom 300x150, findDock=bottom 300x150");
+    window.show();
+    EXPECT_TRUE(window.findChild<QDockWidget*>("findDock")->isVisible());
+    EXPECT_FALSE(PlacesOfDocks(window).contains("with ruleDock")) << PlacesOfDocks(window).toStdString();
+}
+
 TEST(MainWindow, EachMenuEntryHasALetterOfItsOwn) {
     MainWindow window;
     for (const QMenu* const menu : window.menuBar()->findChildren<QMenu*>()) {

@@ -142,10 +142,10 @@ bool HasRested(FtpRun& run, RemoteFile& file) {
     const Clock::time_point begin = Clock::now();
     if (TimeToRest(file) <= milliseconds(0)) return true;
     if (run.session->HasFolder(file.name).value_or(true)) return true;  // the server will refuse it
-    // When its clock is ahead, all that came of late seems new: one wait is for all.
-    if (AgeOf(file.version) < -kRest)
-        for (size_t i = run.nextFile + 1; i < std::min<size_t>(run.files.size(), run.settings.quantity); ++i)
-            if (run.files[i].version.empty()) Look(run, run.files[i]);
+    // Others may seem new as well, all of them when its clock is ahead: one wait is for many.
+    const size_t end = std::min<size_t>(run.files.size(), run.settings.quantity);
+    for (size_t i = run.nextFile + 1; i < end && TimeToRest(file) > milliseconds(0); ++i)
+        if (run.files[i].version.empty()) Look(run, run.files[i]);
     for (Clock::duration left; (left = TimeToRest(file)) > milliseconds(0); Look(run, file)) {
         const bool isLate = run.settings.limit && Clock::now() - begin >= *run.settings.limit;
         if (isLate || !WaitToRetry(std::chrono::ceil<milliseconds>(left), file.name + " has just changed")) {

@@ -62,7 +62,15 @@ bool Dialogue::SendLine(const std::string& line) {
         return false;
     }
     trace->Print(TraceLevel::Normal, "<%s", MaskedCommand(line));
-    if (IsUsable() && link.Write(line + "\r\n")) return true;
+    if (IsUsable()) {
+        if (link.Write(line + "\r\n")) return true;
+        // A server that has gone mostly said why.
+        if (link.Error() == std::errc::timed_out) {
+            ExplainFailure(link.ErrorText());
+        } else if (const std::optional<std::string> last = ReadLine()) {
+            failure_ = {CodeOf(*last), *last};
+        }
+    }
     trace->Write(TraceLevel::Error, "The command was not sent: there is no connection.");
     isInStep_ = false;
     return false;

@@ -87,6 +87,7 @@ TEST(Scripts, TellWhatIsWrongWithThem) {
              {"<CharTextWestern>[<SIZE>1-8]\n<GROUP>T,B\n<SequenceComponent>A,[<Range>1..1]", "2@4 2@6"},
              {"<GROUP>T,B,,,,[<TypeSyntax>[<TERMINATOR>[<Literal>,\\n]]]", "69@4"},
              {"<GROUP>T,B,,,,[<TypeSyntax>[<TERMINATOR>[<Literal>,\\\\n<NL>]]]", ""},
+             {"<Value>DE,Germany,<EU>\n<ASCTYPE_XML><a>\n<GROUP>T,B\n<Sequence>NO,<Implicit>]", "2@7"},
          }) {
         MakerFolder folder;
         EXPECT_EQ(folder.Run(kTree + lines).numbers, numbers) << lines.substr(0, 200);

@@ -110,7 +110,7 @@ void Fields::End() {
     if (Peek() == '[') return log_.Report(kGroupUnread);
     const std::string_view before = Trim(text_.substr(0, place_.at));
     const bool endsGroups = before.ends_with(']') || (before.empty() && hasLooked_);
-    const bool lacksBracket = Peek() == '<';
+    const bool lacksBracket = hasLooked_ && Peek() == '<';
     const bool isStray = lacksBracket || (endsGroups && Peek() != '\0' && Peek() != ';');
     if (isStray) log_.Report(kMisplaced, Trim(text_.substr(place_.at)));
 }

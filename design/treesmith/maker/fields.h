@@ -121,8 +121,8 @@ class Fields {
     template <class IsWanted>
     Word Enter(IsWanted&& isWanted) {
         SkipSpace();
+        hasLooked_ = true;
         if (Peek() != '[') {
-            hasLooked_ = true;
             Take(',');
             return Word::Unknown;
         }
@@ -140,7 +140,7 @@ class Fields {
     MessageLog& log_;
     Position place_;
     size_t unknownAt_ = std::string_view::npos;  ///< the last word that was reported
-    bool hasLooked_ = false;                     ///< for a group that was not there
+    bool hasLooked_ = false;                     ///< for a group
     char escapedLetter_ = '\0';
 };
 

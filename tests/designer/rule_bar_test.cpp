@@ -129,6 +129,15 @@ TEST_F(RuleBarTest, AnOccurrenceWhereOneWaitsKeepsItsRow) {
     EXPECT_EQ(Edit().toPlainText(), "=1 +");
 }
 
+TEST_F(RuleBarTest, TakesNoRuleOfAnotherObjectWhereAnOccurrenceWasRemoved) {
+    ShowMap("MakeInvoices");
+    const QTreeView& output = View("output:InvoicesOut");
+    Click(View("output:InvoicesOut"), "Invoice (s)");
+    for (const char* const command : {"row.add", "row.add", "row.remove", "row.remove"}) Do(command);
+    EXPECT_EQ(output.currentIndex().data(), "Invoice (s)");
+    EXPECT_TRUE(output.selectionModel()->isSelected(output.currentIndex()));
+}
+
 TEST_F(RuleBarTest, StaysWithThePersonWhileItsTypeTreeIsWrittenAnew) {
     QTreeView& output = View("output:InvoiceOut");
     Click(View("input:OrderIn"), "Price");

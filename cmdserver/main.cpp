@@ -172,6 +172,7 @@ int Main(const std::vector<std::string>& given) {
 }  // namespace weft::cmdserver
 
 int main(int count, char** arguments) {
+    weft::HoldMissingStreams();
     try {
         const std::vector<std::string> given(arguments + 1, arguments + count);
         weft::cmdserver::HidePasswords(arguments);

@@ -81,6 +81,12 @@ bool IsTerminal(StandardStream stream) {
     return isatty(static_cast<int>(stream)) == 1;
 }
 
+void HoldMissingStreams() {
+    // It gets the lowest free number, and can be neither read nor written.
+    while (fcntl(STDIN_FILENO, F_GETFD) < 0 || fcntl(STDOUT_FILENO, F_GETFD) < 0 || fcntl(STDERR_FILENO, F_GETFD) < 0)
+        if (open("/", O_PATH) < 0) return;
+}
+
 std::optional<int> RunCommand(const std::vector<std::string>& command, const CommandOptions& options,
                               std::error_code* error) {
     ChildOptions child{.folder = options.folder, .joinsOutputs = true};

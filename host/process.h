@@ -52,6 +52,9 @@ void SetVariable(const std::string& name, const std::optional<std::string>& valu
 
 enum class StandardStream { Input, Output, Error };
 bool IsTerminal(StandardStream stream);
+/// For the beginning of a program: a file that it opens would else become a stream that is missing, and get what is
+/// meant for that.
+void HoldMissingStreams();
 
 struct CommandOptions {
     std::string folder;             ///< where it runs; empty: here

@@ -11,6 +11,7 @@
 
 int main(int count, char** arguments) {
     using namespace weft;
+    HoldMissingStreams();
     const launcher::Settings settings({arguments + 1, arguments + count});
     if (settings.wantsVersion) {
         std::printf("%s %s\n", kProductName, kProductVersion);

@@ -289,6 +289,20 @@ TEST_F(DatabaseShop, SqliteWaitsForWhoeverWrites) {
     EXPECT_EQ(Sql("select count(*) from orders"), "2\n");
 }
 
+/// Each row would wait as long as the one before.
+TEST_F(DatabaseShop, NoRowIsToBlameWhenSqliteIsLocked) {
+    Use(Server::Sqlite);
+    Write("odbc.ini", "[shop]\nDriver=SQLite3\nDatabase=" + Path("shop.db") + "\nTimeout=100\n");
+    Rows({"Id"});
+    Sql("create table orders (id integer)");
+    Write("Given.txt", "1\n2\n");
+    const std::string map = Make(File("Given"), Table("orders", "-BADDATA bad.txt"));
+    const std::string told =
+        Start({"sqlite3", Path("shop.db"), "begin immediate", ".shell " + std::string(WEFT_LUMO) + " " + map});
+    EXPECT_NE(told.find("Row 1: [SQLite]database is locked"), told.npos) << told;
+    EXPECT_EQ(Read("bad.txt"), "<none>");
+}
+
 /// Beside the map, a line for each call: who asked for what, and what became of it.
 TEST_F(DatabaseShop, TellsCallsInAnAuditFile) {
     Use(Server::Sqlite);

@@ -100,15 +100,22 @@ TEST(MainWindow, EachMenuEntryHasALetterOfItsOwn) {
 TEST(Questions, AreNoHigherThanTheScreenWhateverTheyList) {
     QString list;
     for (int map = 0; map < 100; ++map) list += QString("Map%1 cannot be built.\n").arg(map);
-    QTimer::singleShot(0, [&] {
-        const auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(box);
-        EXPECT_LT(box->height(), box->screen()->availableSize().height());
-        EXPECT_TRUE(box->text().endsWith("Go on?"));
-        EXPECT_EQ(box->detailedText(), list + "Go on?");
-        QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape);
-    });
-    EXPECT_FALSE(Confirm(nullptr, list + "Go on?", "Go on"));
+    const QFont font = QApplication::font();
+    for (const double size : {1.0, 1.7}) {
+        QFont larger = font;
+        larger.setPointSizeF(font.pointSizeF() * size);
+        QApplication::setFont(larger);
+        QTimer::singleShot(0, [&] {
+            const auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(box);
+            EXPECT_LT(box->height(), box->screen()->availableSize().height()) << size;
+            EXPECT_TRUE(box->text().endsWith("Go on?"));
+            EXPECT_EQ(box->detailedText(), list + "Go on?");
+            QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape);
+        });
+        EXPECT_FALSE(Confirm(nullptr, list + "Go on?", "Go on"));
+    }
+    QApplication::setFont(font);
 }
 
 TEST(MainWindow, ShowsItsHiddenPartsAsTabsAgain) {

@@ -392,6 +392,13 @@ TEST(Examples, SayOnceWhatIsWrongInAMapThatTwoCall) {
                        "From, To.\n"}));
 }
 
+TEST(Examples, AreAllBuiltUnderLongNamesWithUmlauts) {
+    const Example example("orders");
+    example.Replace("trade.xml", "\"MakeInvoices\"", "\"ÜberörtlicheAufträgeFürKäuferÄÖÜ\"");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-all", "trade.qts", "trade.xml", "."}),
+              Outcome({0, "made ÜberörtlicheAufträgeFürKäuferÄÖÜ.qmc\n"}));
+}
+
 TEST(Examples, SayWhichOfTwoRulesIsWrong) {
     const Example example("orders");
     example.Replace("trade.xml", ">Total:InvoiceOut</objectset><objectrule>=Quantity:OrderIn * Price:OrderIn",

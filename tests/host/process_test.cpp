@@ -1,6 +1,8 @@
 #include "host/process.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <thread>
@@ -51,6 +53,19 @@ TEST(Process, KnowsItsPlaces) {
     Variable home("VRX_HOME", "/opt/weft");
     EXPECT_EQ(FunctionLibraryFolder(), "/opt/weft/function_libs");
     EXPECT_EQ(GetVariable("WEFT_NO_SUCH_VARIABLE"), std::nullopt);
+}
+
+TEST(Process, AFileIsNeverTakenForAMissingStream) {
+    const int input = dup(STDIN_FILENO);
+    close(STDIN_FILENO);
+    HoldMissingStreams();
+    char byte = 0;
+    EXPECT_EQ(read(STDIN_FILENO, &byte, 1), -1) << "it is still missing";
+    const int file = open("/dev/null", O_RDONLY);
+    EXPECT_GT(file, STDERR_FILENO);
+    close(file);
+    dup2(input, STDIN_FILENO);
+    close(input);
 }
 
 TEST(Process, RunsCommandsWithoutAShell) {

@@ -196,9 +196,9 @@ void WarnOfTrees(const MapDocument& document, const std::string& source) {
 
 std::vector<std::string> MapsThatRun(const std::string& source) {
     uint16_t count = 0;
-    auto* names = GetExecutableMapNamesA(source.c_str(), &count, 0);
+    auto* names = GetExecutableMapNames(ToUtf16(source).c_str(), &count, 0);  // the narrow ones hold fewer letters
     std::vector<std::string> maps;
-    for (uint16_t i = 0; names && i < count; ++i) maps.emplace_back(TextView(names[i], std::size(names[i])));
+    for (uint16_t i = 0; names && i < count; ++i) maps.push_back(ToUtf8(TextView(names[i], std::size(names[i]))));
     BlockFree(names);
     return maps;
 }

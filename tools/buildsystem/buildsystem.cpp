@@ -187,7 +187,7 @@ class Reader {
         const std::string_view last = std::string_view(name).substr(name.rfind(' ') + 1);
         constexpr std::string_view kOwnLines[] = {"delete", "append", "rollback"};
         const bool hasMore = last != name && std::ranges::find(kOwnLines, last) != std::end(kOwnLines);
-        if (name.ends_with('/') || FolderExists(AbsolutePath(name, folder))) {
+        if (name.ends_with('/') || FolderExists(Exactly(AbsolutePath(name, folder)))) {
             warning_ = name + " is a folder; its files are " + JoinPath(name, "*");
         } else if (hasMore || name.find(" #") != name.npos) {
             warning_ = "all of this is the file's name, the rest needs a line of its own: " + name;

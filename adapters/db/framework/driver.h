@@ -118,6 +118,8 @@ class Connection {
     virtual bool IsAlive() = 0;
     /// Asks the database.
     virtual bool Answers() { return IsAlive(); }
+    /// Whether `lastError` is that others keep the whole database locked: then it refuses no single row.
+    virtual bool IsLocked() const { return false; }
     virtual int End(bool rollBack) = 0;
     /// As DBS_Savepoint.
     virtual int Savepoint(int, DatabaseSavepoint) { return DB_NO_SAVEPOINTS; }

@@ -176,7 +176,7 @@ class Load {
     /// 0 when the row is in the file of bad data, and the load goes on.
     int Refuse(int fault, const PendingRow& row, bool mayBeKept = true) {
         if (isOver_ || connection_.stops.IsStopped()) return fault;
-        if (!mayBeKept || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive()) {
+        if (!mayBeKept || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive() || connection_.IsLocked()) {
             connection_.lastError.insert(
                 0, FormatTemplate(connection_.lastError.empty() ? "Row %d" : "Row %d: ", row.number));
             return fault;

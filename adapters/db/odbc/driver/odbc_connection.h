@@ -19,6 +19,9 @@ class OdbcConnection : public Connection {
 
     int Connect(QPIOBJ* adapter) override;
     bool IsAlive() override;
+    bool IsLocked() const override {
+        return product_ == "SQLite" && lastError.find("database is locked") != lastError.npos;
+    }
     bool Answers() override;
     int End(bool rollBack) override;
     std::unique_ptr<Statement> NewStatement() override;

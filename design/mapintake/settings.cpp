@@ -186,13 +186,14 @@ void Importer::TakeMapRetry(const Tag& tag) {
 void Importer::TakeWarnings(const Tag& tag) {
     constexpr size_t kKinds = 8, kLeast = 7;
     static constexpr uint32_t kFail = 1, kIgnore = 0x10000;
+    const size_t given = tag.attributes.size();
     const auto action = [](std::string_view word) {
         return Choose<uint32_t>(word, {{"fail", kFail}, {"ignore", kIgnore}}, 0);
     };
     options_.bEveryMapWarning = tag.variant == "Every";
     options_.dwFailFlags = 0;
     for (const Tag::Attribute& attribute : tag.attributes) CheckWord(tag, attribute.name, kWarnings);
-    if (!options_.bEveryMapWarning && tag.attributes.size() < kLeast)
+    if (!options_.bEveryMapWarning && given != 0 && given < kLeast)
         Remark("<Warnings.Custom> needs all eight warnings, as their order tells which is meant");
     for (size_t kind = 0; kind < kKinds; ++kind) {
         options_.dwFailFlags |= action(tag[options_.bEveryMapWarning ? 0 : kind]) << kind;

@@ -281,6 +281,7 @@ TEST(MapImport, TellsWhatItPassedOver) {
              {"<MapAudit switch=\"ON\"/>", "line 1: switch means nothing here\n"},
              {"<Retry Switch=\"on\" MaxAttempts=\"3\"/>", "line 1: Switch is \"on\", and not one of ON, OFF\n"},
              {"<Warnings.Every action=\"Fail\"/>", "line 1: action is \"Fail\", and not one of fail, warn, ignore\n"},
+             {"<Warnings.Custom/>", ""},
              {"<Warnings.Custom InputTypeContainsErrors=\"fail\"/>",
               "line 1: <Warnings.Custom> needs all eight warnings, as their order tells which is meant\n"},
          }) {

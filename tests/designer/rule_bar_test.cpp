@@ -108,6 +108,21 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     EXPECT_EQ(Edit().toPlainText(), "=1 +");
 }
 
+TEST_F(RuleBarTest, CanBeCopiedWhenItsObjectIsGoneFromTheTypeTree) {
+    WaitingRules::Of(Source()).Put({Source().CurrentMap(), "Gone:InvoiceOut", "=1 +"});
+    QStringList shown;
+    QTimer answer;
+    QObject::connect(&answer, &QTimer::timeout, [&] {
+        QWidget* const box = QApplication::activeModalWidget();
+        if (!box) return;
+        if (const auto* const text = box->findChild<QPlainTextEdit*>()) shown.append(text->toPlainText());
+        QTest::keyClick(box, Qt::Key_Escape);
+    });
+    answer.start(0);
+    Do("file.close");
+    EXPECT_EQ(shown, QStringList("=1 +"));
+}
+
 TEST_F(RuleBarTest, AnOccurrenceWhereOneWaitsKeepsItsRow) {
     ShowMap("MakeInvoices");
     Click(View("output:InvoicesOut"), "Invoice (s)");

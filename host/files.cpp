@@ -273,7 +273,7 @@ File::File(const PathArg& path, FileMode mode, FileLock lock)
         if (!Lock(lock)) failure = errno;
     } while (!failure && HasLeft(handle_, path_));
     struct stat status;
-    // Of an empty one it is not asked for nothing: the system would hurry with all that is written afterwards.
+    // Not for an empty one: the system would then hurry with all that is written to it.
     if (!failure && mode == FileMode::Create && fstat(handle_, &status) == 0 && S_ISREG(status.st_mode) &&
         status.st_size != 0 && ftruncate(handle_, 0) != 0)
         failure = errno;

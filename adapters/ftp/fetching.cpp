@@ -156,6 +156,22 @@ bool HasRested(FtpRun& run, RemoteFile& file) {
     return true;
 }
 
+/// False when the server was to find all that fit a pattern. "report[1].csv" is none: it fits one name only.
+bool NamesOneFile(std::string_view name) {
+    constexpr std::string_view kPatterns = "*?[{";
+    constexpr size_t kOneLetter = 3;  // with its brackets
+    size_t at = name.find_first_of(kPatterns);
+    while (at != name.npos && name[at] == '[' && name.find(']', at) == at + kOneLetter - 1)
+        at = name.find_first_of(kPatterns, at + kOneLetter);
+    return !name.empty() && at == name.npos;
+}
+
+/// Nothing has come of it yet, but its sender may still be making that. One that a URL names may be a mere sign.
+bool MayBeginLate(const FtpRun& run, const RemoteFile& file) {
+    constexpr std::chrono::minutes kLongestSilence(5);
+    return file.size == 0 && !NamesOneFile(run.fileName) && AgeOf(file.version) < kLongestSilence;
+}
+
 /// Why a broken file cannot go on where it ended; empty when it can.
 std::string_view ResumeFault(FtpRun& run, const links::TransferForm& form, const std::string& version) {
     if (form.isText) return "Cannot compare file - length option used.";
@@ -229,16 +245,6 @@ bool PassOver(FtpRun& run, bool isLastAttempt) {
     run.brokenGet.reset();
     run.files.erase(run.files.begin() + static_cast<ptrdiff_t>(run.nextFile));
     return true;
-}
-
-/// False when the server was to find all that fit a pattern. "report[1].csv" is none: it fits one name only.
-bool NamesOneFile(std::string_view name) {
-    constexpr std::string_view kPatterns = "*?[{";
-    constexpr size_t kOneLetter = 3;  // with its brackets
-    size_t at = name.find_first_of(kPatterns);
-    while (at != name.npos && name[at] == '[' && name.find(']', at) == at + kOneLetter - 1)
-        at = name.find_first_of(kPatterns, at + kOneLetter);
-    return !name.empty() && at == name.npos;
 }
 
 /// The names of the files that the URL means, a line each. A server may refuse them when there are none, or when it
@@ -338,6 +344,11 @@ bool SettleFiles(FtpRun& run, RefusedFiles& left) {
         // What came after that would be lost.
         if (const std::string now = VersionOf(*run.session, file.name); !now.empty() && now != file.version) {
             left.Add(file.name, 0, "It has changed since it was read.");
+            file.isDone = true;
+            continue;
+        }
+        if (MayBeginLate(run, file)) {
+            run.trace->Print(TraceLevel::Normal, "%s is empty and new: it stays.", file.name);
             file.isDone = true;
             continue;
         }

@@ -315,6 +315,14 @@ TEST_F(Ftp, FilesThatGrowAreReadWholeOrStay) {
         << Trace();
     EXPECT_EQ(server.Content("in/slow") + server.Content("in/whole"), "0123456none");
 
+    // Its sender has not begun, or has nothing to say.
+    server.Write("in/late", "");
+    EXPECT_EQ(Get(url), "0 OK: 0123456");
+    EXPECT_EQ(server.Content("in/late") + server.Content("in/slow"), "none");
+    EXPECT_EQ(Get(url + "late"), "0 OK");
+    EXPECT_EQ(server.Content("in/late"), "none");
+    server.Write("in/slow", "0123456");
+
     // While the map runs.
     for (const std::string option : {"", " -move ../done"}) {
         server.Rest("in/slow");

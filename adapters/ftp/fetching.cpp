@@ -341,14 +341,14 @@ bool SettleFiles(FtpRun& run, RefusedFiles& left) {
     server.Command("2", "TYPE %s", ReadTransferType(run.Target().type).name);  // sizes depend on it
     for (RemoteFile& file : run.files) {
         if (!file.isFetched || file.isDone) continue;
-        // What came after that would be lost.
-        if (const std::string now = VersionOf(*run.session, file.name); !now.empty() && now != file.version) {
-            left.Add(file.name, 0, "It has changed since it was read.");
+        if (MayBeginLate(run, file)) {
+            run.trace->Print(TraceLevel::Normal, "%s was empty and new: it stays.", file.name);
             file.isDone = true;
             continue;
         }
-        if (MayBeginLate(run, file)) {
-            run.trace->Print(TraceLevel::Normal, "%s is empty and new: it stays.", file.name);
+        // What came after it was read would be lost.
+        if (const std::string now = VersionOf(*run.session, file.name); !now.empty() && now != file.version) {
+            left.Add(file.name, 0, "It has changed since it was read.");
             file.isDone = true;
             continue;
         }

@@ -445,7 +445,7 @@ TEST_F(Launched, AJournalThatCannotBeWrittenIsTold) {
     Drop("in/a.txt", "A1,3,12.25\n");
     Start();
     ASSERT_TRUE(Comes("out/a.inv"));
-    std::filesystem::remove_all(Path("journal"));
+    std::filesystem::rename(Path("journal"), Path("gone"));
     for (const char* name : {"b", "c"}) Drop(std::string("in/") + name + ".txt", "A1,3,12.25\n");
     EXPECT_TRUE(Comes("out/b.inv") && Comes("out/c.inv"));
     EXPECT_EQ(Stop(), 0);

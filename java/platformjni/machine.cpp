@@ -119,9 +119,11 @@ size_t StackOfThreads() {
 std::vector<std::string> MachineOptions(const Settings& settings, std::string_view classPath) {
     // Requests to end are for the program, which may be in the middle of a map.
     constexpr const char* kLeaveSignalsAlone = "-Xrs";
+    // Machines that start side by side would complain about each other's files of counters.
+    constexpr const char* kNoCounters = "-XX:-UsePerfData";
     constexpr size_t kKilobyte = 1024;
     std::vector<std::string> options = {"-Djava.class.path=" + QjpiGetClassPath(settings, classPath),
-                                        "-Dqpi.mode.debug=false", kLeaveSignalsAlone,
+                                        "-Dqpi.mode.debug=false", kLeaveSignalsAlone, kNoCounters,
                                         "-XX:ThreadStackSize=" + std::to_string(StackOfThreads() / kKilobyte)};
     options.insert(options.end(), settings.options.begin(), settings.options.end());
     if (settings.waitsForDebugger)

@@ -60,8 +60,8 @@ std::string NameOfKept(std::string_view address) {
     constexpr std::string_view kHex = "0123456789ABCDEF";
     std::string name;
     for (const char c : address.substr(address.find("://") + 3)) {
-        const bool isPlain = (c >= '0' && c <= '9') || (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || c == '.' ||
-                             c == '-';
+        const bool isPlain =
+            (c >= '0' && c <= '9') || (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || c == '.' || c == '-';
         const auto byte = static_cast<unsigned char>(c);
         if (isPlain) {
             name += c;
@@ -270,8 +270,8 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
         return SourceOf(std::string(kSchemaOfXmlAttributes), path).release();
 
     if (isRemote && isOfSchema) {
-        if (std::optional<std::string> kept = ReadKept(ToUtf8(std::u16string_view(
-                xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()).getURLText())))) {
+        if (std::optional<std::string> kept = ReadKept(ToUtf8(
+                std::u16string_view(xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()).getURLText())))) {
             CompleteRestrictions(*kept);
             return SourceOf(*kept, lastSchema_).release();
         }

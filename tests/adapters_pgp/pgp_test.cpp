@@ -256,6 +256,9 @@ TEST_F(Pgp, WhatGpgsLinesMean) {
         ASSERT_FALSE(WriteFileSafely(folder_ / "status", status));
         EXPECT_EQ(Encode("-ACTION VERIFY", "x"), outcome) << status;
     }
+    // Where it would ask somebody, the line before says why it did not go on.
+    UseScript("cat > /dev/null; echo \"gpg: no assurance\ngpg: cannot open '/dev/tty': none\" >&2; exit 2\n");
+    EXPECT_EQ(Put("-ACTION ENCRYPT -R bert@x -FILE out", "x"), "-1013 GnuPG error encountered: gpg: no assurance");
 }
 
 TEST_F(Pgp, OneThatStallsIsEnded) {

@@ -11,6 +11,7 @@
 #include "design/mapcheck/rule_places.h"
 #include "design/mapcheck/several_values.h"
 #include "design/ruleparse/ruleparse.h"
+#include "formats/xml_type_info.h"
 #include "host/threads.h"
 
 namespace weft::mapcheck {
@@ -599,6 +600,7 @@ void MapAnalysis::CheckOwnReference(const CheckedRule& rule, const std::vector<P
 void MapAnalysis::CheckMissingRules(uint16_t map) {
     constexpr std::string_view kNil =
         "xsi#nil";  // an element of a schema has content unless a rule says that it is nil
+    constexpr std::string_view kTypeName = "xsi#type";
     const MapRecord& record = c_.maps[map].record;
     for (const CardId number : record.Outputs()) {
         const compiler::CompiledCard& card = c_.cards[number];
@@ -607,6 +609,14 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
             if (!node.parent || node.component == 0) return false;
             const GroupFields& group = c_.types[node.parent->type].record.group;
             return c_.components[group.firstComponent + node.component - 1u].minimum == 0;
+        };
+        const auto reasonOf = [&](const ObjectNode& node) {
+            const std::string& name = c_.types[node.type].name;
+            if (!mayBeMissing(node)) return FormatTemplate(Text("NoRuleOfNeeded"), name);
+            if (name != kTypeName) return FormatTemplate(Text("NoRule"), name);
+            const uint16_t names = c_.types[node.parent->type].record.xmlNames;
+            const XmlTypeInfo info = XmlTypeInfo::Read(c_.In(Pool::XmlNames).Data(names)).value_or(XmlTypeInfo());
+            return FormatTemplate(Text("NoRuleOfTypeName"), name, info.schemaName);
         };
         const auto report = [&](const ObjectNode& node) {
             std::u16string object;
@@ -626,7 +636,7 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
             Report(map, {.message = Message::RuleRequired,
                          .text = FormatTemplate(Text(Message::RuleRequired), NameOf(map), object),
                          .object = object,
-                         .reason = FormatTemplate(Text(mayBeMissing(node) ? "NoRule" : "NoRuleOfNeeded"), name),
+                         .reason = reasonOf(node),
                          .follows = isLost});
         };
         const TypeRecord& type = c_.types[card.record.type].record;

@@ -364,6 +364,19 @@ TEST(Examples, SayWhatIsMissing) {
               "Invalid Type Tree Maker script!\nIts first line must be <PI>UTF-8,ANALYZE\ntrade.qts has errors.\n");
 }
 
+/// Without it a document whose element has an abstract type is not valid.
+TEST(Examples, SayHowAnElementNamesItsType) {
+    const Example example("schema");
+    example.Replace("order.xsd", "</xs:schema>",
+                    "<xs:complexType name='Party' abstract='true'/><xs:element name='party' type='Party'/>"
+                    "<xs:complexType name='Firm-Type'><xs:complexContent><xs:extension base='Party'>"
+                    "<xs:attribute name='id'/></xs:extension></xs:complexContent></xs:complexType></xs:schema>");
+    example.Replace("list.xml", "cardname=\"Row\" typetree=\"list.qtt\" type=\"Row List\"",
+                    "cardname=\"Row\" typetree=\"order.xsd\" type=\"Firm#Type XSD\"");
+    const std::string output = example.Run({WEFT_BUILDMAP, "list.qts", "list.xml", "MakeList", "."}).output;
+    EXPECT_NE(output.find("xsi#type has no rule. =\"Firm-Type\" names the type"), output.npos) << output;
+}
+
 TEST(Examples, SayWhyAFunctionsLibraryCannotBeUsed) {
     const Example example("orders");
     SetVariable("VRX_HOME", example.Path("home"));

@@ -398,6 +398,20 @@ TEST(Examples, SayThatAMapHasTheNameOfAFunction) {
               "    Sum is a function: the map of this name needs another one.\n");
 }
 
+/// Who describes each list in a script of its own copies the names along.
+TEST(Examples, SayOfWhichTreeAGroupIs) {
+    const Example example("formats");
+    std::string script = example.Read("csv.qts");
+    script.replace(script.find("csv.qtt"), 7, "new.qtt");
+    ASSERT_FALSE(WriteFileSafely(example.Path("new.qts"), script));
+    for (const char* const card : {"\"Copy\" typetree=\"", "\"To\" typetree=\""})
+        example.Replace("csv.xml", std::string(card) + "csv", std::string(card) + "new");
+    const std::string said = example.Run({WEFT_BUILDMAP, "csv.qts", "new.qts", "csv.xml", "CopyCsv", "."}).output;
+    EXPECT_NE(said.find("Name:To is the group Name of new.qtt, and the rule gives the group Name of csv.qtt."),
+              said.npos)
+        << said;
+}
+
 TEST(Examples, SayOnceWhatIsWrongInAMapThatTwoCall) {
     const Example example("formats");
     example.Replace("csv.xml", "=Id:From", "=Id:Fro");

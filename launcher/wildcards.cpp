@@ -38,8 +38,8 @@ bool IsPlainOption(std::string_view word) {
     return std::ranges::any_of(kOptions, [&](std::string_view option) { return EqualFolded(option, word); });
 }
 
-/// Whether a text with blanks, in place of the "*" there, is one word for whoever gets it: the adapter reads options, a
-/// command among them is read as words, and one of these perhaps by a shell.
+/// Whether a text with blanks or brackets, in place of the "*" there, is one word for whoever gets it: the adapter
+/// reads options, a command among them is read as words, and one of these perhaps by a shell.
 bool StaysOneWord(std::string command, size_t at) {
     constexpr std::string_view kProbe = "\1 \1";
     command.replace(at, 1, kProbe);
@@ -89,10 +89,12 @@ std::optional<std::string> FillPath(std::string_view text, std::string_view wild
 }
 
 std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard, bool mayReachShell) {
-    constexpr std::string_view kOfShells = "$`\\;&|<>()*?[~#!";
+    constexpr std::string_view kOfShells = "$`\\;&|<>*?[~#!", kBrackets = "()";
     if (mayReachShell && (wildcard.find_first_of(kOfShells) != wildcard.npos || wildcard.find(" -") != wildcard.npos))
         return std::nullopt;
-    const bool hasBlanks = wildcard.find_first_of(kBlanks) != wildcard.npos;
+    // Brackets end a shell's word, too. Copies of a file often have them: "orders (1).csv".
+    const bool endsWords = wildcard.find_first_of(kBlanks) != wildcard.npos ||
+                           (mayReachShell && wildcard.find_first_of(kBrackets) != wildcard.npos);
     std::string command;
     char quote = 0;
     bool isFilled = false;
@@ -110,7 +112,7 @@ std::optional<std::string> FillCommand(std::string_view text, std::string_view w
         const bool beginsWord = command.empty() || kBlanks.find(command.back()) != kBlanks.npos;
         const bool isUnsafe = wildcard.find_first_of(kQuotes) != wildcard.npos ||
                               std::ranges::any_of(wildcard, IsControl) ||
-                              (hasBlanks && (quote == 0 || (mayReachShell && !StaysOneWord(std::string(text), at)))) ||
+                              (endsWords && (quote == 0 || (mayReachShell && !StaysOneWord(std::string(text), at)))) ||
                               (quote == 0 && beginsWord && wildcard.starts_with('-'));
         if (isUnsafe) return std::nullopt;
         command += wildcard;

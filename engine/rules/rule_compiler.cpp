@@ -569,12 +569,13 @@ bool CallsMaps(const RuleNode& expression) {
 }
 
 /// Whether the expression computes with the values that it names and with nothing else, so that it may be asked for
-/// once more.
+/// once more. One of them may be what another search finds.
 bool UsesValuesOnly(const RuleNode& expression) {
     return !HasPart(expression, [](const RuleNode& node) {
         const bool isCalculated = node.condition || node.kind == NodeKind::Function || node.kind == NodeKind::MapCall;
         const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
-        return node.kind == NodeKind::TooDeep || (isCalculated && (!info || info->reach != Reach::Values));
+        const bool isValue = info && (info->reach == Reach::Values || node.code == Opcode::Lookup);
+        return node.kind == NodeKind::TooDeep || (isCalculated && !isValue);
     });
 }
 

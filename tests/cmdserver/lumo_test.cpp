@@ -456,6 +456,13 @@ TEST_F(Lumo, WritesThroughAPipeWhatItWritesToAFile) {
     EXPECT_TRUE(Read("piped.txt") == rows);
 }
 
+TEST_F(Lumo, LeavesWhatStandsInAFileThatTheShellAddsTo) {
+    Write("log.txt", "before\n");
+    Start({"bash", "-c", "\"$@\" >>log.txt", "bash", WEFT_LUMO, "Main", "-TI=/dev/stdout"});
+    const std::string log = Read("log.txt");
+    EXPECT_TRUE(log.starts_with("before\n") && log.find("Id Trade") != log.npos) << log;
+}
+
 TEST_F(Lumo, KeepsPasswordsOutOfTheListOfProcesses) {
     ASSERT_EQ(Start({"mkfifo", "pipe"}).status, 0);
     const std::string pipeName = Path("pipe"), sink = "-url http://me:secret@there/";

@@ -182,18 +182,20 @@ TEST(Wildcards, StayPartOfANameOrAWord) {
         EXPECT_EQ(FillCommand("-cmd 'print *'", bad, true), std::nullopt) << bad;
 }
 
-/// A name with blanks reaches a program whole or not at all, whoever splits the command on its way.
+/// A name with blanks or brackets reaches a program whole or not at all, whoever splits the command on its way.
 TEST(Wildcards, StayOneWordOfACommand) {
     for (const char* command :
          {"-cmd \"print '*'\"", "-cmd \"mail -s 'Order *' x\"", "-cmd 'print ''got-*.out'''",
           "-cmd 'load %file%' -file 'new *.txt'", R"(-cmd "sh -c \"cat > 'got-*.out'\"")", "-t '* x' -cmd sort"}) {
-        std::string filled = command;
-        filled.replace(filled.find('*'), 1, "a b");
-        EXPECT_EQ(FillCommand(command, "a b", true), filled);
+        for (const char* name : {"a b", "a(1)"}) {
+            std::string filled = command;
+            filled.replace(filled.find('*'), 1, name);
+            EXPECT_EQ(FillCommand(command, name, true), filled);
+        }
     }
     for (const char* command : {"-cmd 'print *'", "-cmd '*'", "print '*'", "-cmd \"sh -c 'cat > got-*.out'\"",
                                 "-cmd \"bash -e -c '*'\"", R"(-cmd "sh -c \"sh -c 'cat *'\"")"}) {
-        EXPECT_EQ(FillCommand(command, "a b", true), std::nullopt) << command;
+        for (const char* name : {"a b", "a(1)"}) EXPECT_EQ(FillCommand(command, name, true), std::nullopt) << command;
         EXPECT_NE(FillCommand(command, "a_b", true), std::nullopt) << command;
     }
 }

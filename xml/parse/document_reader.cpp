@@ -480,11 +480,16 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void ReadOwnSchemas() {
         scanner_->PrepareValidator(*this);
         scanner_->setDoSchema(true);
+        const auto failToOpen = [&](const std::string& file) {
+            Fail({kInvalid, FormatTemplate("The schema %s cannot be opened.", file)});
+        };
         for (const SchemaLocation& location : files_.Own()) {
             const auto source = files_.OpenOwn(location);
-            if (!source) Fail({kInvalid, FormatTemplate("The schema %s cannot be opened.", location.file)});
+            if (!source) failToOpen(location.file);
             if (source) scanner_->loadGrammar(*source, xercesc::Grammar::SchemaGrammarType, true);
         }
+        // A part that nobody needs may be missing.
+        if (!errors_.empty()) std::ranges::for_each(files_.MissingParts(), failToOpen);
         for (Error& error : errors_) Report(error, false);
         errors_.clear();
         hasSchemas_ = !reports_->HasErrors();

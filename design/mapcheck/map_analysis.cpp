@@ -1,6 +1,7 @@
 #include "design/mapcheck/map_analysis.h"
 
 #include <algorithm>
+#include <span>
 
 #include "design/compiler/compiler.h"
 #include "design/compiler/model/audits.h"
@@ -56,6 +57,20 @@ bool StandsBefore(const ObjectNode& a, const ObjectNode& b) {
         return std::ranges::find(siblings, node, [](const auto& child) { return child.get(); });
     };
     return placeOf(first[i]) < placeOf(second[i]);
+}
+
+/// How far the steps of a reference lead from the card's object: those further in need not have a place.
+const ObjectNode& DeepestOnWay(const ObjectNode& card, std::span<const ObjectStep> steps) {
+    const ObjectNode* deepest = &card;
+    for (const ObjectStep& step : steps.subspan(1)) {
+        const unsigned wanted = step.pick == Pick::First ? 1 : step.occurrence;
+        const auto next = std::ranges::find_if(deepest->children, [&](const auto& child) {
+            return child->type == step.Type() && (wanted == 0 || child->occurrence == wanted);
+        });
+        if (next == deepest->children.end()) break;
+        deepest = next->get();
+    }
+    return *deepest;
 }
 
 /// What stands behind a name in the path of an object, and around it therefore.
@@ -293,17 +308,8 @@ void MapAnalysis::CheckMap(uint16_t map) {
         if (IsSeries(c_, *part.series)) Report(map, std::move(part.finding));
     }
     for (OwnReference& reference : ownReferences_) {
-        const ObjectNode* deepest = reference.card;
-        for (size_t i = 1; i < reference.steps.size(); ++i) {
-            const auto next = std::ranges::find_if(deepest->children, [&](const auto& child) {
-                const ObjectStep& step = reference.steps[i];
-                const unsigned wanted = step.pick == Pick::First ? 1 : step.occurrence;
-                return child->type == step.Type() && (wanted == 0 || child->occurrence == wanted);
-            });
-            if (next == deepest->children.end()) break;
-            deepest = next->get();
-        }
-        if (!StandsBefore(*deepest, *reference.reader)) Report(map, std::move(reference.finding));
+        const ObjectNode& read = DeepestOnWay(*reference.card, reference.steps);
+        if (!StandsBefore(read, *reference.reader)) Report(map, std::move(reference.finding));
     }
     order_ = uint32_t{map} << 16 | kBehindRules;
     CheckMissingRules(map);
@@ -598,8 +604,8 @@ void MapAnalysis::CheckOwnReference(const CheckedRule& rule, const std::vector<P
 }
 
 void MapAnalysis::CheckMissingRules(uint16_t map) {
-    constexpr std::string_view kNil =
-        "xsi#nil";  // an element of a schema has content unless a rule says that it is nil
+    // An element of a schema has content unless a rule says that it is nil.
+    constexpr std::string_view kNil = "xsi#nil";
     constexpr std::string_view kTypeName = "xsi#type";
     const MapRecord& record = c_.maps[map].record;
     for (const CardId number : record.Outputs()) {

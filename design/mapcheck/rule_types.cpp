@@ -128,6 +128,14 @@ bool HasOneLength(const ItemFields& number, bool isInFixedGroup) {
     return number.maxFracDigits == 0 && (isFilled || isFixed);
 }
 
+/// Why a library tells nothing of its function. Rules name one of a single folder, never a path.
+std::u16string WhyNotTold(std::u16string_view function) {
+    const std::string library = ToUtf8(function.substr(0, function.find(u"->")));
+    if (!SplitPath(std::string_view(library)).folder.empty()) return Text("LibraryPath");
+    const Library loaded(JoinPath(FunctionLibraryFolder(), library));
+    return loaded ? Text("LibrarySilent") : ToUtf16(loaded.Error());
+}
+
 }  // namespace
 
 std::u16string ReferenceText(const std::vector<PathPart>& path) {
@@ -510,14 +518,6 @@ void RuleTypes::Warn(Message message, const RuleRecord& about, std::u16string re
                   .name = OperandText(about),
                   .passage = PassageOf(about),
                   .reason = std::move(reason)});
-}
-
-/// Why a library tells nothing of its function. Rules name one of a single folder, never a path.
-std::u16string WhyNotTold(std::u16string_view function) {
-    const std::string library = ToUtf8(function.substr(0, function.find(u"->")));
-    if (!SplitPath(std::string_view(library)).folder.empty()) return Text("LibraryPath");
-    const Library loaded(JoinPath(FunctionLibraryFolder(), library));
-    return loaded ? Text("LibrarySilent") : ToUtf16(loaded.Error());
 }
 
 void RuleTypes::ReportNoFunction(const RuleRecord& function) {

@@ -273,6 +273,8 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
                    {{"order.xml", "<article>glue</article>", "<glue/>",
                      "order.xml line 4: element 'glue' is not allowed for content model '(article,price)' (column "},
                     {"order.xml", "<price>2</price>", "<price>two</price>", "order.xml line 4: price 'two': "},
+                    {"order.xml", "<order id", "<order xmlns='urn:new' id",
+                     "the schema describes elements without a namespace, not 'urn:new' (column "},
                     {"order.xml", "<price>2</price>", "<price>2", "order.xml line 4: expected end of tag 'price'"},
                     {"order.xml", "</order>", "</order>\n<order/>", "order.xml line 6: '<order/>' fits nowhere"}});
     EXPECT_EQ(documents.Run({WEFT_BUILDMAP, "-text", "order.qtx", "."}).output, "made order.qtx.qts\n");

@@ -1,6 +1,5 @@
 #include "designer/windows/dialogs/card_dialog.h"
 
-#include <QFile>
 #include <QFileInfo>
 
 #include "designer/kit/ask.h"
@@ -14,6 +13,7 @@
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/dialogs/choose_type.h"
+#include "host/files.h"
 
 namespace weft::designer {
 namespace {
@@ -91,7 +91,7 @@ std::optional<TreeScope> AskScope(const MapPlace& place, const Edited& edited) {
     const QString question = QString("%1 the type tree %2, too. Change it there as well?")
                                  .arg(Counted(others, "other card has", "other cards have"));
     // A tree that is still there goes on being that of the others; one that was moved is found by none.
-    const bool isMoved = !QFile::exists(FullPath(source.Source().Path(), before->tree));
+    const bool isMoved = !FileExists(FullPath(source.Source().Path(), before->tree).toStdString());
     const QString all("Change &all"), one("Change &this card");
     const std::optional<bool> isFirst =
         ChooseWay(edited.dialog, question.arg(before->tree), isMoved ? all : one, isMoved ? one : all);

@@ -264,18 +264,20 @@ File::File(const PathArg& path, FileMode mode, FileLock lock)
         if (!IsStream(end)) flags |= O_NOFOLLOW;  // nobody puts another link there meanwhile
     }
     int failure = 0;
+    bool isOwnStream = false;  // it is for the shell to empty the file behind it
     do {
         Close();
-        handle_ = mode == FileMode::Append ? OpenStream(path_) : -1;
-        if (handle_ < 0) handle_ = Retry([&] { return open(end.c_str(), flags, kEveryone); });
+        handle_ = mode == FileMode::Append || mode == FileMode::Create ? OpenStream(path_) : -1;
+        isOwnStream = handle_ >= 0;
+        if (!isOwnStream) handle_ = Retry([&] { return open(end.c_str(), flags, kEveryone); });
         failure = handle_ < 0 ? errno : Check(handle_, mode);
         if (failure || lock == FileLock::None) break;
         if (!Lock(lock)) failure = errno;
     } while (!failure && HasLeft(handle_, path_));
     struct stat status;
     // Not for an empty one: the system would then hurry with all that is written to it.
-    if (!failure && mode == FileMode::Create && fstat(handle_, &status) == 0 && S_ISREG(status.st_mode) &&
-        status.st_size != 0 && ftruncate(handle_, 0) != 0)
+    if (!failure && mode == FileMode::Create && !isOwnStream && fstat(handle_, &status) == 0 &&
+        S_ISREG(status.st_mode) && status.st_size != 0 && ftruncate(handle_, 0) != 0)
         failure = errno;
     if (!failure) return;
     Close();

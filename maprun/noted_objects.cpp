@@ -38,33 +38,40 @@ class LineCount {
 
   private:
     uint64_t LineAt(uint64_t offset);
+    void GoOn(LinePlace& place, uint64_t offset);
 
     OpenFile& card_;
     const char lineEnd_;
-    uint64_t at_ = 0, line_ = 1;
+    LinePlace latest_, file_;
 };
 
 std::string LineCount::PlaceOf(uint64_t offset, uint64_t start) {
     if (HasNone()) return " byte " + std::to_string(offset - start + 1);
-    const uint64_t first = start == 0 ? 1 : LineAt(start);
-    return " line " + std::to_string(LineAt(offset) - first + 1);
+    if (start != file_.offset) file_ = {start, LineAt(start)};
+    return " line " + std::to_string(LineAt(offset) - file_.line + 1);
 }
 
 uint64_t LineCount::LineAt(uint64_t offset) {
+    LinePlace& burst = card_.lineOfBurst;
+    if (burst.offset > card_.burstStart) burst = {};
+    GoOn(burst, card_.burstStart);
+    if (offset < latest_.offset) latest_ = {};
+    if (latest_.offset < burst.offset && burst.offset <= offset) latest_ = burst;
+    GoOn(latest_, offset);
+    return latest_.line;
+}
+
+void LineCount::GoOn(LinePlace& place, uint64_t offset) {
     constexpr size_t kBlock = 64 * 1024;
-    if (offset < at_) {
-        at_ = 0;
-        line_ = 1;
-    }
-    std::vector<char> block(std::min<uint64_t>(kBlock, offset - at_));
-    while (at_ < offset) {
-        const size_t got = card_.bytes->Read(at_, block.data(), std::min<uint64_t>(block.size(), offset - at_));
+    std::vector<char> block(std::min<uint64_t>(kBlock, offset - place.offset));
+    while (place.offset < offset) {
+        const size_t wanted = std::min<uint64_t>(block.size(), offset - place.offset);
+        const size_t got = card_.bytes->Read(place.offset, block.data(), wanted);
         if (got == 0) break;
         const auto end = block.begin() + static_cast<ptrdiff_t>(got);
-        line_ += static_cast<uint64_t>(std::count(block.begin(), end, lineEnd_));
-        at_ += got;
+        place.line += static_cast<uint64_t>(std::count(block.begin(), end, lineEnd_));
+        place.offset += got;
     }
-    return line_;
 }
 
 /// The address in an adapter's command, without what a server is asked there; empty without one.
@@ -120,13 +127,13 @@ void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint3
     const size_t before = lines_.size();
     for (const NotedObject& object : first) {
         const uint64_t place = card.burstStart + object.dwOffset;
-        const auto isThere = [&](const Line& line) { return line.card == card.card && line.place == place; };
-        if (std::ranges::any_of(std::span(lines_).first(before), isThere)) {
+        if (places_.contains({card.card, place})) {
             --all;
         } else if (lines_.size() < std::max(most, kHandful)) {
             lines_.push_back({card.card, place, Describe(card, object, lines)});
         }
     }
+    for (const Line& line : std::span(lines_).subspan(before)) places_.emplace(line.card, line.place);
 }
 
 std::vector<std::string> NotedObjects::FirstLines(size_t most) const {

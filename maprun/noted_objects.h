@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -20,9 +21,11 @@ std::string DescribeObject(OpenFile& card, const NotedObject& object);
 
 class NotedObjects {
   public:
-    /// `first` of the `count` that a card has. Of all cards and bursts so many are kept. What was told of an output when
-    /// it was built is not told again when it is audited.
+    /// `first` of the `count` that a card has. Of all cards and bursts so many are kept. What was told of an output
+    /// when it was built is not told again when it is audited.
     void Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count, size_t most);
+    /// The data of the next one may lie where those of this one did.
+    void EndBurst() { places_.clear(); }
     /// A line for each of the first ones, and how many more there are. What is wrong in outputs counts only when the
     /// inputs are right: else it mostly follows from those. Empty when nothing is wrong.
     std::string Text() const;
@@ -40,7 +43,8 @@ class NotedObjects {
         std::string text;
     };
     std::vector<Line> lines_;
-    uint64_t inputs_ = 0, outputs_ = 0;  ///< how many there are
+    std::set<std::pair<const RunCard*, uint64_t>> places_;  ///< of the lines of this burst
+    uint64_t inputs_ = 0, outputs_ = 0;                     ///< how many there are
 };
 
 }  // namespace weft::maprun

@@ -159,6 +159,11 @@ class FilePart : public CardFile {
     const uint64_t start_, length_;
 };
 
+/// A place in a card's data, and the number of its line.
+struct LinePlace {
+    uint64_t offset = 0, line = 1;
+};
+
 /// What a handle of the engine stands for.
 struct OpenFile {
     std::unique_ptr<CardFile> bytes;
@@ -170,6 +175,7 @@ struct OpenFile {
     uint32_t burstBytes = 0;  ///< to be added to it once the burst is done
     bool isDone = false;      ///< in this burst
     uint64_t sizeBefore = 0;  ///< of an output card's file that grows
+    LinePlace lineOfBurst;    ///< the latest burst of which somebody had to know; lines of later ones count from there
 
     bool gathers = false;  ///< small pieces are written together
     std::string gathered;  ///< what belongs at `position`

@@ -414,6 +414,7 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     ++map_->burstCount;
     map_->object.Report(MapEvent::BurstDone, map_->burstCount, static_cast<uint32_t>(map_->cards.size()));
     map_->object.EndBurst();
+    map_->invalid.EndBurst();
     // A source that goes is read whole or not at all.
     const bool isUnread = std::ranges::any_of(map_->cards, &RunCard::isUnread);
     if (isUnread) map_->options.dwFailFlags |= FailFlagOf(kMapInputNoConsumed);

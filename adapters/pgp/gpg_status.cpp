@@ -86,9 +86,11 @@ std::optional<std::string> FindFailure(std::string_view lines, const std::functi
 }
 
 std::string LastMessage(std::string_view lines) {
+    // Where gpg would ask somebody, as before it uses a key that nobody has signed, the line before says why.
+    constexpr std::string_view kNobodyToAsk = "gpg: cannot open '/dev/tty'";
     std::string_view last = "gpg: ended without a message";
-    EachLine(lines, [&last](std::string_view line) {
-        if (line.starts_with("gpg: ")) last = line;
+    EachLine(lines, [&](std::string_view line) {
+        if (line.starts_with("gpg: ") && !line.starts_with(kNobodyToAsk)) last = line;
     });
     return "GnuPG error encountered: " + std::string(last);
 }

@@ -91,7 +91,24 @@ Own<BIO> Sign(BIO* data, const Keys& keys) {
     return result;
 }
 
-Own<BIO> Verify(CMS_ContentInfo* message, BIO* content, const Keys& keys) {
+struct Mail {
+    Own<CMS_ContentInfo> message;
+    Own<BIO> content;  ///< of a signature that stands beside its data
+};
+
+enum class LineEnds { CrLf = 0, AsTheyStand = CMS_BINARY };
+
+Mail Read(BIO* data, LineEnds lineEnds) {
+    char* start = nullptr;
+    const long size = BIO_get_mem_data(data, &start);
+    const Own<BIO> copy(BIO_new_mem_buf(start, static_cast<int>(size)));
+    BIO* content = nullptr;
+    Own<CMS_ContentInfo> message(SMIME_read_CMS_ex(copy.get(), static_cast<int>(lineEnds), &content, nullptr));
+    return {std::move(message), Own<BIO>(content)};
+}
+
+/// The data that the signature stands for; null when it does not.
+Own<BIO> Verify(const Mail& mail, const Keys& keys) {
     const Own<X509_STORE> trusted(X509_STORE_new());
     // The signer's own certificate may be the trusted one.
     X509_STORE_set_flags(trusted.get(), X509_V_FLAG_PARTIAL_CHAIN);
@@ -103,9 +120,9 @@ Own<BIO> Verify(CMS_ContentInfo* message, BIO* content, const Keys& keys) {
         Fail("The trusted certificates cannot be read");
     }
     Own<BIO> result = NewMemory();
-    if (CMS_verify(message, nullptr, trusted.get(), content, result.get(), CMS_BINARY) != 1)
-        Fail("The signature was refused");
-    return result;
+    const int isRight =
+        CMS_verify(mail.message.get(), nullptr, trusted.get(), mail.content.get(), result.get(), CMS_BINARY);
+    return isRight == 1 ? std::move(result) : nullptr;
 }
 
 Own<BIO> Decrypt(CMS_ContentInfo* message, const Keys& keys) {
@@ -120,21 +137,22 @@ Own<BIO> Decrypt(CMS_ContentInfo* message, const Keys& keys) {
 Own<BIO> Open(Own<BIO> data, const Keys& keys) {
     constexpr int kDeepest = 4;
     for (int depth = 0; depth < kDeepest; ++depth) {
-        char* start = nullptr;
-        const long size = BIO_get_mem_data(data.get(), &start);
-        const Own<BIO> copy(BIO_new_mem_buf(start, static_cast<int>(size)));
-        BIO* part = nullptr;
-        const Own<CMS_ContentInfo> message(SMIME_read_CMS(copy.get(), &part));
-        const Own<BIO> content(part);
-        if (!message && depth == 0) Fail("These are no S/MIME data");
-        if (!message) break;
-        const int kind = OBJ_obj2nid(CMS_get0_type(message.get()));
+        const Mail mail = Read(data.get(), LineEnds::CrLf);
+        if (!mail.message && depth == 0) Fail("These are no S/MIME data");
+        if (!mail.message) break;
+        const int kind = OBJ_obj2nid(CMS_get0_type(mail.message.get()));
         if (kind == NID_id_smime_ct_authEnvelopedData)
             Fail("These S/MIME data are authEnvelopedData (AES-GCM), which is not read here");
         if (kind != NID_pkcs7_signed && kind != NID_pkcs7_enveloped) Fail("These S/MIME data are of an unknown kind");
-        const bool isSigned = kind == NID_pkcs7_signed;
-        data = isSigned ? Verify(message.get(), content.get(), keys) : Decrypt(message.get(), keys);
-        if (isSigned) break;
+        if (kind == NID_pkcs7_enveloped) {
+            data = Decrypt(mail.message.get(), keys);
+            continue;
+        }
+        // A text is signed with CR LF at the end of each line, other data as they stand. Nothing tells which it was.
+        Own<BIO> signedData = Verify(mail, keys);
+        if (!signedData) signedData = Verify(Read(data.get(), LineEnds::AsTheyStand), keys);
+        if (!signedData) Fail("The signature was refused");
+        return signedData;
     }
     return data;
 }

@@ -93,19 +93,22 @@ size_t LengthOfRest(Run& run, Card& card, const Invalid& record) {
 /// What stands between the end of a record and the line's end, where the record should have ended, is wrong only
 /// because of that.
 size_t DropRests(Run& run, Card& card, std::deque<Invalid>& first) {
-    size_t dropped = 0;
-    for (size_t i = 0; i + 1 < first.size(); ++i) {
-        const Object whole = first[i].object;
-        if (whole.Fault() != ObjectFault::TerminatorMissing) continue;
-        const size_t rest = whole.End() >= card.data.Size() ? 0 : LengthOfRest(run, card, first[i]);
+    size_t kept = 0;
+    for (size_t i = 0; i < first.size();) {
+        const Invalid record = first[i++];
+        first[kept++] = record;
+        const Object& whole = record.object;
+        if (i == first.size() || whole.Fault() != ObjectFault::TerminatorMissing) continue;
+        const size_t rest = whole.End() >= card.data.Size() ? 0 : LengthOfRest(run, card, record);
         if (rest == std::string_view::npos) continue;
         const auto isRest = [&](const Object& object) {
             const bool isOpenItem = object.Fault() == ObjectFault::TerminatorMissing && object.End() == whole.End();
             return isOpenItem || (object.start >= whole.End() && object.start <= whole.End() + rest);
         };
-        for (; i + 1 < first.size() && isRest(first[i + 1].object); ++dropped)
-            first.erase(first.begin() + static_cast<ptrdiff_t>(i) + 1);
+        while (i < first.size() && isRest(first[i].object)) ++i;
     }
+    const size_t dropped = first.size() - kept;
+    first.resize(kept);
     return dropped;
 }
 

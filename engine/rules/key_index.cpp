@@ -25,7 +25,7 @@ uint32_t HashOf(uint64_t number) {
 
 /// The number of a comparison's one side, together with those of the others.
 std::optional<uint64_t> WithOthers(RuleFrame& frame, const KeyedCondition& keyed, std::optional<uint64_t> number,
-                                   const RuleNode* KeyComparison::* side) {
+                                   const RuleNode* KeyComparison::*side) {
     constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;  // odd, and its bits are mixed
     for (const KeyComparison& other : keyed.others) {
         const Flags<ItemFormat> format = frame.run.map.rules->FormOf(frame.StepOf(*other.key).type).format;

@@ -29,6 +29,7 @@ struct SeriesCall {
 };
 
 constexpr SeriesCall kSeriesCalls[] = {
+    // clang-format off
     {Opcode::Count, 1, 0, true, SeriesUse::Folds},
     {Opcode::CountAbs, 1, 0, true, SeriesUse::Folds},
     {Opcode::Sum, 1, 0, true, SeriesUse::Folds},
@@ -48,6 +49,7 @@ constexpr SeriesCall kSeriesCalls[] = {
     {Opcode::RejectOp, 1, 0, true, SeriesUse::Selects},
     {Opcode::SortUp, 1, 0, true, SeriesUse::Selects},
     {Opcode::SortDown, 1, 0, true, SeriesUse::Selects},
+    // clang-format on
 };
 
 static_assert(std::ranges::all_of(kOpcodes, [](const OpcodeInfo& info) {
@@ -251,7 +253,9 @@ void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
         const bool isAsked = isCondition && context.isAsked && !AsksIfAny(node.code);
         waiting_.push_back({&operands[i],
                             {.series = inSeries ? node.series : context.series,
-                             .through = isSource ? own : inSeries ? kNoSeries : context.through,
+                             .through = isSource   ? own
+                                        : inSeries ? kNoSeries
+                                                   : context.through,
                              .isSource = isSource && call->takesList,
                              .givesEach = isFolded || (context.givesEach && !inSeries && (!isCondition || isAsked)),
                              .mayMiss = !isFolded && (context.mayMiss || (node.code == Opcode::Either && i == 0)),
@@ -452,8 +456,8 @@ void RuleCompiler::FindOwnSteps() {
 }
 
 /// The outermost of the series around an expression that itself names the path, as far as it is not a function's own.
-/// So what a rule names only inside COUNT moves with COUNT, and two functions that name the same objects go through them
-/// each for itself.
+/// So what a rule names only inside COUNT moves with COUNT, and two functions that name the same objects go through
+/// them each for itself.
 uint16_t RuleCompiler::OwnerOf(uint16_t path, uint16_t series) const {
     const auto isOwn = [&](uint16_t step) { return HangsOn(path, step); };
     uint16_t owner = 0;
@@ -570,12 +574,13 @@ bool CallsMaps(const RuleNode& expression) {
 }
 
 /// Whether the expression computes with the values that it names and with nothing else, so that it may be asked for
-/// once more.
+/// once more. One of them may be what another search finds.
 bool UsesValuesOnly(const RuleNode& expression) {
     return !HasPart(expression, [](const RuleNode& node) {
         const bool isCalculated = node.condition || node.kind == NodeKind::Function || node.kind == NodeKind::MapCall;
         const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
-        return node.kind == NodeKind::TooDeep || (isCalculated && (!info || info->reach != Reach::Values));
+        const bool isValue = info && (info->reach == Reach::Values || node.code == Opcode::Lookup);
+        return node.kind == NodeKind::TooDeep || (isCalculated && !isValue);
     });
 }
 

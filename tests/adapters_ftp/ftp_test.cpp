@@ -576,6 +576,15 @@ TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
     server.Rest("a");
     EXPECT_EQ(Get(url + " -ca anna.pem -keep s"), "0 OK: " + text) << Trace();
     EXPECT_EQ(Get(url + " -ca bert.pem").substr(0, 28), "-1 The signature was refused") << Trace();
+    // Others sign data as they stand, or a text, whose line ends are then CR LF.
+    server.Write("plain", "one\ntwo\n");
+    for (const auto& [option, read] : {std::pair{"-binary", "one\ntwo\n"}, {"-nosmimecap", "one\r\ntwo\r\n"}}) {
+        EXPECT_EQ(RunCommand({"openssl", "cms", "-sign", option, "-in", server.Path("plain"), "-out",
+                              server.Path("signed"), "-signer", folder_ / "anna.pem", "-inkey", folder_ / "anna.key"}),
+                  0);
+        EXPECT_EQ(Get("-smime -url ftp://" + server.Place("signed") + " -ca anna.pem -keep s"),
+                  std::string("0 OK: ") + read);
+    }
     // Others encrypt what they have signed.
     EXPECT_EQ(RunCommand({"openssl", "cms", "-encrypt", "-binary", "-in", server.Path("a"), "-out", server.Path("b"),
                           folder_ / "bert.pem"}),

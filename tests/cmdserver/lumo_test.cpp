@@ -112,6 +112,9 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-R0", "Other"},
          3,
          "lumo: HERE/Other.qmc: The compiled map could not be opened (3): HERE/Other.qmc: No such file or directory\n"},
+        {{"-R0", "-F", "-TI=none/x", "Main"},
+         0,
+         "lumo: HERE/Main.qmc: done, but -F -TI=none/x did nothing: Options stand behind their map\n"},
         {{"Main", "-1"}, 56, "lumo: The command line is wrong or names no map: 1 (56)\n"},
         {{"Main", "--version"}, 56, "lumo: The command line is wrong or names no map: --version (56)\n"},
         {{"Main", "-R0", "-IF1", "--help"},  // a file
@@ -454,6 +457,13 @@ TEST_F(Lumo, WritesThroughAPipeWhatItWritesToAFile) {
     EXPECT_EQ(outcome.status, status) << outcome.output;
     EXPECT_TRUE(Read("Target.txt") == rows);
     EXPECT_TRUE(Read("piped.txt") == rows);
+}
+
+TEST_F(Lumo, LeavesWhatStandsInAFileThatTheShellAddsTo) {
+    Write("log.txt", "before\n");
+    Start({"bash", "-c", "\"$@\" >>log.txt", "bash", WEFT_LUMO, "Main", "-TI=/dev/stdout"});
+    const std::string log = Read("log.txt");
+    EXPECT_TRUE(log.starts_with("before\n") && log.find("Id Trade") != log.npos) << log;
 }
 
 TEST_F(Lumo, KeepsPasswordsOutOfTheListOfProcesses) {

@@ -125,7 +125,8 @@ TEST(InstallFolder, GetsIntoTheEnvironmentOnce) {
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.prepared);
         std::vector<std::string> command = {"env", "-i", "VRX_SETTINGS=" + (folder / "settings.ini"),
-                                            "LD_PRELOAD=" WEFT_PRELOAD " " WEFT_LIBRARIES "/libhomeprep.so"};
+                                            "LD_LIBRARY_PATH=" WEFT_LIBRARIES,
+                                            "LD_PRELOAD=" WEFT_PRELOAD " libhomeprep.so"};
         command.insert(command.end(), c.variables.begin(), c.variables.end());
         command.insert(command.end(), {"/usr/bin/printenv", "VRXHOME", "PATH"});
         std::string output;

@@ -178,22 +178,36 @@ TEST(Wildcards, StayPartOfANameOrAWord) {
     EXPECT_EQ(FillCommand("-F '* x'", "a & b", false), "-F 'a & b x'");
     for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad, false), std::nullopt) << bad;
     EXPECT_EQ(FillCommand("-F '*'", "a' -X '", false), std::nullopt);
-    for (const char* bad : {"$(halt)", "a;halt", "a -X"})
+    for (const char* bad : {"$(halt)", "a;halt", "a -X"}) {
         EXPECT_EQ(FillCommand("-cmd 'print *'", bad, true), std::nullopt) << bad;
+        EXPECT_EQ(FillCommand("-cmd print", bad, true), "-cmd print") << bad;
+    }
 }
 
-/// A name with blanks reaches a program whole or not at all, whoever splits the command on its way.
+TEST(Wildcards, AreEscapedInUrls) {
+    EXPECT_EQ(FillCommand("-url https://host/in/*.csv -x", "Order #7 (50%)", false),
+              "-url https://host/in/Order%20%237%20%2850%25%29.csv -x");
+    EXPECT_EQ(FillCommand("-url 'ftp://host/my files/*'", "it's ä?.csv", false),
+              "-url 'ftp://host/my files/it%27s%20ä%3F.csv'");
+    EXPECT_EQ(FillCommand("-url ftp://host/in -to *", "a&b", false), "-url ftp://host/in -to a&b");
+    EXPECT_EQ(FillCommand("-cmd 'send http://host/*'", "a%20b", true), "-cmd 'send http://host/a%20b'");
+    EXPECT_EQ(FillCommand("-url http://host/*", "a\nb", false), std::nullopt);
+}
+
+/// A name with blanks or brackets reaches a program whole or not at all, whoever splits the command on its way.
 TEST(Wildcards, StayOneWordOfACommand) {
     for (const char* command :
          {"-cmd \"print '*'\"", "-cmd \"mail -s 'Order *' x\"", "-cmd 'print ''got-*.out'''",
           "-cmd 'load %file%' -file 'new *.txt'", R"(-cmd "sh -c \"cat > 'got-*.out'\"")", "-t '* x' -cmd sort"}) {
-        std::string filled = command;
-        filled.replace(filled.find('*'), 1, "a b");
-        EXPECT_EQ(FillCommand(command, "a b", true), filled);
+        for (const char* name : {"a b", "a(1)"}) {
+            std::string filled = command;
+            filled.replace(filled.find('*'), 1, name);
+            EXPECT_EQ(FillCommand(command, name, true), filled);
+        }
     }
     for (const char* command : {"-cmd 'print *'", "-cmd '*'", "print '*'", "-cmd \"sh -c 'cat > got-*.out'\"",
                                 "-cmd \"bash -e -c '*'\"", R"(-cmd "sh -c \"sh -c 'cat *'\"")"}) {
-        EXPECT_EQ(FillCommand(command, "a b", true), std::nullopt) << command;
+        for (const char* name : {"a b", "a(1)"}) EXPECT_EQ(FillCommand(command, name, true), std::nullopt) << command;
         EXPECT_NE(FillCommand(command, "a_b", true), std::nullopt) << command;
     }
 }

@@ -359,6 +359,7 @@ TEST(Examples, SayWhatIsMissing) {
               "warning.\nmade MakeInvoices.qmc\n");
     EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trad.qts", "trade.xml", "MakeInvoices", "."}).output,
               "There is no file trad.qts.\nMakeInvoices.qmc is still the old one.\n");
+    EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "Invoices"}).output, "There is no folder Invoices.\n");
 
     const Example example("orders");
     example.Replace("trade.qts", "<PI>UTF-8,ANALYZE\n", "");

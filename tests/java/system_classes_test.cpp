@@ -70,7 +70,7 @@ TEST(JavaClasses, OfferWhatCardsCanBeGiven) {
     const std::string shop = WEFT_EXAMPLES "/shop/", database = folder / "shop.db";
     ASSERT_FALSE(CopyFile(shop + "shop.qdq", folder / "shop.qdq"));
     ASSERT_FALSE(WriteFileSafely(folder / "odbc.ini", "[shop]\nDriver=SQLite3\nDatabase=" + database + "\n"));
-    ASSERT_EQ(RunCommand({"sqlite3", database, ".read " + shop + "shop.sql"}), 0);
+    ASSERT_EQ(RunCommand({"sqlite3", database, ".read '" + shop + "shop.sql'"}), 0);
     ASSERT_EQ(RunCommand({WEFT_BUILDMAP, shop + "shop.qts", shop + "shop.xml", "MakeInvoices", folder.Path()}), 0);
     EXPECT_EQ(RunJava("studio.DialogChecks", folder.Path()), "all is well\n");
     std::string invoices;

@@ -193,6 +193,9 @@ final class SchemaFiles {
             String file = e.getExpandedSystemId();
             boolean isInPart = file != null && !file.equals(schema);
             first = (isInPart ? file + ", line " : "Line ") + e.getLineNumber() + ": " + e.getMessage();
+            // Programs that make schemas of documents declare what every document may have.
+            if ("no-xsi".equals(key))
+                first += "\nMake the schema of a document without attributes such as xsi:schemaLocation";
         }
 
         @Override

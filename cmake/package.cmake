@@ -8,6 +8,9 @@ set(CMAKE_INSTALL_DEFAULT_COMPONENT_NAME system)
 add_custom_target(system)
 add_dependencies(system weftmaker MapReport FromScript)
 
+# The list of installed files that root has left could not be written anew.
+install(CODE "file(REMOVE \"${CMAKE_BINARY_DIR}/install_manifest.txt\")")
+
 # Only what people use: no tests and no tools of the build.
 function(weft_install_programs folder component)
     if(folder MATCHES "/(tests|bench|grammar)$")

@@ -122,10 +122,11 @@ function(weft_java_test name)
     weft_java_environment(${name})
 endfunction()
 
-# For tests in whose process a Java machine starts: it uses faults for its own ends, and never gives its memory back.
+# For tests in whose process a Java machine starts: it uses faults for its own ends, never gives its memory back, and has
+# the C library tell errors in the user's language.
 function(weft_java_environment test)
     set_tests_properties(${test} PROPERTIES TIMEOUT 300 LABELS "${WEFT_TEST_LABELS}" ENVIRONMENT
-        "ASAN_OPTIONS=detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0")
+        "ASAN_OPTIONS=detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0;LC_MESSAGES=C")
 endfunction()
 
 # Other targets depend on it by the map's plain name. `name` may begin with a folder, here and in the home folder.

@@ -12,27 +12,27 @@ namespace {
 constexpr std::string_view kMask = "***";
 constexpr std::string_view kBlanks = " \t\r\n";
 
-/// Options whose next word is a password, with one hyphen or two. Some adapters shorten theirs to -p.
-constexpr std::string_view kPasswordOptions[] = {"-p",           "-pw",    "-pwd",   "-pass",
-                                                 "-password",    "-cpass", "-kpass", "-passphrase",
-                                                 "-passphrase2", "-token", "-acct",  "-ac"};
+/// Options whose next word is a password. Some adapters shorten theirs to -p.
+constexpr std::string_view kPasswordOptions[] = {"-p",     "-pw",    "-pwd",        "-pass",        "-password",
+                                                 "-cpass", "-kpass", "-passphrase", "-passphrase2", "-token",
+                                                 "-acct",  "-ac",    "-passin",     "-passout"};
+/// Options whose next word may be a user with a password: "curl -u me:secret".
+constexpr std::string_view kLoginOptions[] = {"-u", "-user"};
 /// Options whose next word is a URL, which may begin with the user.
 constexpr std::string_view kUrlOptions[] = {"-url", "-proxy", "-socks", "-firewall", "-fw"};
 /// What a password follows within connection texts, up to a ";" or within quotes or braces.
 constexpr std::string_view kPasswordKeys[] = {"pwd=", "password=", "passphrase="};
 
+/// With one hyphen or two.
 bool IsOneOf(std::span<const std::string_view> options, std::string_view word) {
+    word.remove_prefix(word.starts_with("--") ? 1 : 0);
     return std::ranges::any_of(options, [word](std::string_view option) { return EqualFolded(word, option); });
-}
-
-bool IsPasswordOption(std::string_view word) {
-    return IsOneOf(kPasswordOptions, word.substr(word.starts_with("--") ? 1 : 0));
 }
 
 /// The length of the option and its sign in -password:x and -password=x, else 0.
 size_t LengthBeforePassword(std::string_view word) {
     const size_t sign = word.find_first_of(":=");
-    return sign != std::string_view::npos && IsPasswordOption(word.substr(0, sign)) ? sign + 1 : 0;
+    return sign != std::string_view::npos && IsOneOf(kPasswordOptions, word.substr(0, sign)) ? sign + 1 : 0;
 }
 
 /// The end of the word that begins at `start`, with its quotes.
@@ -74,6 +74,13 @@ std::string MaskUrl(std::string_view word, bool isUrl) {
     if (at == std::string_view::npos || colon == std::string_view::npos) return std::string(word);
     std::string masked(word.substr(0, begin + colon + 1));
     return masked.append(kMask).append(word.substr(begin + at));
+}
+
+std::string MaskLogin(std::string_view word) {
+    const size_t colon = word.find(':');
+    if (colon == std::string_view::npos) return std::string(word);
+    const bool isQuoted = word[0] == '\'' || word[0] == '"';
+    return std::string(word.substr(0, colon + 1)).append(kMask).append(word.substr(0, isQuoted ? 1 : 0));
 }
 
 /// A quoted word may itself be a command: -cmd 'load -password x'.
@@ -126,28 +133,32 @@ std::string GetMaskedUrl(std::string_view url) {
 
 std::string GetAdptMaskedCmd(std::string_view command) {
     std::string masked;
-    bool passwordFollows = false, urlFollows = false;
+    enum class Next { Any, Password, Login, Url } next = Next::Any;
     for (size_t at = 0; at < command.size();) {
         const size_t start = std::min(command.find_first_not_of(kBlanks, at), command.size());
         masked.append(command.substr(at, start - at));
         if (start == command.size()) break;
-        at = passwordFollows || urlFollows ? start : OpenedCommand(command, start);
+        at = next != Next::Any ? start : OpenedCommand(command, start);
         if (at > start) {
             masked.append(command.substr(start, at - start));
             continue;
         }
         at = WordEnd(command, start);
         const std::string_view word = command.substr(start, at - start);
-        const size_t before = passwordFollows ? 0 : LengthBeforePassword(word);
+        const size_t before = next == Next::Password ? 0 : LengthBeforePassword(word);
         if (before != 0 && before < word.size()) {
             masked.append(word.substr(0, before)).append(kMask);
             at = WordEnd(command, start + before);  // it may be quoted
-            urlFollows = false;
+            next = Next::Any;
             continue;
         }
-        masked.append(passwordFollows ? std::string(kMask) : MaskWord(word, urlFollows));
-        passwordFollows = before != 0 || IsPasswordOption(word);
-        urlFollows = IsOneOf(kUrlOptions, word);
+        masked.append(next == Next::Password ? std::string(kMask)
+                      : next == Next::Login  ? MaskLogin(word)
+                                             : MaskWord(word, next == Next::Url));
+        next = before != 0 || IsOneOf(kPasswordOptions, word) ? Next::Password
+               : IsOneOf(kLoginOptions, word)                 ? Next::Login
+               : IsOneOf(kUrlOptions, word)                   ? Next::Url
+                                                              : Next::Any;
     }
     masked = MaskTags(MaskKeys(std::move(masked)), kPasswordOptions, [](std::string_view) { return kMask; });
     return MaskTags(std::move(masked), kUrlOptions, GetMaskedUrl);

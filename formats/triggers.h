@@ -37,6 +37,29 @@ typedef struct FileAdapterExtras {
     uint32_t bWatchHidden;
 } FileAdapterExtras;
 
+/* What has become of a run that reads a watched file; wScope of the file adapter's NoteFileRun. */
+enum { FILE_RUN_BEGINS = 1, FILE_RUN_ENDS = 2, FILE_RUN_OPENS = 3 };
+
+/* ... and of its journal; wScope of JournalFileTrigger. */
+enum {
+    JOURNAL_BEGINS = 1,
+    JOURNAL_PLACES = 2, /* the status of an output has changed */
+    JOURNAL_ENDS = 3,
+    JOURNAL_REJECTS = 4, /* not all outputs are wanted */
+    JOURNAL_OPENS = 5    /* an input */
+};
+
+/* How far an output has come. */
+enum { JOURNAL_NOT_WRITTEN = 0, JOURNAL_BEING_PLACED = 5, JOURNAL_WRITTEN = 6 };
+
+/* Bits of an output's kind. */
+enum {
+    JOURNAL_DROP = 1,
+    JOURNAL_DROP_EMPTY = 2,
+    JOURNAL_APPEND = 4,   /* to what is there */
+    JOURNAL_KEEP_PART = 8 /* a log: of a run that came to nothing, what there is of it stays where it was written */
+};
+
 typedef struct JournalInput {
     const char* lpszPath;
     uint32_t dwSize, dwTime; /* bytes; time of its last change, seconds since 1970 */
@@ -46,9 +69,7 @@ typedef struct JournalInput {
 typedef struct JournalOutput {
     const char* lpszPath;
     const char* lpszNew; /* where it is written until the run is settled */
-    uint16_t wStatus;    /* 0 not written, 5 is being put in its place, 6 is there */
-    uint16_t wKind;      /* bits: 1 drop it, 2 drop it when it is empty, 4 append it to what is there,
-                          * 8 a log: of a run that came to nothing, what there is of it stays where it was written */
+    uint16_t wStatus, wKind;
     uint32_t dwStatusAt; /* of the file adapter: where the status stands in the journal */
 } JournalOutput;
 

@@ -137,8 +137,9 @@ std::string FindOpenName(const WatchDefinition& watch) {
     const auto isOpen = [](std::string_view name) { return name.find('*') != name.npos; };
     for (const WatchedCard& card : watch.cards) {
         // In commands of programs, and in what databases are asked, it has a meaning of its own.
-        const bool isName = IsFileAdapter(card.adapter) || (AdptTestCondition(card.adapter, AdapterAbility::SharesTarget) &&
-                                                            !AdptTestCondition(card.adapter, AdapterAbility::RunsPrograms));
+        const bool isName =
+            IsFileAdapter(card.adapter) || (AdptTestCondition(card.adapter, AdapterAbility::SharesTarget) &&
+                                            !AdptTestCondition(card.adapter, AdapterAbility::RunsPrograms));
         if (!card.isInput && isName && isOpen(card.text)) return card.text;
         if (card.backupFlags & kBackupOn && isOpen(card.backup)) return card.backup;
     }

@@ -29,8 +29,8 @@ struct XmlTypeInfo {
     };
 
     std::u16string schemaName, nameSpace;
-    /// Of an element of any name: "urn:a ##local" are the namespaces that it may be in, "## urn:a ##local" those that it
-    /// may not be in, where ##local means none. All without them.
+    /// Of an element of any name: "urn:a ##local" are the namespaces that it may be in, "## urn:a ##local" those that
+    /// it may not be in, where ##local means none. All without them.
     std::u16string schemaType;
     int32_t key = 0;
     uint16_t flags = 0;

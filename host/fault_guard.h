@@ -13,7 +13,7 @@
 namespace weft {
 
 struct Fault {
-    int signal = 0;  ///< SIGSEGV, SIGBUS, SIGFPE or SIGILL
+    int signal = 0;                 ///< SIGSEGV, SIGBUS, SIGFPE or SIGILL
     const void* address = nullptr;  ///< of the instruction
 };
 

@@ -96,9 +96,8 @@ FolderWatch::~FolderWatch() = default;
 
 std::optional<int> FolderWatch::Add(const PathArg& folder) {
     const std::lock_guard guard(state_->lock);
-    const int number =
-        inotify_add_watch(state_->queue.Number(), ResolvePath(folder).c_str(),
-                          State::kArrivals | State::kWriting | IN_ONLYDIR);
+    const int number = inotify_add_watch(state_->queue.Number(), ResolvePath(folder).c_str(),
+                                         State::kArrivals | State::kWriting | IN_ONLYDIR);
     if (number < 0) return std::nullopt;
     state_->folders.insert(number);
     return number;

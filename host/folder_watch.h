@@ -25,8 +25,8 @@ std::optional<bool> IsBeingWritten(const PathArg& path);
 struct FolderEvent {
     int folder = 0;    ///< as Add gave it
     std::string name;  ///< a file that appeared or was written; empty: events were lost, look at the whole folder
-    bool isClosed =
-        false;  ///< by its writer, or it was moved here; else it appeared, and its writer may be about to open it
+    /// By its writer, or it was moved here; else it appeared, and its writer may be about to open it.
+    bool isClosed = false;
     bool isGone = false;  ///< the folder itself was removed or unmounted and is watched no more
 };
 

@@ -5,8 +5,8 @@
 
 namespace weft {
 
-/// For reading, with a shared lock, once others have let go of it. Only a plain file is opened, and no link: whoever may
-/// put files there must not reach others by way of this process, nor have it wait for a pipe. Else the error is
+/// For reading, with a shared lock, once others have let go of it. Only a plain file is opened, and no link: whoever
+/// may put files there must not reach others by way of this process, nor have it wait for a pipe. Else the error is
 /// std::errc::permission_denied.
 File OpenForeignFile(const std::string& path, std::chrono::milliseconds patience, std::error_code& error);
 

@@ -1,5 +1,5 @@
-// Memory for much data: the system gives and clears it page by page when somebody writes there first, which takes longer
-// than to read a file into it. Large pages take a fifth of that.
+// Memory for much data: the system gives and clears it page by page when somebody writes there first, which takes
+// longer than to read a file into it. Large pages take a fifth of that.
 #pragma once
 
 #include <cstddef>

@@ -71,9 +71,7 @@ Library::Library(const PathArg& name, Binding binding) {
 }
 
 Library::Library(Library&& other) noexcept
-    : handle_(std::exchange(other.handle_, nullptr)),
-      error_(std::move(other.error_)),
-      isMissing_(other.isMissing_) {}
+    : handle_(std::exchange(other.handle_, nullptr)), error_(std::move(other.error_)), isMissing_(other.isMissing_) {}
 
 Library& Library::operator=(Library&& other) noexcept {
     std::swap(handle_, other.handle_);

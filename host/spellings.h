@@ -1,5 +1,5 @@
-// One name in several spellings, whatever its bytes: in UTF-8 or the system code page, with marks that are characters of
-// their own, in another case.
+// One name in several spellings, whatever its bytes: in UTF-8 or the system code page, with marks that are characters
+// of their own, in another case.
 #pragma once
 
 #include <string>

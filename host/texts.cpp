@@ -281,10 +281,6 @@ class Filler {
     Text result_;
 };
 
-}  // namespace
-
-namespace {
-
 /// ASCII characters at the beginning; not always all of them.
 size_t CountPlain(std::string_view text) {
     uint64_t word = 0;

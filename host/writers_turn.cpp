@@ -42,8 +42,8 @@ File CreateTurnFile(const std::string& target) {
     if (fstat(file.Handle(), &own) != 0) return {};
     const mode_t group = own.st_gid == model.st_gid && model.st_mode & S_IWGRP ? S_IRGRP | S_IWGRP : 0;
     const mode_t others = model.st_mode & S_IWOTH ? S_IROTH | S_IWOTH : 0;
-    const bool isReady = fchmod(file.Handle(), S_IRUSR | S_IWUSR | group | others) == 0 &&
-                         flock(file.Handle(), LOCK_EX | LOCK_NB) == 0;
+    const bool isReady =
+        fchmod(file.Handle(), S_IRUSR | S_IWUSR | group | others) == 0 && flock(file.Handle(), LOCK_EX | LOCK_NB) == 0;
     return isReady ? std::move(file) : File();
 }
 

@@ -68,15 +68,15 @@ std::error_code FileAdapter::Remove(const std::string& path, const FileState& re
 }
 
 void FileAdapter::RunBegins(uint32_t watch, const std::string& path) const {
-    NoteRun(1, watch, path, nullptr);
+    NoteRun(FILE_RUN_BEGINS, watch, path, nullptr);
 }
 
 bool FileAdapter::RunOpens(uint32_t watch, const std::string& path, FileState file) const {
-    return NoteRun(3, watch, path, &file) != 0;
+    return NoteRun(FILE_RUN_OPENS, watch, path, &file) != 0;
 }
 
 void FileAdapter::RunEnds(uint32_t watch, const std::string& path, int64_t modified) const {
-    NoteRun(2, watch, path, &modified);
+    NoteRun(FILE_RUN_ENDS, watch, path, &modified);
 }
 
 int FileAdapter::NoteRun(uint16_t phase, uint32_t watch, std::string path, void* data) const {
@@ -89,7 +89,7 @@ int FileAdapter::NoteRun(uint16_t phase, uint32_t watch, std::string path, void*
     return noteRun_(&call);
 }
 
-int Journal::Tell(Action action, uint16_t card) {
+int Journal::Tell(uint16_t action, uint16_t card) {
     EXITPARAM call = NewCall();
     call.dwMapInstance = static_cast<uintptr_t>(instance_);
     call.wScope = action;
@@ -111,18 +111,18 @@ bool Journal::Begin(const std::vector<std::string>& sources, const RunStart& run
                            static_cast<uint32_t>(info.modified / kNanosecondsPerSecond),
                            {}});
     }
-    constexpr uint16_t kAppends = 4, kKeepsPart = 8;
     for (const HostFile& file : files) {
         if (file.bInput || !file.lpszNew) continue;
         const size_t card = file.wCard;
-        const uint16_t kind = card == 0 ? kKeepsPart : card <= kinds.size() ? kinds[card - 1] : uint16_t{0};
-        outputs_.push_back({keep(file.lpszPath), keep(file.lpszNew), 0,
-                            static_cast<uint16_t>(kind | (file.bAppends ? kAppends : 0)), 0});
+        uint16_t kind = card == 0 ? JOURNAL_KEEP_PART : 0;
+        if (card != 0 && card <= kinds.size()) kind = kinds[card - 1];
+        if (file.bAppends) kind |= JOURNAL_APPEND;
+        outputs_.push_back({keep(file.lpszPath), keep(file.lpszNew), JOURNAL_NOT_WRITTEN, kind, 0});
         cards_.push_back(file.wCard);
     }
     record_ = {-1, static_cast<uint16_t>(inputs_.size()), static_cast<uint16_t>(outputs_.size()), inputs_.data(),
                outputs_.data()};
-    isOpen_ = Tell(kBegin) == 0;
+    isOpen_ = Tell(JOURNAL_BEGINS) == 0;
     return isOpen_;
 }
 
@@ -130,24 +130,24 @@ void Journal::Open(const std::string& source, const FileState& file) {
     for (size_t i = 0; isOpen_ && i < inputs_.size(); ++i) {
         if (inputs_[i].lpszPath != source) continue;
         inputs_[i].read = file;
-        Tell(kOpen, static_cast<uint16_t>(i));
+        Tell(JOURNAL_OPENS, static_cast<uint16_t>(i));
     }
 }
 
-void Journal::Place(uint16_t card, int32_t state) {
+void Journal::Place(uint16_t card, int32_t status) {
     const auto place = std::ranges::find(cards_, card);
     if (!isOpen_ || place == cards_.end()) return;
     const auto output = static_cast<uint16_t>(place - cards_.begin());
-    outputs_[output].wStatus = static_cast<uint16_t>(state);
-    Tell(kPlace, output);
+    outputs_[output].wStatus = static_cast<uint16_t>(status);
+    Tell(JOURNAL_PLACES, output);
 }
 
 void Journal::Reject() {
-    if (isOpen_) Tell(kReject);
+    if (isOpen_) Tell(JOURNAL_REJECTS);
 }
 
 void Journal::End() {
-    if (isOpen_) Tell(kEnd);
+    if (isOpen_) Tell(JOURNAL_ENDS);
     isOpen_ = false;
 }
 

@@ -57,16 +57,16 @@ class Journal {
     bool IsOpen() const { return isOpen_; }
     /// The run has opened this source.
     void Open(const std::string& source, const FileState& file);
-    /// 5 before the new file of a card takes its place, 6 after.
-    void Place(uint16_t card, int32_t state);
+    /// JOURNAL_BEING_PLACED before the new file of a card takes its place, JOURNAL_WRITTEN after.
+    void Place(uint16_t card, int32_t status);
     /// Not all new files are wanted: after a crash only those are placed that were begun, and the sources stay.
     void Reject();
     /// All files are where they belong, and the sources are gone.
     void End();
 
   private:
-    enum Action : uint16_t { kBegin = 1, kPlace = 2, kEnd = 3, kReject = 4, kOpen = 5 };
-    int Tell(Action action, uint16_t card = 0);
+    /// `action` is one of JOURNAL_...
+    int Tell(uint16_t action, uint16_t card = 0);
 
     const FileAdapter& adapter_;
     int32_t instance_;

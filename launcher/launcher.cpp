@@ -156,7 +156,7 @@ bool Launcher::Start() {
     server_ = std::make_unique<StatusServer>(sources_);
     if (!server_->Listen(errors_)) return false;
     if (!entries_.Open(settings_)) {
-        errors_.push_back({StartError::Kind::Adapter, "tally"});
+        errors_.push_back({StartError::Kind::Adapter, "tally, whose table needs room in /dev/shm"});
         return false;
     }
     const std::string identifier = FormatTemplate("_%d%d_", ProcessId(), SecondsSince1970());

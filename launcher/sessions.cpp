@@ -137,8 +137,18 @@ Session::Step ControlSession::TakeMessage(std::string_view& input, std::string& 
     if (input.size() < kWord) return Step::NeedsMore;
     const std::string_view echo = input.substr(0, kWord);
     const uint32_t command = WordAt(input, 0);
-    constexpr uint32_t kCommands[] = {1, 2, 3, 5, 7};
-    if (client_ == Peer::OtherUser && std::ranges::find(kCommands, command) != std::end(kCommands)) {
+    enum Command : uint32_t {
+        kStop = 1,
+        kPause = 2,
+        kContinue = 3,
+        kTellState = 4,
+        kSetAdapterTraces = 5,
+        kTellAdapterTraces = 6,
+        kSetLevels = 7,
+        kTellLevels = 8
+    };
+    constexpr uint32_t kOnlyOfOwner[] = {kStop, kPause, kContinue, kSetAdapterTraces, kSetLevels};
+    if (client_ == Peer::OtherUser && std::ranges::find(kOnlyOfOwner, command) != std::end(kOnlyOfOwner)) {
         Trace(LauncherEvent::ClientMayNotCommand, command);
         return Step::Broken;
     }
@@ -147,26 +157,26 @@ Session::Step ControlSession::TakeMessage(std::string_view& input, std::string& 
         sources_.ask(request);
     };
     switch (command) {
-        case 1:
+        case kStop:
             ask(Request::Stop);
             break;
-        case 2:
+        case kPause:
             ask(Request::Pause);
             break;
-        case 3:
+        case kContinue:
             ask(Request::Continue);
             break;
-        case 4:
+        case kTellState:
             out += Word(static_cast<uint32_t>(sources_.statistics.CurrentState()));
             break;
-        case 5:
+        case kSetAdapterTraces:
             return SetAdapterTraces(input, out);
-        case 6:
+        case kTellAdapterTraces:
             out += AdapterTraces(echo);
             break;
-        case 7:
+        case kSetLevels:
             return SetLevels(input, out);
-        case 8: {
+        case kTellLevels: {
             constexpr uint32_t kLength = 20;
             constexpr size_t kReserved = 6;
             out += std::string(echo) + Word(kLength);

@@ -21,9 +21,9 @@ struct StartError {
         CardCount = 9,  ///< a map has other cards than its watch
         NoSettings = 10,
         PortTaken = 11,
-        InUse = 12,  ///< another Launcher has the system file or the journal folder: both would map the same files
-        NoNames = 13,  ///< of paths and commands
-        Clash = 14,    ///< two maps that cannot run beside each other
+        InUse = 12,     ///< another Launcher has the system file or the journal folder: both would map the same files
+        NoNames = 13,   ///< of paths and commands
+        Clash = 14,     ///< two maps that cannot run beside each other
         OpenName = 15,  ///< nothing stands for the "*" in it
     };
     Kind kind;

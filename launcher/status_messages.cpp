@@ -231,7 +231,7 @@ std::string WireRecord(const CARDINFO& card) {
         std::fill_n(place, sizeof field, '\0');
         CopyText(place, sizeof field, text);
     };
-    for (const auto* name : {&card.szCardName}) put(*name, TextView(*name, sizeof *name));
+    put(card.szCardName, TextView(card.szCardName, sizeof card.szCardName));
     put(card.szFileName, ShownSource(card.wIOType, TextView(card.szFileName, sizeof card.szFileName)));
     put(card.szBackupFile, TextView(card.szBackupFile, sizeof card.szBackupFile));
     put(card.szMetaDataLocation, GetAdptMaskedCmd(TextView(card.szMetaDataLocation, sizeof card.szMetaDataLocation)));

@@ -1,7 +1,7 @@
 #include "launcher/wildcards.h"
 
 #include <algorithm>
-#include <utility>
+#include <cctype>
 
 #include "formats/adapter_words.h"
 #include "host/child_process.h"
@@ -61,6 +61,22 @@ bool StaysOneWord(std::string command, size_t at) {
     }
 }
 
+/// In a URL "Order #7" would end at its "#", and "a&b" would be two values. Letters of other alphabets may stand there
+/// as they are: whoever sends the URL writes them as its server wants them.
+std::string EscapedForUrl(std::string_view name) {
+    constexpr std::string_view kPlain = "-._~", kDigits = "0123456789ABCDEF";
+    std::string escaped;
+    for (const char c : name) {
+        const auto byte = static_cast<unsigned char>(c);
+        if (byte > 0x7F || std::isalnum(byte) || kPlain.find(c) != kPlain.npos) {
+            escaped += c;
+        } else {
+            escaped.append({'%', kDigits[byte >> 4], kDigits[byte & 0xF]});
+        }
+    }
+    return escaped;
+}
+
 }  // namespace
 
 std::optional<std::string> WildcardText(std::string_view pattern, std::string_view name) {
@@ -90,34 +106,34 @@ std::optional<std::string> FillPath(std::string_view text, std::string_view wild
 
 std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard, bool mayReachShell) {
     constexpr std::string_view kOfShells = "$`\\;&|<>*?[~#!", kBrackets = "()";
+    const size_t place = text.find('*');
+    if (place == text.npos) return std::string(text);
+    if (std::ranges::any_of(wildcard, IsControl)) return std::nullopt;
     if (mayReachShell && (wildcard.find_first_of(kOfShells) != wildcard.npos || wildcard.find(" -") != wildcard.npos))
         return std::nullopt;
-    // Brackets end a shell's word, too. Copies of a file often have them: "orders (1).csv".
-    const bool endsWords = wildcard.find_first_of(kBlanks) != wildcard.npos ||
-                           (mayReachShell && wildcard.find_first_of(kBrackets) != wildcard.npos);
-    std::string command;
     char quote = 0;
-    bool isFilled = false;
-    for (size_t at = 0; at < text.size(); ++at) {
+    size_t wordStart = 0;
+    for (size_t at = 0; at < place; ++at) {
         const char c = text[at];
-        if (c != '*' || std::exchange(isFilled, true)) {
-            if (quote == 0 && kQuotes.find(c) != kQuotes.npos) {
-                quote = c;
-            } else if (c == quote) {
-                quote = 0;
-            }
-            command += c;
-            continue;
+        if (quote == 0 && kQuotes.find(c) != kQuotes.npos) {
+            quote = c;
+        } else if (c == quote) {
+            quote = 0;
+        } else if (quote == 0 && kBlanks.find(c) != kBlanks.npos) {
+            wordStart = at + 1;
         }
-        const bool beginsWord = command.empty() || kBlanks.find(command.back()) != kBlanks.npos;
-        const bool isUnsafe = wildcard.find_first_of(kQuotes) != wildcard.npos ||
-                              std::ranges::any_of(wildcard, IsControl) ||
-                              (endsWords && (quote == 0 || (mayReachShell && !StaysOneWord(std::string(text), at)))) ||
-                              (quote == 0 && beginsWord && wildcard.starts_with('-'));
-        if (isUnsafe) return std::nullopt;
-        command += wildcard;
     }
-    return command;
+    // Other programs may want the names in their URLs as they are.
+    const bool isInUrl = !mayReachShell && text.substr(wordStart, place - wordStart).find("://") != text.npos;
+    const std::string name = isInUrl ? EscapedForUrl(wildcard) : std::string(wildcard);
+    // Brackets end a shell's word, too. Copies of a file often have them: "orders (1).csv".
+    const bool endsWords =
+        name.find_first_of(kBlanks) != name.npos || (mayReachShell && name.find_first_of(kBrackets) != name.npos);
+    const bool isUnsafe = name.find_first_of(kQuotes) != name.npos ||
+                          (endsWords && (quote == 0 || (mayReachShell && !StaysOneWord(std::string(text), place)))) ||
+                          (quote == 0 && wordStart == place && name.starts_with('-'));
+    if (isUnsafe) return std::nullopt;
+    return std::string(text.substr(0, place)).append(name).append(text.substr(place + 1));
 }
 
 }  // namespace weft::launcher

@@ -39,7 +39,7 @@ struct CommandParser::CardReading {
 
 void CommandParser::ReadCard(bool input) {
     const char letter = input ? 'I' : 'O';
-    if (!HasMap()) Refuse(kMapBadCmdLine, std::string(1, letter));
+    if (!HasMap()) Refuse(kMapBadCmdLine, std::string("-") + letter + " must stand behind its map");
     CardReading reading{input, input ? kMapBadCmdLineI : kMapBadCmdLineO};
     reading.card.input = input;
 

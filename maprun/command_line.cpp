@@ -97,6 +97,9 @@ void Parse(CommandParser parser, RunCall& call, const std::string& map) {
 int32_t GoOnInFile(RunCall& call) {
     if (call.refused == 0) ReadCommandFile(call);
     if (call.refused != 0) call.echo += std::to_string(call.refused);
+    if (!call.maps.empty() && !call.idleOptions.empty())
+        call.maps[0].remarks.Add(Remarks::Kind::Remark, call.idleOptions.substr(1) + " did nothing",
+                                 "Options stand behind their map");
     return call.refused == 0 && call.maps.empty() ? int32_t{kMapBadCmdLine} : call.refused;
 }
 

@@ -210,7 +210,8 @@ const CommandParser::Option CommandParser::kOptions[] = {
 )"},
     {'J', &CommandParser::ReadResultFile,
      R"(  -J               the return code in a file MAP.qmc.res
-)"},
+)",
+     true},
     {'P', &CommandParser::ReadPaging,
      R"(How it runs:
   -P64:8           8 pages of 64 KB for the work space
@@ -239,11 +240,12 @@ const CommandParser::Option CommandParser::kOptions[] = {
 )"},
     {'R', &CommandParser::ReadRefresh,
      R"(  -R0              says nothing unless something goes wrong; -R0T only how long it took
-)"},
+)",
+     true},
     // Programs with a window heed them.
-    {'B', &CommandParser::ReadCloseMode, ""},
-    {'C', &CommandParser::ReadConfirmExit, ""},
-    {'N', &CommandParser::ReadKeepSettings, ""},
+    {'B', &CommandParser::ReadCloseMode, "", true},
+    {'C', &CommandParser::ReadConfirmExit, "", true},
+    {'N', &CommandParser::ReadKeepSettings, "", true},
 };
 
 bool CommandParser::IsOptionLetter(char letter) {
@@ -261,8 +263,9 @@ void CommandParser::ReadOption() {
     const auto* option = std::ranges::find(kOptions, UpperAscii(letter), &Option::letter);
     if (option == std::end(kOptions) || (option->letter == 'J' && !call_.server))
         Refuse(kMapBadCmdLine, letter == '-' ? '-' + TakeName().text : std::string(AtEnd() ? 0 : 1, letter));
-    ++at_;
+    const size_t start = at_++;
     (this->*option->read)();
+    if (!HasMap() && !option->isOfCall) call_.idleOptions += " -" + std::string(text_.substr(start, at_ - start));
 }
 
 void CommandParser::ReadAudit() {

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "formats/quoted_path.h"
 #include "host/blocks.h"
 #include "host/paths.h"
 #include "host/process.h"
@@ -12,13 +13,9 @@ namespace weft {
 
 /// The map lies in the home folder and has one input and one output card. False unless all went well.
 inline bool ConvertFile(const std::string& map, const std::string& from, const std::string& to) {
-    const auto quoted = [](std::string path) {
-        for (size_t at = 0; (at = path.find('\'', at)) != path.npos; at += 2) path.insert(at, 1, '\'');
-        return "'" + path + "'";
-    };
     const std::string folder = CurrentFolder();  // the map would look for files beside itself
-    std::string command = quoted(JoinPath(HomeFolder(), map + ".qmc")) + " -IF1 " + quoted(AbsolutePath(from, folder)) +
-                          " -OF1 " + quoted(AbsolutePath(to, folder));
+    std::string command = QuotedPath(JoinPath(HomeFolder(), map + ".qmc")) + " -IF1 " +
+                          QuotedPath(AbsolutePath(from, folder)) + " -OF1 " + QuotedPath(AbsolutePath(to, folder));
     EXITPARAM call{};
     call.dwSize = EXITPARAM_SIZE;
     call.lpDataToApp = command.data();

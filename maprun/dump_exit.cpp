@@ -273,11 +273,15 @@ std::optional<std::string> DumpExit::FindMap(const std::string& path) {
     return copy;
 }
 
-std::optional<std::string> DumpExit::FindInput(DumpPosition& position) {
+std::string DumpExit::NextRecorded(DumpPosition& position, std::string_view callType) const {
     DumpPosition recorded = position;
     recorded.mapInstance = playedMapInstance_;
     recorded.runInstance = playedRunInstance_;
-    const std::string path = NameOf("DumpExit", recorded, kInput, position.received++, "FROM");
+    return NameOf("DumpExit", recorded, callType, position.received++, "FROM");
+}
+
+std::optional<std::string> DumpExit::FindInput(DumpPosition& position) {
+    const std::string path = NextRecorded(position, kInput);
     const bool exists = FileExists(path);
     Log(exists ? Level::Information : Level::Error,
         (exists ? "Using Dump Exit file: " : "Cannot find Dump Exit file: ") + path);
@@ -285,10 +289,7 @@ std::optional<std::string> DumpExit::FindInput(DumpPosition& position) {
 }
 
 std::optional<std::string> DumpExit::FindAnswer(DumpPosition& position, uint16_t callType) {
-    DumpPosition recorded = position;
-    recorded.mapInstance = playedMapInstance_;
-    recorded.runInstance = playedRunInstance_;
-    const std::string path = NameOf("DumpExit", recorded, CallName(callType), position.received++, "FROM");
+    const std::string path = NextRecorded(position, CallName(callType));
     std::optional<std::string> answer = ReadTextFile(path);
     if (!answer) Log(Level::Error, "Cannot open Dump Exit file: " + path);
     return answer;

@@ -79,6 +79,8 @@ class DumpExit {
     std::string InFolder(const std::string& name) const;
     std::string NameOf(const char* kind, const DumpPosition& position, std::string_view callType, int32_t number,
                        const char* direction) const;
+    /// The file of what the run gets next.
+    std::string NextRecorded(DumpPosition& position, std::string_view callType) const;
     void Write(const std::string& path, std::string_view data, std::string_view kind = "Dump Exit file");
     std::string BaseName(std::string_view path);
 

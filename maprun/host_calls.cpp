@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "formats/run_codes.h"
+#include "formats/triggers.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/notices.h"
@@ -103,10 +104,10 @@ Remarks::Waits WaitsOf(const RunCall& call) {
 }
 
 void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone) {
-    constexpr int32_t kBefore = 5, kAfter = 6;
     // Card numbers are those of the outer map: a map that it calls would mark its outputs.
     if (!call.host || !call.host->placing || call.depth != 0) return;
-    call.host->placing(call.host->user, call.host->nInstance, NumberOf(map, card), isDone ? kAfter : kBefore);
+    call.host->placing(call.host->user, call.host->nInstance, NumberOf(map, card),
+                       isDone ? JOURNAL_WRITTEN : JOURNAL_BEING_PLACED);
 }
 
 void TellRejecting(const RunCall& call) {

@@ -64,10 +64,14 @@ std::string ReturnText(int32_t code, std::string_view wrong) {
     return text;
 }
 
+std::string WithoutStop(std::string sentence) {
+    while (sentence.ends_with('.')) sentence.pop_back();
+    return sentence;
+}
+
 std::string Explained(int32_t code, const std::string& reason) {
-    std::string text = ReturnText(code);
-    if (reason.empty()) return text;
-    while (text.ends_with('.')) text.pop_back();
+    if (reason.empty()) return ReturnText(code);
+    const std::string text = WithoutStop(ReturnText(code));
     const bool hasLines = reason.starts_with('\n');
     if (code == kMapCompleted) return text + (hasLines ? ", but:" : ", but ") + reason;
     return text + (hasLines ? ":" : ": ") + reason;

@@ -38,6 +38,8 @@ std::string CardName(bool input, uint16_t number);
 std::string Text(const char* key);
 /// The text of a run code; `wrong` takes the place of its "%s".
 std::string ReturnText(int32_t code, std::string_view wrong = {});
+/// For a sentence that goes on.
+std::string WithoutStop(std::string sentence);
 /// The same with what MapRun::Reason says: "The map ran successfully, but PUT FTP failed: Connection refused".
 std::string Explained(int32_t code, const std::string& reason);
 

@@ -37,17 +37,17 @@ typedef struct RunStart {
 
 /* How a card ended, in the order of RunStart. */
 typedef struct RunEndCard {
-    uint32_t dwBytes; /* at most 0xFFFFFFFF */
-    uint32_t dwTime;  /* of the data, seconds since 1970 */
-    int32_t nStatus;  /* what the card's adapter returned; below 0 a failure */
-    int64_t nModified; /* when a source had been written that the run opened, nanoseconds since 1970; else 0 */
+    uint32_t dwBytes;       /* at most 0xFFFFFFFF */
+    uint32_t dwTime;        /* of the data, seconds since 1970 */
+    int32_t nStatus;        /* what the card's adapter returned; below 0 a failure */
+    int64_t nModified;      /* when a source had been written that the run opened, nanoseconds since 1970; else 0 */
     const char* lpszBackup; /* the file of its own that has the card's data now; else empty */
 } RunEndCard;
 
 typedef struct RunEnd {
     int32_t nInstance, nDepth;
-    int32_t nCode;           /* the run code; a warning that fails the map is negative */
-    int32_t bSucceeded;      /* with a warning that the map lets pass, too */
+    int32_t nCode;      /* the run code; a warning that fails the map is negative */
+    int32_t bSucceeded; /* with a warning that the map lets pass, too */
     /* The first file that failed and why, the text of a FAIL function, or a line for each of the first objects that are
      * wrong; may be empty. */
     const char* lpszTrouble;
@@ -85,14 +85,15 @@ typedef struct RunHost {
     int32_t nInstance; /* the host's number of the run; maps that it calls have the same */
     /* Nothing is open yet. 0, or the run code with which the run ends at once; `ends` is then called as well. */
     int32_t (*begins)(void* user, const RunStart* run);
-    void (*ends)(void* user, const RunEnd* run); /* everything is settled */
+    void (*ends)(void* user, const RunEnd* run);                     /* everything is settled */
     void (*opens)(void* user, uint16_t card, const FileState* file); /* a source that is a plain file; at depth 0 */
-    int32_t (*goesOn)(void* user);               /* 0 ends waiting for what is in use or does not answer */
+    int32_t (*goesOn)(void* user); /* 0 ends waiting for what is in use or does not answer */
     /* Before another attempt, and when its time has come: it begins once that returns. Maybe on another thread. */
     void (*waits)(void* user, int32_t seconds, const char* why);
     void (*waited)(void* user);
-    /* A new file is about to take its place, or has it. Not told when it could not, nor of maps that rules run. */
-    void (*placing)(void* user, int32_t instance, uint16_t card, int32_t state); /* 5 before, 6 after */
+    /* A new file is about to take its place (JOURNAL_BEING_PLACED of formats/triggers.h), or has it (JOURNAL_WRITTEN).
+     * Not told when it could not, nor of maps that rules run. */
+    void (*placing)(void* user, int32_t instance, uint16_t card, int32_t state);
     /* Some new files are not wanted, as the run or a card failed. Told before the next one is placed, maybe twice. */
     void (*rejects)(void* user);
     /* A source that is done with: the file that the run has read, and no other. 0 or an error number. */

@@ -274,7 +274,7 @@ int32_t RunOneMap(RunCall& call, MapRun& map) {
 }
 
 /// WEFT_THREADS says how many threads work on one large card; without it all processors do.
-uint8_t ThreadsOfRun() {
+static uint8_t ThreadsOfRun() {
     static const auto threads = static_cast<uint8_t>(
         std::clamp(std::atoi(GetVariable("WEFT_THREADS").value_or("").c_str()), 0, int{UINT8_MAX}));
     return threads;

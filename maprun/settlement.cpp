@@ -219,9 +219,12 @@ void WriteBackup(const RunCall& call, MapRun& map, RunCard& card) {
     if (error) map.NoteTrouble(card.backupFile, error.message());
 }
 
-bool IsOnlyCopy(const RunCall& call, const MapRun& map) {
-    const bool isOnlyCopy = !LeavesSources(call, map);
-    return call.chain ? call.chain->tookSources |= isOnlyCopy : isOnlyCopy;
+/// Whether there may be no other copy of what the run makes. That then holds for all later maps of its chain, too.
+bool MakesOnlyCopy(const RunCall& call, const MapRun& map) {
+    const bool takesSources = !LeavesSources(call, map);
+    if (!call.chain) return takesSources;
+    call.chain->tookSources |= takesSources;
+    return call.chain->tookSources;
 }
 
 /// Which new files take their places, as the run went so far.
@@ -263,7 +266,7 @@ class Placement {
 std::error_code WriteForRule(const RunFiles& run, const std::string& path, std::string_view data) {
     RunCall& call = *run.Call();
     if (!call.chain) call.chain = std::make_shared<RunChain>();
-    const bool isOnlyCopy = IsOnlyCopy(call, *run.Map());
+    const bool isOnlyCopy = MakesOnlyCopy(call, *run.Map());
     const std::error_code error = WriteFileSafely(path, data, DurabilityOf(call, path, false, isOnlyCopy));
     if (!error) TellOfData(&run, path);
     if (!error && isOnlyCopy) AddFolderOf(path, call.chain->folders);
@@ -287,7 +290,7 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
         refuse({clash.first, clash.second}, CardName(false, clash.first->number));
     for (RunCard& card : map.cards)
         if (!card.input && !card.appends && isPlaced(card) && HidesDataOfRules(card)) refuse({&card}, "a rule");
-    const bool isOnlyCopy = IsOnlyCopy(call, map);
+    const bool isOnlyCopy = MakesOnlyCopy(call, map);
     for (RunCard& card : map.cards) {
         if (isPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) placement.Fail(card);
         const bool isNameless = !card.input && card.held;
@@ -304,7 +307,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     };
     if (!placement.Succeeded() || map.hasLostSentData || std::ranges::any_of(map.cards, isRejected))
         TellRejecting(call);
-    const bool isOnlyCopy = IsOnlyCopy(call, map);
+    const bool isOnlyCopy = MakesOnlyCopy(call, map);
     const auto settle = [&](RunCard& card) {
         if (!card.isOpened || !card.IsFile()) return;
         const bool isAccepted = !placement.IsRejected(card);

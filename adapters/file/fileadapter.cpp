@@ -180,12 +180,11 @@ int32_t FileDelete(EXITPARAM* call) {
 }
 
 int32_t NoteFileRun(EXITPARAM* call) {
-    enum : uint16_t { kBegins = 1, kHasEnded = 2, kHasOpened = 3 };
     if (!call || !call->lpszCmdLine) return 0;
     FileTriggers& triggers = TheAdapter().triggers;
-    if (call->wScope == kBegins) triggers.BeginRun(call->dwToLen, call->lpszCmdLine);
-    if (call->wScope == kHasEnded && call->lpDataToApp)
+    if (call->wScope == FILE_RUN_BEGINS) triggers.BeginRun(call->dwToLen, call->lpszCmdLine);
+    if (call->wScope == FILE_RUN_ENDS && call->lpDataToApp)
         triggers.EndRun(call->dwToLen, call->lpszCmdLine, *static_cast<const int64_t*>(call->lpDataToApp));
-    if (call->wScope != kHasOpened || !call->lpDataToApp) return 0;
+    if (call->wScope != FILE_RUN_OPENS || !call->lpDataToApp) return 0;
     return triggers.NoteOpened(call->dwToLen, call->lpszCmdLine, *static_cast<const FileState*>(call->lpDataToApp));
 }

@@ -29,17 +29,16 @@ WEFT_EXPORT int32_t DestroyFileTriggers(EXITPARAM* call);
 WEFT_EXPORT int32_t SetFileAdapterExtras(EXITPARAM* call);
 /* The folder of the journals is lpszMapDirectory; before InitFileTriggers. */
 WEFT_EXPORT int32_t SetJournalDir(EXITPARAM* call);
-/* The run dwMapInstance with its JournalRecord at lpDataToApp. wScope 1: it begins, 2: the status of output wCardNum
- * has changed, 3: it has ended, 4: not all outputs are wanted, 5: it has opened input wCardNum. -4: the journal cannot
- * be written. */
+/* The run dwMapInstance with its JournalRecord at lpDataToApp: JOURNAL_... at wScope has happened to it, or to its
+ * output or input wCardNum. -4: the journal cannot be written. */
 WEFT_EXPORT int32_t JournalFileTrigger(EXITPARAM* call);
 /* Removes the file lpszCmdLine, if it is still as the FileState at lpDataToApp; the next one of its name is a new one.
  * -1: it cannot be removed, and nReturn tells why. */
 WEFT_EXPORT int32_t FileDelete(EXITPARAM* call);
 
-/* A run of the watch dwToLen reads the file lpszCmdLine. wScope 1: it begins, 2: it has ended; the int64_t at
- * lpDataToApp is when the file had been written that it has read, in nanoseconds since 1970, or 0. 3: it has opened the
- * file with the FileState at lpDataToApp; 1 when that one was told for a later run, which will find nothing. */
+/* A run of the watch dwToLen reads the file lpszCmdLine. wScope is FILE_RUN_BEGINS; or FILE_RUN_ENDS, when the int64_t
+ * at lpDataToApp is when the file had been written that it has read, in nanoseconds since 1970, or 0; or FILE_RUN_OPENS
+ * with the FileState of the file there: 1 when that one was told for a later run, which will find nothing. */
 WEFT_EXPORT int32_t NoteFileRun(EXITPARAM* call);
 
 #ifdef __cplusplus

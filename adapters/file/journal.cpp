@@ -8,8 +8,6 @@
 namespace weft::fileadapter {
 namespace {
 
-enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3, kRejects = 4, kOpens = 5 };
-
 constexpr int32_t kCannotWrite = -4;
 /// In place of an output's number, in an entry behind the outputs.
 enum OtherEntry : uint16_t {
@@ -74,8 +72,8 @@ bool NoteOpened(File& file, uint16_t input, const FileState& read) {
 bool Update(File& file, uint16_t output, const JournalOutput& target) {
     uint8_t status[sizeof(uint16_t)];
     StoreLe16(status, target.wStatus);
-    const bool isBegun = OutputStatus(target.wStatus) == OutputStatus::BeingPlaced;
-    const bool isAppended = isBegun && (target.wKind & kAppendNew) != 0;
+    const bool isBegun = target.wStatus == JOURNAL_BEING_PLACED;
+    const bool isAppended = isBegun && (target.wKind & JOURNAL_APPEND) != 0;
     if (isAppended && !NoteSizeBefore(file, output, GetFileInfo(target.lpszPath).value_or(FileInfo()).size))
         return false;
     return file.WriteAt(target.dwStatusAt, status, sizeof status) && (!isBegun || file.Flush());
@@ -92,7 +90,7 @@ Journal Journal::Of(const JournalRecord& run) {
     for (size_t i = 0; i < run.wOutputs; ++i) {
         const JournalOutput& output = run.lpOutputs[i];
         journal.outputs.push_back({std::string(TextView(output.lpszPath)), std::string(TextView(output.lpszNew)),
-                                   OutputStatus(output.wStatus), output.wKind});
+                                   output.wStatus, output.wKind});
     }
     return journal;
 }
@@ -110,7 +108,7 @@ std::string Journal::Write() {
         bytes.append(output.path).push_back('\0');
         bytes.append(output.newData).push_back('\0');
         output.statusAt = bytes.size();
-        AppendLe(bytes, static_cast<uint16_t>(output.status));
+        AppendLe(bytes, output.status);
         AppendLe(bytes, output.kind);
     }
     return bytes;
@@ -128,7 +126,7 @@ std::optional<Journal> Journal::Read(ByteView bytes) {
         Output output{.path = TakeText(reader)};
         output.newData = TakeText(reader);
         output.statusAt = reader.Position();
-        output.status = OutputStatus(reader.Le16());
+        output.status = reader.Le16();
         output.kind = reader.Le16();
         journal.outputs.push_back(std::move(output));
     }
@@ -159,21 +157,20 @@ bool NoteSizeBefore(File& journal, uint16_t output, uint64_t size) {
     return WriteAtEnd(journal, entry);
 }
 
-int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t card,
-                    JournalRecord& run) {
-    if (action == kBegins) return Begin(JournalPath(folder, instance), run) ? 0 : kCannotWrite;
-    if (action < kStatusChanged || action > kOpens) return 0;
+int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t card, JournalRecord& run) {
+    if (action == JOURNAL_BEGINS) return Begin(JournalPath(folder, instance), run) ? 0 : kCannotWrite;
+    if (action < JOURNAL_PLACES || action > JOURNAL_OPENS) return 0;
     if (run.hFile <= 0) return kCannotWrite;
     File file = File::Adopt(run.hFile);
-    if (action == kEnds) {
+    if (action == JOURNAL_ENDS) {
         run.hFile = 0;
         RemoveExactly(JournalPath(folder, instance));
         return 0;
     }
     bool isKept = false;
-    if (action == kRejects) isKept = NoteSizeBefore(file, kRejecting, 0);
-    if (action == kOpens) isKept = card < run.wInputs && NoteOpened(file, card, run.lpInputs[card].read);
-    if (action == kStatusChanged) isKept = card < run.wOutputs && Update(file, card, run.lpOutputs[card]);
+    if (action == JOURNAL_REJECTS) isKept = NoteSizeBefore(file, kRejecting, 0);
+    if (action == JOURNAL_OPENS) isKept = card < run.wInputs && NoteOpened(file, card, run.lpInputs[card].read);
+    if (action == JOURNAL_PLACES) isKept = card < run.wOutputs && Update(file, card, run.lpOutputs[card]);
     run.hFile = file.Detach();
     return isKept ? 0 : kCannotWrite;
 }

@@ -15,16 +15,6 @@
 
 namespace weft::fileadapter {
 
-/// How far an output has come.
-enum class OutputStatus : uint16_t {
-    NotWritten = 0,
-    BeingPlaced = 5,  ///< its new data are moved to where they belong
-    Written = 6,
-};
-
-/// Bits of an output's kind.
-enum OutputKind : uint16_t { kDropNew = 1, kDropEmptyNew = 2, kAppendNew = 4, kKeepPart = 8 };
-
 struct Journal {
     struct Input {
         std::string path;
@@ -38,8 +28,7 @@ struct Journal {
     };
     struct Output {
         std::string path, newData;
-        OutputStatus status = OutputStatus::NotWritten;
-        uint16_t kind = 0;
+        uint16_t status = JOURNAL_NOT_WRITTEN, kind = 0;
         size_t statusAt = 0;                 ///< where the status stands in the file
         std::optional<uint64_t> sizeBefore;  ///< of a target that was being appended to
     };
@@ -59,7 +48,6 @@ struct Journal {
 bool NoteSizeBefore(File& journal, uint16_t output, uint64_t size);
 
 /// Creates, updates and ends the journal of a run. 0, or -4 when it cannot be written.
-int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t card,
-                    JournalRecord& run);
+int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t card, JournalRecord& run);
 
 }  // namespace weft::fileadapter

@@ -61,18 +61,18 @@ std::error_code CompleteAppending(File& journal, uint16_t number, const Journal:
 bool CompleteOutput(File& journal, uint16_t number, const Journal::Output& output, Log& log) {
     const std::optional<FileInfo> newData = GetFileInfo(Exactly(output.newData));
     if (!newData) {
-        const bool isTold = output.status == OutputStatus::Written;
+        const bool isTold = output.status == JOURNAL_WRITTEN;
         log.Line(isTold ? " output was written: %s" : " tmp file not found -- output was written: %s", output.path);
         return true;
     }
-    if ((output.kind & kKeepPart) && newData->size == 0) {
+    if ((output.kind & JOURNAL_KEEP_PART) && newData->size == 0) {
         log.Line(" log %s not written", output.path);
         RemoveExactly(output.newData);
         return true;
     }
     log.Line(" tmp file created -- renaming to output: %s", output.path);
-    const bool isAppended = (output.kind & kAppendNew) != 0;
-    if ((output.kind & kDropNew) || ((output.kind & kDropEmptyNew) && newData->size == 0)) {
+    const bool isAppended = (output.kind & JOURNAL_APPEND) != 0;
+    if ((output.kind & JOURNAL_DROP) || ((output.kind & JOURNAL_DROP_EMPTY) && newData->size == 0)) {
         if (!isAppended) RemoveExactly(output.path);
         RemoveExactly(output.newData);
         return true;
@@ -115,14 +115,15 @@ void RemoveInputs(const Journal& journal, Log& log) {
 }
 
 bool SettleRun(File& file, const Journal& journal, Log& log) {
-    const auto isSettling = [](const Journal::Output& output) { return output.status >= OutputStatus::BeingPlaced; };
+    const auto isSettling = [](const Journal::Output& output) { return output.status >= JOURNAL_BEING_PLACED; };
     const bool isWanted = !journal.rejects && std::ranges::any_of(journal.outputs, isSettling);
     bool isComplete = true;
     for (uint16_t i = 0; i < journal.outputs.size(); ++i) {
         const Journal::Output& output = journal.outputs[i];
         if (isWanted || isSettling(output)) {
             isComplete = CompleteOutput(file, i, output, log) && isComplete;
-        } else if ((output.kind & kKeepPart) && GetFileInfo(Exactly(output.newData)).value_or(FileInfo()).size != 0) {
+        } else if ((output.kind & JOURNAL_KEEP_PART) &&
+                   GetFileInfo(Exactly(output.newData)).value_or(FileInfo()).size != 0) {
             log.Line(" log %s not written.  what there is of it: %s", output.path, output.newData);
         } else {
             log.Line(" output %s not written.  removing tmp file: %s", output.path, output.newData);

@@ -105,7 +105,8 @@ bool FtpRun::ReadCommand() {
         TraceErrorAndRecord(*trace, -101, "No_URL_was_specified");
         return false;
     }
-    if (const links::SchemeSplit split = links::SplitScheme(s.url); split.scheme && EqualFolded(*split.scheme, "sftp")) {
+    if (const links::SchemeSplit split = links::SplitScheme(s.url);
+        split.scheme && EqualFolded(*split.scheme, "sftp")) {
         TraceErrorAndRecord(*trace, -110, "The_FTP_adapter_speaks_ftp_and_ftps,_but_not_sftp.");
         return false;
     }

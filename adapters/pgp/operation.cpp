@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <semaphore>
 #include <vector>
 
 #include "adapters/pgp/digest.h"
@@ -36,6 +37,23 @@ bool AsksAgent(const std::string& program) {
     known->emplace(program, asks);
     return asks;
 }
+
+/// gpg's agent opens one secret key after the other: where many files arrive together, the last ones would seem to
+/// stall. A few at once keep it busy, and let large data go side by side.
+class TurnAtAgent {
+  public:
+    explicit TurnAtAgent(bool isNeeded) : isTaken_(isNeeded) {
+        if (isTaken_) free_.acquire();
+    }
+    ~TurnAtAgent() {
+        if (isTaken_) free_.release();
+    }
+
+  private:
+    static constexpr int kAtOnce = 4;
+    static inline std::counting_semaphore<kAtOnce> free_{kAtOnce};
+    bool isTaken_;
+};
 
 /// A file that gpg writes in place of its target, which stays as it was until all went well.
 class NewTarget {
@@ -115,6 +133,7 @@ PgpCode Operation::RunGpg(const ChildSink& sink) {
     ChildOptions options{.folder = settings.mapFolder, .input = input, .output = sink, .ownSession = true};
     options.error = AppendTo(status);
     if (SendsPassphrase()) options.commands = ChildText(settings.passphrase + "\n");
+    const TurnAtAgent turn(SendsPassphrase());
     ChildProcess gpg(words, std::move(options));
     if (!gpg) {
         trace.Error("GnuPG process could not be created: %s", gpg.Error().message());

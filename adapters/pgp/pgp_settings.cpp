@@ -166,7 +166,8 @@ class Reader {
         }
         // It may be a passphrase without its blank, or what follows one may be its rest, without quotes.
         const bool isSecret = hadPassphrase_ || EqualFolded(word.text.substr(0, kPassphrase.size()), kPassphrase);
-        constexpr std::string_view kHint = ". It stands behind the password, which needs double quotes when it has blanks";
+        constexpr std::string_view kHint =
+            ". It stands behind the password, which needs double quotes when it has blanks";
         return Refuse(kWrongCommand, "Unknown adapter command: %s has been detected%s", isSecret ? "***" : word.text,
                       isSecret ? kHint : std::string_view());
     }

@@ -130,8 +130,8 @@ void CheckComponentRules(uint16_t runtime, const SourceTree& tree, uint16_t type
             const std::u16string reason = FormatTemplate(Text("ApplianceRule"), component.rule, path);
             if (runtime == kNoAppliance) {
                 if (compiler::RunsOnAppliance(tree.ParsedRule(at.type, i), component)) continue;
-                report(Make(Message::RuleLeftOut,
-                            FormatTemplate(Text(Message::RuleLeftOut), map, path, component.rule), reason));
+                report(Make(Message::RuleLeftOut, FormatTemplate(Text(Message::RuleLeftOut), map, path, component.rule),
+                            reason));
                 continue;
             }
             ParsedRule* parsed = nullptr;

@@ -111,10 +111,9 @@ class Build {
 
     int32_t WriteReport(BuildEnd end) {
         std::string report = findings_.Report();
-        const bool isBuilt = end == kBuilt || end == kBuiltWithWarnings;
-        if (isBuilt && order_.sumsUp && end == kBuilt) {
+        if (end == kBuilt && order_.sumsUp) {
             report += ToUtf8(FormatTemplate(Text("6091"), findings_.Errors()));
-        } else if (end == kBuildFailed || (isBuilt && order_.sumsUp)) {
+        } else if (end == kBuildFailed || (end == kBuiltWithWarnings && order_.sumsUp)) {
             report += ToUtf8(FormatTemplate(Text("6090"), findings_.Errors(), findings_.Warnings()));
         }
         if (!reportPath_.empty()) File(reportPath_, FileMode::Create).Write(report);

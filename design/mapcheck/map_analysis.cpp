@@ -1,6 +1,7 @@
 #include "design/mapcheck/map_analysis.h"
 
 #include <algorithm>
+#include <span>
 
 #include "design/compiler/compiler.h"
 #include "design/compiler/model/audits.h"
@@ -11,6 +12,7 @@
 #include "design/mapcheck/rule_places.h"
 #include "design/mapcheck/several_values.h"
 #include "design/ruleparse/ruleparse.h"
+#include "formats/xml_type_info.h"
 #include "host/threads.h"
 
 namespace weft::mapcheck {
@@ -55,6 +57,20 @@ bool StandsBefore(const ObjectNode& a, const ObjectNode& b) {
         return std::ranges::find(siblings, node, [](const auto& child) { return child.get(); });
     };
     return placeOf(first[i]) < placeOf(second[i]);
+}
+
+/// How far the steps of a reference lead from the card's object: those further in need not have a place.
+const ObjectNode& DeepestOnWay(const ObjectNode& card, std::span<const ObjectStep> steps) {
+    const ObjectNode* deepest = &card;
+    for (const ObjectStep& step : steps.subspan(1)) {
+        const unsigned wanted = step.pick == Pick::First ? 1 : step.occurrence;
+        const auto next = std::ranges::find_if(deepest->children, [&](const auto& child) {
+            return child->type == step.Type() && (wanted == 0 || child->occurrence == wanted);
+        });
+        if (next == deepest->children.end()) break;
+        deepest = next->get();
+    }
+    return *deepest;
 }
 
 /// What stands behind a name in the path of an object, and around it therefore.
@@ -292,17 +308,8 @@ void MapAnalysis::CheckMap(uint16_t map) {
         if (IsSeries(c_, *part.series)) Report(map, std::move(part.finding));
     }
     for (OwnReference& reference : ownReferences_) {
-        const ObjectNode* deepest = reference.card;
-        for (size_t i = 1; i < reference.steps.size(); ++i) {
-            const auto next = std::ranges::find_if(deepest->children, [&](const auto& child) {
-                const ObjectStep& step = reference.steps[i];
-                const unsigned wanted = step.pick == Pick::First ? 1 : step.occurrence;
-                return child->type == step.Type() && (wanted == 0 || child->occurrence == wanted);
-            });
-            if (next == deepest->children.end()) break;
-            deepest = next->get();
-        }
-        if (!StandsBefore(*deepest, *reference.reader)) Report(map, std::move(reference.finding));
+        const ObjectNode& read = DeepestOnWay(*reference.card, reference.steps);
+        if (!StandsBefore(read, *reference.reader)) Report(map, std::move(reference.finding));
     }
     order_ = uint32_t{map} << 16 | kBehindRules;
     CheckMissingRules(map);
@@ -597,8 +604,9 @@ void MapAnalysis::CheckOwnReference(const CheckedRule& rule, const std::vector<P
 }
 
 void MapAnalysis::CheckMissingRules(uint16_t map) {
-    constexpr std::string_view kNil =
-        "xsi#nil";  // an element of a schema has content unless a rule says that it is nil
+    // An element of a schema has content unless a rule says that it is nil.
+    constexpr std::string_view kNil = "xsi#nil";
+    constexpr std::string_view kTypeName = "xsi#type";
     const MapRecord& record = c_.maps[map].record;
     for (const CardId number : record.Outputs()) {
         const compiler::CompiledCard& card = c_.cards[number];
@@ -607,6 +615,14 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
             if (!node.parent || node.component == 0) return false;
             const GroupFields& group = c_.types[node.parent->type].record.group;
             return c_.components[group.firstComponent + node.component - 1u].minimum == 0;
+        };
+        const auto reasonOf = [&](const ObjectNode& node) {
+            const std::string& name = c_.types[node.type].name;
+            if (!mayBeMissing(node)) return FormatTemplate(Text("NoRuleOfNeeded"), name);
+            if (name != kTypeName) return FormatTemplate(Text("NoRule"), name);
+            const uint16_t names = c_.types[node.parent->type].record.xmlNames;
+            const XmlTypeInfo info = XmlTypeInfo::Read(c_.In(Pool::XmlNames).Data(names)).value_or(XmlTypeInfo());
+            return FormatTemplate(Text("NoRuleOfTypeName"), name, info.schemaName);
         };
         const auto report = [&](const ObjectNode& node) {
             std::u16string object;
@@ -626,7 +642,7 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
             Report(map, {.message = Message::RuleRequired,
                          .text = FormatTemplate(Text(Message::RuleRequired), NameOf(map), object),
                          .object = object,
-                         .reason = FormatTemplate(Text(mayBeMissing(node) ? "NoRule" : "NoRuleOfNeeded"), name),
+                         .reason = reasonOf(node),
                          .follows = isLost});
         };
         const TypeRecord& type = c_.types[card.record.type].record;

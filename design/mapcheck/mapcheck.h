@@ -127,9 +127,9 @@ using FunctionalMapsA = FunctionalMapsOf<char>;
 
 /// Objects that one side of a rule names.
 struct RuleObjectItem {
-    uint16_t hType;  ///< in the target tree where one was given; 0 for what is unknown
+    uint16_t hType;                              ///< in the target tree where one was given; 0 for what is unknown
     char16_t *lpszCard, *lpszTree, *lpszObject;  ///< the first two are empty for a name that begins with no card
-    uint16_t *types, *indexes;  ///< along the object's path, with the numbers in brackets
+    uint16_t *types, *indexes;                   ///< along the object's path, with the numbers in brackets
     uint32_t pathLength;
 };
 struct RuleObjectList {

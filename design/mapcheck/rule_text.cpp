@@ -82,11 +82,10 @@ std::u16string WhyNotWritten(std::u16string_view rule, size_t fault) {
         return Text("JoinedTexts");
     }
     if (rest.starts_with(u';') || before == ';') return Text("Semicolon");
-    // "<>" leads to partitions, which have a name.
+    // "<>" leads to partitions, whose names begin right behind it.
+    constexpr std::u16string_view kNoNameStarts = u" \t\r\n\"-0123456789";
     for (size_t at = rule.find(u"<>"); at != rule.npos; at = rule.find(u"<>", at + 1)) {
-        const size_t next = std::min(rule.find_first_not_of(kBlanks, at + 2), rule.size() - 1);
-        const bool isValue = rule[next] == '"' || rule[next] == '-' || (rule[next] >= '0' && rule[next] <= '9');
-        if (isValue || kBlanks.find(rule[at + 2]) != kBlanks.npos) return Text("Unequal");
+        if (rule.find_first_of(kNoNameStarts, at + 2) == at + 2) return Text("Unequal");
     }
     if (rest.starts_with(u'=') && isFirst) return Text("TwoEquals");
     if (rest.starts_with(u'!') && !rest.starts_with(u"!=")) return Text("Negation");
@@ -166,7 +165,8 @@ std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, const OpenCa
         return FormatTemplate(Text("FewArguments"), call.name);
     // Of DBLOOKUP and DBQUERY, which have two forms.
     FunctionSignature function;
-    const bool takesMore = GetFTypeNA(NameType(call.name.c_str()), &function) && call.arguments < function.parameterCount;
+    const bool takesMore =
+        GetFTypeNA(NameType(call.name.c_str()), &function) && call.arguments < function.parameterCount;
     if ((takesMore && error.starts_with(u"')'") && rule[fault] == ',') || error.starts_with(u"parameters "))
         return FormatTemplate(Text("NeedsQuotes"), call.name);
     if (error.starts_with(u"')'") && (rule[fault] == ',' || call.arguments == 0))

@@ -128,6 +128,14 @@ bool HasOneLength(const ItemFields& number, bool isInFixedGroup) {
     return number.maxFracDigits == 0 && (isFilled || isFixed);
 }
 
+/// Why a library tells nothing of its function. Rules name one of a single folder, never a path.
+std::u16string WhyNotTold(std::u16string_view function) {
+    const std::string library = ToUtf8(function.substr(0, function.find(u"->")));
+    if (!SplitPath(std::string_view(library)).folder.empty()) return Text("LibraryPath");
+    const Library loaded(JoinPath(FunctionLibraryFolder(), library));
+    return loaded ? Text("LibrarySilent") : ToUtf16(loaded.Error());
+}
+
 }  // namespace
 
 std::u16string ReferenceText(const std::vector<PathPart>& path) {
@@ -512,14 +520,6 @@ void RuleTypes::Warn(Message message, const RuleRecord& about, std::u16string re
                   .reason = std::move(reason)});
 }
 
-/// Why a library tells nothing of its function. Rules name one of a single folder, never a path.
-std::u16string WhyNotTold(std::u16string_view function) {
-    const std::string library = ToUtf8(function.substr(0, function.find(u"->")));
-    if (!SplitPath(std::string_view(library)).folder.empty()) return Text("LibraryPath");
-    const Library loaded(JoinPath(FunctionLibraryFolder(), library));
-    return loaded ? Text("LibrarySilent") : ToUtf16(loaded.Error());
-}
-
 void RuleTypes::ReportNoFunction(const RuleRecord& function) {
     const std::u16string name = OperandText(function);
     const bool isExternal = function.Is(Opcode::ExternalFunc);
@@ -577,9 +577,13 @@ void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
     const RuleRecord first = value.Peek().value_or(RuleRecord());
     std::u16string wanted = Tell(c_, expected), given = Tell(c_, actual);
     const bool areGroups = expected.IsGroup() && actual.IsGroup() && expected.type != kNoType && actual.type != kNoType;
-    if (areGroups && wanted == given) {
-        const auto tellWhole = [this](TypeId type) {
-            return FormatTemplate(Text("Group"), FullNameOf(*c_.types[type].tree, c_.types[type].source));
+    const bool isNamedAlike = areGroups && wanted == given;
+    if (isNamedAlike) {
+        const bool isOneTree = c_.types[expected.type].tree == c_.types[actual.type].tree;
+        const auto tellWhole = [this, isOneTree](TypeId type) {
+            const compiler::CompiledType& named = c_.types[type];
+            return isOneTree ? FormatTemplate(Text("Group"), FullNameOf(*named.tree, named.source))
+                             : FormatTemplate(Text("GroupOfTree"), named.name, SplitPath(named.tree->file).Name());
         };
         wanted = tellWhole(expected.type);
         given = tellWhole(actual.type);
@@ -590,7 +594,10 @@ void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
         const std::string& example = partitions.empty() ? c_.types[expected.type].name : partitions.front();
         reason = FormatTemplate(Text("NeedsPartition"), rule_.object, List(partitions, ""), example);
     } else if (expected.IsGroup() && actual.IsGroup() && actual.type != kNoType && !first.Is(Opcode::MapName)) {
-        reason += u' ' + FormatTemplate(Text("NeedsMap"), c_.types[expected.type].name, c_.types[actual.type].name);
+        reason += u' ';
+        reason += isNamedAlike
+                      ? Text("NeedsMapBetween")
+                      : FormatTemplate(Text("NeedsMap"), c_.types[expected.type].name, c_.types[actual.type].name);
     } else if (expected.IsGroup() && actual.IsItem() && expected.type != kNoType) {
         const std::vector<std::string> parts = PartsOf(c_, expected.type);
         if (!parts.empty()) reason += u' ' + FormatTemplate(Text("NeedsPart"), parts.front(), rule_.object);

@@ -92,7 +92,7 @@ class FindDialog : public QDialog {
     }
     void FindNext() {
         if (!IsReady()) return;
-        below_->setText(searchable_->FindNext(Asked()) ? QString() : QString("Nothing found."));
+        below_->setText(searchable_->FindNext(Asked()) ? QString() : searchable_->NothingFound());
         StepAside();
         activateWindow();  // a long search shows a window of its own, which gives the keys to another one
     }
@@ -138,7 +138,7 @@ QRect CurrentRowOnScreen(const QAbstractItemView& view) {
 
 void FindAgain(QWidget* view, Searchable& searchable) {
     if (Last().find.isEmpty()) return ShowFind(view, searchable);
-    if (!searchable.FindNext(Last())) Say(view, QString("Nothing found."), "warning");
+    if (!searchable.FindNext(Last())) Say(view, searchable.NothingFound(), "warning");
 }
 
 void TellFromOtherEnd(const QWidget* view, const FindRequest& asked) {

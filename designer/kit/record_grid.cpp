@@ -380,7 +380,9 @@ bool RecordGrid::FindNext(const FindRequest& asked) {
     const TextPattern pattern(asked.find, asked.options);
     const int columns = table_->columnCount(), cells = table_->Count() * columns;
     const int step = asked.backwards ? -1 : 1, end = asked.backwards ? cells : -1;
-    const int from = currentIndex().isValid() ? currentIndex().row() * columns + currentIndex().column() : end;
+    const QModelIndex now = currentIndex();
+    const bool isEntry = now.isValid() && now.row() < table_->Count();  // else the empty one at the end
+    const int from = isEntry ? now.row() * columns + now.column() : end;
     for (int looked = 1; looked <= cells; ++looked) {
         const int place = from + step * looked, at = ((place % cells) + cells) % cells;
         const QModelIndex cell = table_->index(at / columns, at % columns);

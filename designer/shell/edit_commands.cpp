@@ -41,7 +41,9 @@ template <EditCommand kCommand>
 QString WhyNot(const MapFocus&) {
     if (FieldFor(kCommand)) return {};
     const EditTarget* const target = EditTarget::Of(QApplication::focusWidget());
-    return target && target->Offers(kCommand) ? QString() : QString("There is nothing here to do this with.");
+    if (target && target->Offers(kCommand)) return {};
+    const QString instead = target ? target->Instead(kCommand) : QString();
+    return instead.isEmpty() ? QString("There is nothing here to do this with.") : instead;
 }
 
 template <EditCommand kCommand>

@@ -312,20 +312,22 @@ void RunControl::Ask(const QString& question, bool otherwise) {
 void RunControl::Note(const RunEndReport& end) {
     constexpr double kSecond = 1000;
     const QString map = end.map.isEmpty() ? what_ : QFileInfo(end.map).completeBaseName();
-    const bool isStopped = run_ && run_->IsStopped(), isFailure = end.code != 0 && !isStopped;
-    const bool hasOutputs = RunCodeSeverity(end.code) == Severity::Warning;
+    const bool isStopped = run_ && run_->IsStopped();
+    // A success has a reason, too, when something was lost on the way.
+    const bool isTold = !isStopped && (end.code != 0 || !end.reason.isEmpty());
+    const bool hasOutputs = RunCodeSeverity(end.code) <= Severity::Warning;
     const char* const icon = hasOutputs ? "warning" : "error";
     const QString sentence = end.sentence.endsWith('.') ? end.sentence.chopped(1) : end.sentence;
     const QString how = QString("%1: %2 (%3 s)").arg(map, sentence).arg(double(end.milliseconds) / kSecond);
-    const bool hasResults = !isStopped && !plan_.remote && (!isFailure || hasOutputs);
+    const bool hasResults = !isStopped && !plan_.remote && hasOutputs;
     const MapNumber number = source_ ? source_->Source().Find(map) : MapNumber::None;
     // The key shows those of the map before the person, which may be one that was only called.
     const bool isHere = source_ == focus_.Shown() && source_->CurrentMap() == number;
     const QString where =
         isHere ? WhereResultsAre(*window_) : QString(". What it wrote is in the results of %1.").arg(map);
-    Say(window_, hasResults ? how + where : how, isFailure ? icon : isStopped ? "stop" : "ok");
+    Say(window_, hasResults ? how + where : how, isTold ? icon : isStopped ? "stop" : "ok");
     if (number != MapNumber::None && !plan_.remote) KeepFaults(*source_, number, end.faults);
-    if (!isFailure) return;
+    if (!isTold) return;
     areOnlyWarnings_ &= hasOutputs;
     failures_.append(map + ": " + end.sentence);
     for (const QString& line : end.reason.split('\n', Qt::SkipEmptyParts)) failures_.back() += '\n' + line.trimmed();

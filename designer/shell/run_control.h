@@ -71,9 +71,9 @@ class RunControl : public QObject {
     RunPlan plan_;
     QString what_;
     QStringList failures_;
-    bool areOnlyWarnings_ = true;  ///< then all outputs are written
+    bool areOnlyWarnings_ = true;            ///< then all outputs are written
     MapNumber broughtTo_ = MapNumber::None;  ///< by the debugger
-    int heightBefore_ = 0;         ///< of the docks below
+    int heightBefore_ = 0;                   ///< of the docks below
 };
 
 }  // namespace weft::designer

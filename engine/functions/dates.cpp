@@ -4,7 +4,9 @@
 
 #include "engine/functions/families.h"
 #include "engine/functions/state.h"
+#include "engine/rules/plan.h"
 #include "engine/values/plain_text.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
 namespace {
@@ -73,7 +75,13 @@ Value ToDateTime(Call& call) {
     if (value.IsNone() || !call.IsWritten(1)) return ReadPlain(call, value, kPlainDates);
     const DateFormat* pattern = FunctionsOf(call.run).DatePattern(call, 1);
     const PlainText text(call.run.texts, call.Set(value), call.Text(value));
-    return ReadBy(call, pattern, text.View());
+    const Value date = ReadBy(call, pattern, text.View());
+    // Fields of zeros or blanks have no date.
+    const bool isMeant = pattern && text.View().find_first_of("123456789") != std::string_view::npos;
+    if (date.IsNone() && isMeant && !call.Node().mayBeNone)
+        TellLoss(ShownValue(call.run, value.type, value) + " gives no date",
+                 "it does not fit the pattern of TODATETIME");
+    return date;
 }
 
 // ------------------------------------------------------------------------------------------------------------ to text

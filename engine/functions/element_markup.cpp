@@ -36,19 +36,19 @@ size_t EndOfTag(std::string_view text) {
 
 }  // namespace
 
-std::optional<std::string> ElementMarkup(CardData& data, uint32_t start, uint32_t end, bool beginsAtTag, Arena& arena) {
+std::optional<ElementMarkup> FindMarkup(CardData& data, uint32_t start, uint32_t end, bool beginsAtTag, Arena& arena) {
     const std::optional<uint32_t> begin = beginsAtTag ? start : FindTagBefore(data, start);
     if (!begin) return std::nullopt;
     std::string copy;
     std::string markup(data.Get(*begin, end - *begin, copy));
     const size_t tagEnd = EndOfTag(markup);
     if (!markup.starts_with('<') || tagEnd == markup.npos || markup.find('\0') < tagEnd) return std::nullopt;
-    if (tagEnd == markup.size() && markup.ends_with("/>")) return markup;
+    if (tagEnd == markup.size() && markup.ends_with("/>")) return ElementMarkup{*begin, markup};
     const std::string name = markup.substr(1, markup.find_first_of(" \t\r\n/>") - 1);
     const std::string_view behind = data.Peek(end, static_cast<uint32_t>(name.size()) + kStep, arena);
     const size_t close = behind.find('>');
     if (!behind.starts_with("</" + name) || close == behind.npos) return std::nullopt;
-    return markup.append(behind.substr(0, close + 1));
+    return ElementMarkup{*begin, markup.append(behind.substr(0, close + 1))};
 }
 
 }  // namespace weft::engine

@@ -11,8 +11,13 @@
 
 namespace weft::engine {
 
+struct ElementMarkup {
+    uint32_t begin;  ///< in the card's data
+    std::string text;
+};
+
 /// `start` and `end`: the element's object. `beginsAtTag`: it begins with the start tag; else inside that or behind it.
 /// None where the document has no such tags there, as with what came out of an entity, or wide characters.
-std::optional<std::string> ElementMarkup(CardData& data, uint32_t start, uint32_t end, bool beginsAtTag, Arena& arena);
+std::optional<ElementMarkup> FindMarkup(CardData& data, uint32_t start, uint32_t end, bool beginsAtTag, Arena& arena);
 
 }  // namespace weft::engine

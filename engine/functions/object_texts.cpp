@@ -7,6 +7,7 @@
 #include "engine/functions/families.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/places.h"
+#include "engine/rules/state.h"
 #include "engine/types/input_plan.h"
 #include "engine/types/output_types.h"
 #include "engine/values/text_convert.h"
@@ -101,10 +102,15 @@ std::string WithTags(Run& run, const Value& value, TypeId found, std::string_vie
     if (type.IsXmlElement() && !isElsewhere) {
         const bool beginsAtTag = value.isGroup && type.IsOfSchema() && value.card->IsInput();
         const auto end = static_cast<uint32_t>(object.End());
-        const auto markup = ElementMarkup(value.card->data, object.start, end, beginsAtTag, run.arena);
+        const auto markup = FindMarkup(value.card->data, object.start, end, beginsAtTag, run.arena);
         // A value that reads otherwise in the card may do so because of another encoding.
-        const bool isInSet = value.isGroup || !object.flags.Has(ObjectFlag::OwnValue) || IsAscii(markup.value_or(""));
-        if (markup && isInSet && LocalNameOf(*markup) == LocalNameOf(outside.end)) return *markup;
+        const bool isInSet =
+            value.isGroup || !object.flags.Has(ObjectFlag::OwnValue) || (markup && IsAscii(markup->text));
+        if (markup && isInSet && LocalNameOf(markup->text) == LocalNameOf(outside.end)) {
+            RuleState& rules = RulesOf(run);
+            if (!value.card->IsInput() || !rules.IsLasting(value.card)) return markup->text;
+            return rules.OuterOf(*value.card).AddedTo(markup->text, markup->begin);
+        }
     }
     std::string whole = outside.start;
     AppendText(set, whole, value.isGroup ? std::string(data) : Escaped(set, data));

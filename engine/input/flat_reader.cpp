@@ -25,7 +25,7 @@ bool FlatReader::Read(const Context& context, Found& found) {
     return isFixed ? ReadFixed(context, found) : ReadDelimited(found);
 }
 
-/// The r_.literals at which the fields of a record end. Nearly always they are those of the record before.
+/// The literals at which the fields of a record end. Nearly always they are those of the record before.
 const StopSet& FlatReader::StopsInside(const InputType& record, const SyntaxLiteral& delimiter) {
     const SyntaxLiteral* release = record.release ? r_.literals.LiteralOf(*record.release) : nullptr;
     const Stops wanted{&r_.literals.Stops(), &delimiter, release};

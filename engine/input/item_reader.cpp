@@ -50,8 +50,8 @@ uint32_t ItemReader::Measure(const InputType& type, const Context& context, bool
     const uint32_t length = ScanTo(stops, type, at);
     if (context.ends) {
         // Between fields that nothing parts, only the record can end here.
-        const bool isCut = context.group && !context.group->Is(InputGroup::Format::Delimited) &&
-                           r_.limit == CardReader::kNoLimit;
+        const bool isCut =
+            context.group && !context.group->Is(InputGroup::Format::Delimited) && r_.limit == CardReader::kNoLimit;
         const bool isShort = isWhole && length < fixed && !HasOwnValue();
         return isShort && !isCut && HoldsDelimiters(type, context, padded, at, fixed) ? fixed : length;
     }
@@ -84,7 +84,7 @@ bool ItemReader::HoldsDelimiters(const InputType& type, const Context& context, 
     return isWithin && check_.ContentFault(type, padded, padded ? WithoutPads(*type.item, data) : data) == Fault::None;
 }
 
-/// Length of the data up to the next of these r_.literals. When release characters are among them, value_ gets the data
+/// Length of the data up to the next of these literals. When release characters are among them, value_ gets the data
 /// without them.
 uint32_t ItemReader::ScanTo(const StopSet& ends, const InputType& type, uint32_t at) {
     const StopSet* stops = &ends;
@@ -338,7 +338,7 @@ bool ItemReader::ReadInPieces(const InputType& type, Found& found) {
     return true;
 }
 
-/// An item that begins or ends between the shift codes of its r_.card gets its own, so that its value can stand alone.
+/// An item that begins or ends between the shift codes of its card gets its own, so that its value can stand alone.
 void ItemReader::KeepShifts(bool doubleByte, Found& found) {
     const std::string data(r_.Ahead(found.start, found.length).substr(0, found.length));
     CharacterReader reader(*found.type->set, data, doubleByte);

@@ -1,6 +1,5 @@
-// Values that are not whole in an output card: characters that its set lacks, an end or decimals that did not fit, or a delimiter
-// at which readers take what follows for another value.
-// Private to this folder.
+// Values that are not whole in an output card: characters that its set lacks, an end or decimals that did not fit, or a
+// delimiter at which readers take what follows for another value. Private to this folder.
 
 #pragma once
 

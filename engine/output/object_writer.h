@@ -2,8 +2,9 @@
 // where something is missing. Private to this folder.
 //
 //     OpenGroup order = writer.Open(type, nullptr);
-//     writer.FillPlace(order, {.type = idType, .isRequired = true}, [&] { return writer.PlaceItem(id, &order, value);
-//     }); if (!writer.Close(order)) ...   // nothing was placed in it
+//     const ComponentPlace place{.type = idType, .isRequired = true};
+//     writer.FillPlace(order, place, [&] { return writer.PlaceItem(id, &order, value); });
+//     if (!writer.Close(order)) ...   // nothing was placed in it
 
 #pragma once
 

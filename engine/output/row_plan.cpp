@@ -165,7 +165,8 @@ class RowMapFinder {
                type.input->partitions.empty();
     }
 
-    /// Whether an item ends or needs release characters only where a byte of it begins a literal in force: see RowWriter.
+    /// Whether an item ends or needs release characters only where a byte of it begins a literal in force: see
+    /// RowWriter.
     bool ShowsEnds(const OutputType& group, const OutputType& item) const {
         const std::optional<InputSyntax>&own = item.input->release, &outer = group.input->release;
         const bool isSame = !own || (outer && own->item == kNoType && outer->item == kNoType &&

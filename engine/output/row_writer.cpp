@@ -282,8 +282,7 @@ bool RowWriter::ReadOthers(Work& work, std::span<const RuleNode> operands, const
     return true;
 }
 
-uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* ends, RuleFrame& frame, uint32_t most,
-                              bool& isAhead) {
+uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* ends, RuleFrame& frame, uint32_t most, bool& isAhead) {
     if (!map.hasPrograms && !map.needsFieldsOnly) return WriteMoreCalls(map, ends, frame, most, isAhead);
     const std::span<const RuleNode> operands = ArgumentsOf(frame);
     const auto isRead = [&](const RowArgument& argument) {
@@ -447,8 +446,8 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
     return TakesEnds(*item.type->item->input, bytes, work.losses - losses, work);
 }
 
-/// Whether the general way would write the item's data as they are, and tell nobody that an end is among them. `losses`:
-/// what was counted for the item.
+/// Whether the general way would write the item's data as they are, and tell nobody that an end is among them.
+/// `losses`: what was counted for the item.
 bool RowWriter::TakesEnds(const InputItem& item, std::string_view bytes, uint32_t losses, Work& work) {
     if (item.binary || !work.ends.MayBeIn(bytes)) return true;
     if (!work.ends.stops->KeysDecide() || !losses_.IsFull() || item.HasOneSize()) return false;

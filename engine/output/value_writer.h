@@ -22,8 +22,8 @@ class ValueWriter {
     bool Place(TypeId type, const OpenGroup* around, const Value& value);
     /// The value is nothing. If something has to stand there all the same, it is a copy of the value's object.
     void Leave(TypeId type, const Value& value);
-    /// For an object of a series that is there without a value. False when nothing would show that. `isCopied`: it is the
-    /// rule's value, rather than what a map was called with.
+    /// For an object of a series that is there without a value. False when nothing would show that. `isCopied`: it is
+    /// the rule's value, rather than what a map was called with.
     bool PlaceEmpty(TypeId type, const OpenGroup* around, Card& from, ObjectRef original, bool isCopied);
     /// Whether nothing but the place of such an object is there, and the group has places, too.
     static bool HasPlace(const OpenGroup* around, Card& from, ObjectRef original);

@@ -76,10 +76,10 @@ GrownSeries* FindGrown(Call& call) {
     return &grown;
 }
 
-/// Calls `use` for every combination of the series that it has begun with. `total` is what comes of it, and `kept` where
-/// that stays in a series that grows.
+/// Calls `use` for every combination of the series that it has begun with. `total` is what comes of it, and `kept`
+/// where that stays in a series that grows.
 template <class Total, class Use>
-void ForEachCombination(Call& call, Total& total, Total GrownSeries::* kept, Use&& use) {
+void ForEachCombination(Call& call, Total& total, Total GrownSeries::*kept, Use&& use) {
     RuleFrame& frame = call.Frame();
     const uint16_t series = call.Node().series;
     GrownSeries* const grown = FindGrown(call);
@@ -99,7 +99,7 @@ void ForEachCombination(Call& call, Total& total, Total GrownSeries::* kept, Use
 
 /// The same for the operand's values.
 template <class Total, class Use>
-void ForEachValue(Call& call, Total& total, Total GrownSeries::* kept, const Use& use) {
+void ForEachValue(Call& call, Total& total, Total GrownSeries::*kept, const Use& use) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
     if (node.operands[0].isList || node.operands[0].kind != NodeKind::Reference) return ForEachValue(call, use);

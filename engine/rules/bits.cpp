@@ -40,8 +40,7 @@ std::string BytesOfValue(Run& run, const Value& value) {
 }
 
 Value ValueOfBytes(Run& run, const Value& original, std::string bytes) {
-    if (original.kind == Value::Kind::Number)
-        return MakeNumber(ReadBinaryInteger(bytes, ByteOrder::Little, false));
+    if (original.kind == Value::Kind::Number) return MakeNumber(ReadBinaryInteger(bytes, ByteOrder::Little, false));
     if (IsTurned(run, original)) std::ranges::reverse(bytes);
     const std::string_view kept = run.arena.Keep(bytes);
     if (original.kind != Value::Kind::Bytes) return MakeText(kept, CharsetOf(run, original));

@@ -114,8 +114,8 @@ bool Debugger::IsPacked(const Value& value) const {
     return format && (format->form == NumberFormat::Form::Packed || format->form == NumberFormat::Form::BinaryCoded);
 }
 
-/// UTF-8, whatever set the text has in its card. What western texts hold beyond ASCII often is that already. The data of
-/// a group are in the set of its first item.
+/// UTF-8, whatever set the text has in its card. What western texts hold beyond ASCII often is that already. The data
+/// of a group are in the set of its first item.
 std::string Debugger::Readable(std::string_view text, TypeId type, CharsetCode charset) const {
     constexpr int kMostLevels = 64;
     const CompiledMap& file = run_.map.file;

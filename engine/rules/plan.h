@@ -105,9 +105,9 @@ struct RowSum;
 struct KeyedCondition {
     const RuleNode* member = nullptr;     ///< what is wanted of each
     const RuleNode* condition = nullptr;  ///< of a search, or of SUM(IF(condition, member)) and the like
-    std::vector<uint16_t> steps;       ///< all that go through several objects, each inside the one before
-    const RuleNode* key = nullptr;     ///< a reference that hangs on them
-    const RuleNode* wanted = nullptr;  ///< depends on none of them
+    std::vector<uint16_t> steps;          ///< all that go through several objects, each inside the one before
+    const RuleNode* key = nullptr;        ///< a reference that hangs on them
+    const RuleNode* wanted = nullptr;     ///< depends on none of them
     /// That both are equal is all of the condition, and nobody else asks for the key, which is a field of a row.
     bool isAll = false;
     /// ... and what is wanted is another one, of rows that lie in one object (row_groups.h).
@@ -118,13 +118,13 @@ struct RuleNode {
     Opcode code = Opcode::None;
     NodeKind kind = NodeKind::Nothing;
     uint16_t operandCount = 0;
-    uint16_t step = RuleStep::kNone;  ///< of Reference: the last one of its path
-    uint16_t series = 0;              ///< of functions that go through one: theirs
+    uint16_t step = RuleStep::kNone;    ///< of Reference: the last one of its path
+    uint16_t series = 0;                ///< of functions that go through one: theirs
     uint16_t around = RuleStep::kNone;  ///< the value is always the same for the object that this step stands on
-    uint16_t selection = 0;           ///< 1 + the place where the frame keeps what it selected; 0 when it gives one
-    bool isList = false;              ///< a function that selects, and all of its members are wanted
-    bool mayBeNone = false;           ///< the rule has something else when this gives nothing, or asks whether it does
-    uint16_t number = 0;              ///< a map, a type, a database entry, or a ComponentQuestion
+    uint16_t selection = 0;             ///< 1 + the place where the frame keeps what it selected; 0 when it gives one
+    bool isList = false;                ///< a function that selects, and all of its members are wanted
+    bool mayBeNone = false;  ///< the rule has something else when this gives nothing, or asks whether it does
+    uint16_t number = 0;     ///< a map, a type, a database entry, or a ComponentQuestion
     uint32_t site = 0;
     uint16_t place = 0;                  ///< of its record in the rule's code
     const RuleNode* operands = nullptr;  ///< of a literal series its members

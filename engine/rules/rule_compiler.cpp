@@ -28,6 +28,7 @@ struct SeriesCall {
 };
 
 constexpr SeriesCall kSeriesCalls[] = {
+    // clang-format off
     {Opcode::Count, 1, 0, true, SeriesUse::Folds},
     {Opcode::CountAbs, 1, 0, true, SeriesUse::Folds},
     {Opcode::Sum, 1, 0, true, SeriesUse::Folds},
@@ -47,6 +48,7 @@ constexpr SeriesCall kSeriesCalls[] = {
     {Opcode::RejectOp, 1, 0, true, SeriesUse::Selects},
     {Opcode::SortUp, 1, 0, true, SeriesUse::Selects},
     {Opcode::SortDown, 1, 0, true, SeriesUse::Selects},
+    // clang-format on
 };
 
 static_assert(std::ranges::all_of(kOpcodes, [](const OpcodeInfo& info) {
@@ -250,7 +252,9 @@ void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
         const bool isAsked = isCondition && context.isAsked && !AsksIfAny(node.code);
         waiting_.push_back({&operands[i],
                             {.series = inSeries ? node.series : context.series,
-                             .through = isSource ? own : inSeries ? kNoSeries : context.through,
+                             .through = isSource   ? own
+                                        : inSeries ? kNoSeries
+                                                   : context.through,
                              .isSource = isSource && call->takesList,
                              .givesEach = isFolded || (context.givesEach && !inSeries && (!isCondition || isAsked)),
                              .mayMiss = !isFolded && (context.mayMiss || (node.code == Opcode::Either && i == 0)),
@@ -451,8 +455,8 @@ void RuleCompiler::FindOwnSteps() {
 }
 
 /// The outermost of the series around an expression that itself names the path, as far as it is not a function's own.
-/// So what a rule names only inside COUNT moves with COUNT, and two functions that name the same objects go through them
-/// each for itself.
+/// So what a rule names only inside COUNT moves with COUNT, and two functions that name the same objects go through
+/// them each for itself.
 uint16_t RuleCompiler::OwnerOf(uint16_t path, uint16_t series) const {
     const auto isOwn = [&](uint16_t step) { return HangsOn(path, step); };
     uint16_t owner = 0;

@@ -27,12 +27,12 @@ class RuleCompiler {
     struct Context {
         uint16_t series = 0;
         uint16_t through = kNoSeries;  ///< the references here name what this series goes through
-        bool isSource = false;    ///< a function goes through all that this one selects, if it selects
-        bool givesEach = false;   ///< what this selects is handed out one by one (RuleSeries::selected)
-        bool mayMiss = false;     ///< EITHER has something else when there is none
-        bool mayBeNone = false;   ///< see RuleNode
-        bool isAsked = false;     ///< a condition that ALL or OR ask of every member
-        bool isArgument = false;  ///< of a map or an external function
+        bool isSource = false;         ///< a function goes through all that this one selects, if it selects
+        bool givesEach = false;        ///< what this selects is handed out one by one (RuleSeries::selected)
+        bool mayMiss = false;          ///< EITHER has something else when there is none
+        bool mayBeNone = false;        ///< see RuleNode
+        bool isAsked = false;          ///< a condition that ALL or OR ask of every member
+        bool isArgument = false;       ///< of a map or an external function
         bool aboutErrors = false;
         int depth = 0;
         const RuleNode* first = nullptr;  ///< the operation whose first operand it is
@@ -103,7 +103,7 @@ class RuleCompiler {
         uint16_t series;
         bool aboutErrors;
     };
-    std::vector<Reference> references_;  // in the order of the rule
+    std::vector<Reference> references_;           // in the order of the rule
     std::vector<std::vector<uint16_t>> through_;  // for each series, the steps of what it goes through
 };
 

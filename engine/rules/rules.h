@@ -79,8 +79,8 @@ struct RuleResult {
     /// The rule's value is what this map builds: its first output card's program runs in place of a value. Owned by the
     /// walk, valid until its next step.
     Scope* call = nullptr;
-    /// What the rule copies or calls the map with, when the object that it fills is one of a series, too: it stays there
-    /// if nothing else comes of it.
+    /// What the rule copies or calls the map with, when the object that it fills is one of a series, too: it stays
+    /// there if nothing else comes of it.
     EmptyMember member;
 };
 

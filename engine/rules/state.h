@@ -17,6 +17,7 @@
 #include "engine/run/run.h"
 #include "engine/values/date_text.h"
 #include "engine/workspace/card.h"
+#include "engine/workspace/outer_declarations.h"
 #include "host/clock.h"
 #include "host/stock.h"
 
@@ -110,7 +111,11 @@ class RuleState {
         counts.clear();
         grown.clear();
         lasting_.clear();
+        outer_.clear();
     }
+
+    /// Of a document that is an input card and lasts.
+    const OuterDeclarations& OuterOf(Card& card) { return outer_.try_emplace(&card, card.data).first->second; }
 
     Run& run;
     const RulePlan& plan;
@@ -150,6 +155,7 @@ class RuleState {
     void AskCaller();
 
     std::unordered_map<uint32_t, LastingValue> lasting_;  // by call site
+    std::unordered_map<const Card*, OuterDeclarations> outer_;
     std::vector<std::unique_ptr<RuleFrame>> stock_;
     uint32_t stepsUntilCall_ = kStepsBetweenCalls;
 };

@@ -40,8 +40,8 @@ bool CanTakeIn(Run& run, CharsetCode charset, bool isPlain, const Value& more);
 
 /// For whoever lies outside the engine: UTF-8. What is no text stays as it is, and so does what KeepsSet.
 std::string OutsideText(Run& run, const Value& value);
-/// Whether it does. Items of western sets take every byte: other characters in plain ASCII are of a set that nobody told,
-/// and what is UTF-8 was never Latin-1.
+/// Whether it does. Items of western sets take every byte: other characters in plain ASCII are of a set that nobody
+/// told, and what is UTF-8 was never Latin-1.
 bool LeavesAsItIs(const Run& run, const Value& value);
 /// Whether a text leaves the map in its own set, as a rule asked for that or it is the data of a whole group, whose
 /// items may be anything. Texts that are made of it do so too, unless they need another set.

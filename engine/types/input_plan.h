@@ -101,7 +101,7 @@ struct InputComponent {
     uint16_t rule = 0;                ///< Pool::Rules
     Flags<ComponentFlag> flags;
     uint32_t minimum = 0;
-    uint32_t maximum = 0;  ///< 0 no limit
+    uint32_t maximum = 0;    ///< 0 no limit
     bool mayBeLast = false;  ///< of a sequence: what comes behind it can be blanks, which may have been cut off
     /// In a group without a place for missing components: a delimited group with the same delimiter, and how many
     /// delimiters stand for it when it is missing.

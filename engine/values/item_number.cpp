@@ -44,8 +44,7 @@ NumberFit FitOf(bool fits, const Decimal& written, bool isSigned) {
 NumberFit AppendZonedText(const NumberFormat& format, const Decimal& value, std::string& out) {
     const Decimal number = FitPlaces(format.digits, value);
     const auto within = [&](size_t most) { return most == 0 || static_cast<size_t>(number.DigitCount()) <= most; };
-    if (number.IsOverflow() || !within(format.digits.maxAll) || !within(format.maxLength))
-        return NumberFit::TooLong;
+    if (number.IsOverflow() || !within(format.digits.maxAll) || !within(format.maxLength)) return NumberFit::TooLong;
     const size_t start = out.size();
     out.append(std::max<int>(format.digits.minAll - number.DigitCount(), 0), '0');
     AppendZoned(number, format.isSigned, format.isSigned, out);

@@ -11,6 +11,8 @@ namespace {
 
 constexpr size_t kMaxPages = 0xFFFF;  // page numbers have 16 bits in an ObjectRef
 constexpr int kNear = 16;             // steps that are cheaper than a search
+constexpr const char* kTooMany =
+    "A card has more fields and groups than pages of this size can hold: -P1024:256 gives it larger ones";
 
 }  // namespace
 
@@ -65,7 +67,7 @@ void CardObjects::AddAll(std::span<const Object> objects, uint32_t offset) {
 }
 
 void CardObjects::BeginPage() {
-    if (pages_.size() >= kMaxPages) Abort(kMapInternalError);
+    if (pages_.size() >= kMaxPages) Abort(kMapInternalError, kTooMany);
     if (!pages_.empty()) PageOf(current_).pinned = false;
     const auto number = static_cast<uint32_t>(pages_.size());
     if (pages_.size() == pages_.capacity())

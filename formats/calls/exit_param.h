@@ -83,8 +83,8 @@ enum {
     EXIT_CALL_XML_SCHEMA_SECOND = 12
 };
 
-/* The numbers of the XML card exits. Types written or imported as XML constructs have a library of their own, those that
- * a schema backs another: see TypeRecord::IsOfSchema. */
+/* The numbers of the XML card exits. Types written or imported as XML constructs have a library of their own, those
+ * that a schema backs another: see TypeRecord::IsOfSchema. */
 enum {
     XML_EXIT_VALIDATE_OUTSIDE = 0,
     XML_EXIT_VALIDATE = 1,

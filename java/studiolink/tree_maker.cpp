@@ -4,6 +4,7 @@
 
 #include "com_korvane_skyloom_vrx_ttmaker_TTmaker.h"
 #include "design/treesmith/treesmith.h"
+#include "formats/quoted_path.h"
 #include "host/libraries.h"
 #include "java/studiolink/native.h"
 
@@ -15,11 +16,9 @@ using namespace weft::studio;
 namespace {
 
 void Import(JNIEnv* env, decltype(&ImportMts) import, jstring script, jobject result) {
-    std::string command = "'" + FromJavaText(env, script) + "'";
-    for (size_t at = 1; (at = command.find('\'', at)) < command.size() - 1; at += 2) command.insert(at, 1, '\'');
     uint16_t errors = 0, warnings = 0;
     std::array<char, 4096> tree = {};
-    import(command.c_str(), &errors, &warnings, tree.data());
+    import(QuotedPath(FromJavaText(env, script)).c_str(), &errors, &warnings, tree.data());
     JavaFrame java(env);
     java.Set(result, "nErrors", "I", jint(errors));
     java.Set(result, "nWarnings", "I", jint(warnings));

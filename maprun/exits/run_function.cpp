@@ -50,34 +50,33 @@ bool Answer(OutsideCall& call, int32_t code, std::string_view wrong, std::string
     return true;
 }
 bool Refuse(OutsideCall& call, int32_t code, std::string_view wrong = {}, std::string reason = {}) {
-    call.reason = reason.empty() ? ReturnText(code, wrong) : std::move(reason);
-    while (call.reason.ends_with('.')) call.reason.pop_back();
+    call.reason = WithoutStop(reason.empty() ? ReturnText(code, wrong) : std::move(reason));
     TellTrace(call.run, kTraceNoMap, call.command + " - return code " + std::to_string(code));
     return Answer(call, code, wrong, std::to_string(code));
 }
 
+/// Whether what the map makes for the card goes elsewhere than to the rule.
+bool IsTarget(const RunCard& card) {
+    const DataPlace place = PlaceOfData(card.adapter);
+    return !card.input && place != DataPlace::Memory && place != DataPlace::Nowhere;
+}
+
 /// Whether somebody may want back what the map was given.
 bool HasTargets(const MapRun& map) {
-    return map.cards.empty() || std::ranges::any_of(map.cards, [](const RunCard& card) {
-               const DataPlace place = PlaceOfData(card.adapter);
-               return !card.input && place != DataPlace::Memory && place != DataPlace::Nowhere;
-           });
+    return map.cards.empty() || std::ranges::any_of(map.cards, IsTarget);
 }
 
 /// Whether some of that stays when the caller fails. Adapters tell by themselves what cannot be taken back.
 bool KeepsTargets(const MapRun& map) {
     return std::ranges::any_of(map.cards, [](const RunCard& card) {
-        const DataPlace place = PlaceOfData(card.adapter);
-        const bool isTakenBack = place == DataPlace::Adapter && card.rollback;
-        return !card.input && place != DataPlace::Memory && place != DataPlace::Nowhere && !isTakenBack;
+        const bool isTakenBack = PlaceOfData(card.adapter) == DataPlace::Adapter && card.rollback;
+        return IsTarget(card) && !isTakenBack;
     });
 }
 
 /// How it ended, in one line.
 std::string Describe(const MapRun& map, int32_t code) {
-    std::string text = ReturnText(code);
-    while (text.ends_with('.')) text.pop_back();
-    text += " (" + std::to_string(code) + ")";
+    std::string text = WithoutStop(ReturnText(code)) + " (" + std::to_string(code) + ")";
     const std::string reason = map.Reason(code);
     if (!reason.empty()) text += reason.starts_with('\n') ? ":" : ": ";
     return text + reason;

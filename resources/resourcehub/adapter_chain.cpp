@@ -1,6 +1,7 @@
 #include "resources/resourcehub/adapter_chain.h"
 
 #include <stdexcept>
+#include <vector>
 
 #include "platform/object_values.h"
 #include "resources/resourcehub/command_words.h"
@@ -136,17 +137,16 @@ QPIOBJ* StreamOf(QPIOBJ* adapter, int property) {
 }
 
 void CopyStream(const AdapterRecord& from, int property, const AdapterRecord& to, int targetProperty) {
-    QPIOBJ *source = StreamOf(from.object, property), *target = StreamOf(to.object, targetProperty), *page = nullptr;
+    constexpr int kPiece = 256 * 1024;
+    QPIOBJ *source = StreamOf(from.object, property), *target = StreamOf(to.object, targetProperty);
     Check(qpiStreamSeek(source, 0, QPI_SEEK_START));
     Check(qpiStreamSetSize(target, 0));
-    int isEnd = 0;
-    while (qpiStreamIsEnd(source, &isEnd) == QPI_SUCCESS && !isEnd) {
-        char* data = nullptr;
-        int size = 0;
-        Check(qpiStreamReadPage(source, &page));
-        Check(qpiStreamPageGetInfo(page, &data, &size));
-        Check(qpiStreamWrite(target, data, size));
-    }
+    std::vector<char> piece(kPiece);
+    int size = 0;
+    do {
+        Check(qpiStreamRead(source, piece.data(), kPiece, &size));
+        Check(qpiStreamWrite(target, piece.data(), size));
+    } while (size != 0);
     Check(qpiStreamSeek(target, 0, QPI_SEEK_START));
 }
 

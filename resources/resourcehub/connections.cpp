@@ -38,9 +38,9 @@ ConnectionGroup::ConnectionGroup(Hub& hub, std::string name)
 
 ConnectionGroup::Request ConnectionGroup::RequestOf(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter) {
     const int scope = IntegerOf(adapter, QPI_ADAPT_SCOPE);
-    const Sharing sharing = scope == CardScope::Map                          ? Sharing::SameMap
+    const Sharing sharing = scope == CardScope::Map                           ? Sharing::SameMap
                             : scope == CardScope::Burst && HasSessions(*type) ? Sharing::SameBurst
-                                                                             : Sharing::Nobody;
+                                                                              : Sharing::Nobody;
     QPIOBJ* map = MapOf(adapter);
     const bool keepsOnFailure = IntegerOf(adapter, QPI_ADAPT_ON_FAILURE) == kCommit;
     const RunKey run{IntegerOf(map, QPI_MAP_INSTANCE), map};

@@ -55,8 +55,8 @@ struct Connection {
     bool isOfRules = false;  ///< no card has it yet
     bool keepsOnFailure = false;
     std::map<const void*, int> openWork;  ///< of how many users, by their maps
-    bool isDead = false;                 ///< closed by its last user
-    std::optional<std::string> refused;  ///< the command of the latest adapter that could not use it
+    bool isDead = false;                  ///< closed by its last user
+    std::optional<std::string> refused;   ///< the command of the latest adapter that could not use it
     std::chrono::steady_clock::time_point lastUse = std::chrono::steady_clock::now();
 };
 

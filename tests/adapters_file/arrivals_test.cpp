@@ -251,11 +251,11 @@ TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
     // The watch may hear of the next file just as it goes on, and tell that one first.
     if (!isTold(500ms, "b", [] {})) Arrivals::The().Until("a.txt");
     EXPECT_FALSE(isTold(1000ms, "c", [&] {
-        noteRun(1);
-        noteRun(2, GetFileInfo(path).value_or(FileInfo()).modified);
+        noteRun(FILE_RUN_BEGINS);
+        noteRun(FILE_RUN_ENDS, GetFileInfo(path).value_or(FileInfo()).modified);
     })) << "a run has read it";
-    EXPECT_FALSE(isTold(1500ms, "d", [&] { noteRun(1); })) << "a run may be about to read it";
-    noteRun(2);
+    EXPECT_FALSE(isTold(1500ms, "d", [&] { noteRun(FILE_RUN_BEGINS); })) << "a run may be about to read it";
+    noteRun(FILE_RUN_ENDS);
     Arrivals::The().Until("a.txt");
 }
 
@@ -274,17 +274,17 @@ TEST_F(FileArrivals, AFileThatARunHasOpenedIsToldOnce) {
     ASSERT_EQ(Watch({{"*", 7, 0}}), 0);
     Drop("a.txt");
     Arrivals::The().Until("a.txt");
-    note(1);
-    EXPECT_EQ(note(3), 0) << "the one that it was begun for";
+    note(FILE_RUN_BEGINS);
+    EXPECT_EQ(note(FILE_RUN_OPENS), 0) << "the one that it was begun for";
     Arrivals::The().Clear();
     replace();
     Arrivals::The().Until("a.txt");
-    EXPECT_EQ(note(3), 1) << "told for another run";
+    EXPECT_EQ(note(FILE_RUN_OPENS), 1) << "told for another run";
 
-    note(1);
+    note(FILE_RUN_BEGINS);
     Switch(PauseFileTriggers, 7);
     replace();
-    EXPECT_EQ(note(3), 0) << "not told yet";
+    EXPECT_EQ(note(FILE_RUN_OPENS), 0) << "not told yet";
     Arrivals::The().Clear();
     Drop("b");
     Switch(ContinueFileTriggers, 7);

@@ -17,9 +17,10 @@
 namespace weft {
 namespace {
 
-enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3, kRejects = 4, kOpens = 5 };
-constexpr uint16_t kBeingPlaced = 5, kWritten = 6;
-constexpr uint16_t kDrop = 1, kDropEmpty = 2, kAppend = 4, kLog = 8;
+// For tables with short lines.
+constexpr uint16_t kBeingPlaced = JOURNAL_BEING_PLACED, kWritten = JOURNAL_WRITTEN;
+constexpr uint16_t kDrop = JOURNAL_DROP, kDropEmpty = JOURNAL_DROP_EMPTY, kAppend = JOURNAL_APPEND,
+                   kLog = JOURNAL_KEEP_PART;
 
 void SetFolder(std::string folder) {
     EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszMapDirectory = folder.data()};
@@ -45,8 +46,8 @@ class TakenRun {
                    .lpInputs = &input_,
                    .lpOutputs = outputs_.data()};
     }
-    int32_t Tell(Action action, uint16_t output = 0, uint16_t status = 0) {
-        if (action == kStatusChanged) outputs_[output].wStatus = status;
+    int32_t Tell(uint16_t action, uint16_t output = 0, uint16_t status = 0) {
+        if (action == JOURNAL_PLACES) outputs_[output].wStatus = status;
         EXITPARAM call{.dwSize = EXITPARAM_SIZE,
                        .dwMapInstance = number_,
                        .lpDataToApp = &record_,
@@ -57,7 +58,7 @@ class TakenRun {
     /// Whatever has its name now.
     void OpenInput() {
         input_.read = GetFileState(paths_[0]).value();
-        Tell(kOpens);
+        Tell(JOURNAL_OPENS);
     }
     /// As when the process dies.
     void Abandon() { File::Adopt(record_.hFile); }
@@ -131,12 +132,12 @@ TEST_F(Journals, WhatACrashLeftIsSettled) {
             Write("new" + std::to_string(i), c.newData);
         }
         TakenRun run(folder_.Path(), 7, c.outputs, c.kind);
-        EXPECT_EQ(run.Tell(kBegins), 0);
+        EXPECT_EQ(run.Tell(JOURNAL_BEGINS), 0);
         if (c.rejects) {
-            EXPECT_EQ(run.Tell(kRejects), 0);
+            EXPECT_EQ(run.Tell(JOURNAL_REJECTS), 0);
         }
         for (const Step& step : c.steps) {
-            EXPECT_EQ(run.Tell(kStatusChanged, step.output, step.status), 0);
+            EXPECT_EQ(run.Tell(JOURNAL_PLACES, step.output, step.status), 0);
             const std::string number = std::to_string(step.output);
             if (step.partly) Write("out" + number, step.partly);
             if (!step.placed) continue;
@@ -166,8 +167,8 @@ TEST_F(Journals, AStartThatIsCutOffAppendsNothingTwice) {
     for (const char* name : {"out0", "out1"}) Write(name, "old");
     for (const char* name : {"new0", "new1"}) Write(name, "new");
     TakenRun run(folder_.Path(), 7, 2, kAppend);
-    run.Tell(kBegins);
-    run.Tell(kStatusChanged, 0, kBeingPlaced);
+    run.Tell(JOURNAL_BEGINS);
+    run.Tell(JOURNAL_PLACES, 0, kBeingPlaced);
     run.Abandon();
     std::filesystem::create_hard_link(folder_ / "Q4F7.txt", folder_ / "journal");
     Start();
@@ -183,10 +184,10 @@ TEST_F(Journals, RunsThatGoOnAreLeftAlone) {
     Write("in", "data");
     Write("new0", "new");
     TakenRun run(folder_.Path(), 1, 1, 0);
-    EXPECT_EQ(run.Tell(kBegins), 0);
+    EXPECT_EQ(run.Tell(JOURNAL_BEGINS), 0);
     Start();
     EXPECT_TRUE(FileExists(folder_ / "new0"));
-    EXPECT_EQ(run.Tell(kEnds), 0);
+    EXPECT_EQ(run.Tell(JOURNAL_ENDS), 0);
     EXPECT_EQ(Files(), "in=data new0=new ");
 }
 
@@ -194,8 +195,8 @@ TEST_F(Journals, AChangedInputStaysAndABrokenJournalIsKept) {
     Write("in", "data");
     Write("new0", "new");
     TakenRun run(folder_.Path(), 1, 1, 0);
-    run.Tell(kBegins);
-    run.Tell(kStatusChanged, 0, kBeingPlaced);
+    run.Tell(JOURNAL_BEGINS);
+    run.Tell(JOURNAL_PLACES, 0, kBeingPlaced);
     run.Abandon();
     Write("in", "other data");
     Write("Q4F2.txt", "\x05");
@@ -209,9 +210,9 @@ TEST_F(Journals, OnlyTheFileThatWasReadIsRemoved) {
     const auto kill = [&](auto&& meanwhile) {
         Write("in", "one");
         TakenRun run(folder_.Path(), 1, 1, 0);
-        run.Tell(kBegins);
+        run.Tell(JOURNAL_BEGINS);
         run.OpenInput();
-        run.Tell(kStatusChanged, 0, kBeingPlaced);
+        run.Tell(JOURNAL_PLACES, 0, kBeingPlaced);
         meanwhile();
         run.Abandon();
         Start();
@@ -239,8 +240,8 @@ TEST_F(Journals, WhatCannotBePlacedIsNotTriedOverNewerData) {
     Write("new0", "old");
     std::filesystem::create_directory(folder_ / "out0");  // in the way
     TakenRun run(folder_.Path(), 1, 1, 0);
-    run.Tell(kBegins);
-    run.Tell(kStatusChanged, 0, kBeingPlaced);
+    run.Tell(JOURNAL_BEGINS);
+    run.Tell(JOURNAL_PLACES, 0, kBeingPlaced);
     run.Abandon();
     Start();
     DestroyFileTriggers(nullptr);
@@ -256,8 +257,8 @@ TEST(JournalOfAKilledProcess, DISABLED_Run) {
     const std::string folder = GetVariable("WEFT_JOURNAL_TEST").value();
     SetFolder(folder);
     TakenRun run(folder, 3, 1, 0);
-    run.Tell(kBegins);
-    run.Tell(kStatusChanged, 0, kBeingPlaced);
+    run.Tell(JOURNAL_BEGINS);
+    run.Tell(JOURNAL_PLACES, 0, kBeingPlaced);
     std::raise(SIGKILL);
 }
 

@@ -382,7 +382,7 @@ TEST_F(Http, ThroughOtherServers) {
                         "http_access allow all\npid_filename none\ncache_log /dev/null\n"
                         "access_log none\nsslproxy_cert_error allow all\nhttp_port 127.0.0.1:" +
                             std::to_string(port) + "\n");
-        return std::vector<std::string>{"squid", "-N", "-f", folder / "squid.conf"};
+        return std::vector<std::string>{"/usr/sbin/squid", "-N", "-f", folder / "squid.conf"};
     });
     const TestServer socks([](uint16_t port) {
         return std::vector<std::string>{"microsocks", "-i",   "127.0.0.1", "-p",    std::to_string(port),

@@ -81,7 +81,7 @@ http {
 }
 )",
                                                          port, securePort_));
-        return {"nginx", "-p", folder_.Path(), "-c", "conf"};
+        return {"/usr/sbin/nginx", "-p", folder_.Path(), "-c", "conf"};
     }
 
     ScratchFolder folder_;

@@ -4,6 +4,8 @@
 
 #include <filesystem>
 #include <memory>
+#include <sstream>
+#include <thread>
 
 #include "host/blocks.h"
 #include "host/files.h"
@@ -259,6 +261,21 @@ TEST_F(Pgp, WhatGpgsLinesMean) {
     // Where it would ask somebody, the line before says why it did not go on.
     UseScript("cat > /dev/null; echo \"gpg: no assurance\ngpg: cannot open '/dev/tty': none\" >&2; exit 2\n");
     EXPECT_EQ(Put("-ACTION ENCRYPT -R bert@x -FILE out", "x"), "-1013 GnuPG error encountered: gpg: no assurance");
+}
+
+/// Each writes down how many there are.
+TEST_F(Pgp, ManyAtOnceTakeTurnsAtTheSecretKeys) {
+    const std::string folder = folder_ / "";
+    UseScript("cd " + folder +
+              "\ncat >/dev/null\nmkdir at.$$\nls -d at.* | wc -l >>counts\nrmdir at.$$\nprintf done\n");
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 16; ++i)
+        threads.emplace_back([] { EXPECT_EQ(Encode("-ACTION SIGN -U anna@x -PW x", "text"), "done"); });
+    threads.clear();
+    std::istringstream counts(Content("counts"));
+    int lines = 0;
+    for (int count = 0; counts >> count; ++lines) EXPECT_LE(count, 4);
+    EXPECT_EQ(lines, 16);
 }
 
 TEST_F(Pgp, OneThatStallsIsEnded) {

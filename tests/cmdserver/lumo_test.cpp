@@ -112,6 +112,9 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-R0", "Other"},
          3,
          "lumo: HERE/Other.qmc: The compiled map could not be opened (3): HERE/Other.qmc: No such file or directory\n"},
+        {{"-R0", "-F", "-TI=none/x", "Main"},
+         0,
+         "lumo: HERE/Main.qmc: done, but -F -TI=none/x did nothing: Options stand behind their map\n"},
         {{"Main", "-1"}, 56, "lumo: The command line is wrong or names no map: 1 (56)\n"},
         {{"Main", "--version"}, 56, "lumo: The command line is wrong or names no map: --version (56)\n"},
         {{"Main", "-R0", "-IF1", "--help"},  // a file

@@ -297,8 +297,7 @@ TEST_F(DatabaseShop, NoRowIsToBlameWhenSqliteIsLocked) {
     Sql("create table orders (id integer)");
     Write("Given.txt", "1\n2\n");
     const std::string map = Make(File("Given"), Table("orders", "-BADDATA bad.txt"));
-    const std::string told =
-        Start({"sqlite3", Path("shop.db"), "begin immediate", ".shell " + std::string(WEFT_LUMO) + " " + map});
+    const std::string told = Start({"sqlite3", Path("shop.db"), "begin immediate", ".shell '" WEFT_LUMO "' " + map});
     EXPECT_NE(told.find("Row 1: [SQLite]database is locked"), told.npos) << told;
     EXPECT_EQ(Read("bad.txt"), "<none>");
 }

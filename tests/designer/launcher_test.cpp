@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QFileDialog>
 #include <QMenu>
+#include <QMessageBox>
 #include <QProcess>
 #include <QToolBar>
 
@@ -245,6 +246,20 @@ TEST_F(SystemWindow, MakesTheLauncherWriteAReportWhenAFileArrives) {
         << text(folder_.filePath("trace.log"));
     launcher.terminate();
     EXPECT_TRUE(launcher.waitForFinished(kPatience));
+}
+
+TEST_F(SystemWindow, SavesNothingWithoutASystem) {
+    Do("file.newSystem");
+    Wnd().findChild<QAction*>("system.remove")->trigger();
+    QString told;
+    QTimer::singleShot(0, [&] {
+        auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(box);
+        told = box->text();
+        box->accept();
+    });
+    Wnd().findChild<QAction*>("system.save")->trigger();
+    EXPECT_EQ(told.toStdString(), "Without a system there is nothing to save.");
 }
 
 }  // namespace

@@ -182,6 +182,19 @@ TEST_F(ListsInWindow, AnEmptyListTakesAllKeys) {
     EXPECT_FALSE(sentence->isVisible());
 }
 
+TEST_F(ListsInWindow, ASearchGoesUpFromTheEmptyRow) {
+    MakeOrders(folder_);
+    window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
+    CMapEditDoc& source = *window_.Focus().Shown();
+    const MapNumber map = source.CurrentMap();
+    ASSERT_TRUE(ChangeRemarks(source, map, 0, 0, {{"First:Out", "a"}, {"Second:Out", "b"}}));
+    RecordGrid grid(window_.Focus().Typed(), RecordTable::Make(MapList::Remarks, source, map));
+    const RecordTable& table = grid.Table();
+    grid.setCurrentIndex(table.index(table.Count(), 1));
+    ASSERT_TRUE(grid.FindNext({.find = "Out", .by = {}, .options = {}, .backwards = true}));
+    EXPECT_EQ(grid.currentIndex().data().toString().toStdString(), "Second:Out");
+}
+
 TEST_F(ListsInWindow, AChoiceOpensAtTheSecondClick) {
     MakeOrders(folder_);
     Show();

@@ -273,6 +273,8 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
                    {{"order.xml", "<article>glue</article>", "<glue/>",
                      "order.xml line 4: element 'glue' is not allowed for content model '(article,price)' (column "},
                     {"order.xml", "<price>2</price>", "<price>two</price>", "order.xml line 4: price 'two': "},
+                    {"order.xml", "<order id", "<order xmlns='urn:new' id",
+                     "the schema describes elements without a namespace, not 'urn:new' (column "},
                     {"order.xml", "<price>2</price>", "<price>2", "order.xml line 4: expected end of tag 'price'"},
                     {"order.xml", "</order>", "</order>\n<order/>", "order.xml line 6: '<order/>' fits nowhere"}});
     EXPECT_EQ(documents.Run({WEFT_BUILDMAP, "-text", "order.qtx", "."}).output, "made order.qtx.qts\n");
@@ -357,11 +359,25 @@ TEST(Examples, SayWhatIsMissing) {
               "warning.\nmade MakeInvoices.qmc\n");
     EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trad.qts", "trade.xml", "MakeInvoices", "."}).output,
               "There is no file trad.qts.\nMakeInvoices.qmc is still the old one.\n");
+    EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "Invoices"}).output, "There is no folder Invoices.\n");
 
     const Example example("orders");
     example.Replace("trade.qts", "<PI>UTF-8,ANALYZE\n", "");
     EXPECT_EQ(example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
               "Invalid Type Tree Maker script!\nIts first line must be <PI>UTF-8,ANALYZE\ntrade.qts has errors.\n");
+}
+
+/// Without it a document whose element has an abstract type is not valid.
+TEST(Examples, SayHowAnElementNamesItsType) {
+    const Example example("schema");
+    example.Replace("order.xsd", "</xs:schema>",
+                    "<xs:complexType name='Party' abstract='true'/><xs:element name='party' type='Party'/>"
+                    "<xs:complexType name='Firm-Type'><xs:complexContent><xs:extension base='Party'>"
+                    "<xs:attribute name='id'/></xs:extension></xs:complexContent></xs:complexType></xs:schema>");
+    example.Replace("list.xml", "cardname=\"Row\" typetree=\"list.qtt\" type=\"Row List\"",
+                    "cardname=\"Row\" typetree=\"order.xsd\" type=\"Firm#Type XSD\"");
+    const std::string output = example.Run({WEFT_BUILDMAP, "list.qts", "list.xml", "MakeList", "."}).output;
+    EXPECT_NE(output.find("xsi#type has no rule. =\"Firm-Type\" names the type"), output.npos) << output;
 }
 
 TEST(Examples, SayWhyAFunctionsLibraryCannotBeUsed) {
@@ -381,6 +397,20 @@ TEST(Examples, SayThatAMapHasTheNameOfAFunction) {
     EXPECT_EQ(example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
               "trade.xml, line 14: MakeInvoices, Invoice:InvoicesOut =Sum(Order:OrdersIn)\n"
               "    Sum is a function: the map of this name needs another one.\n");
+}
+
+/// Who describes each list in a script of its own copies the names along.
+TEST(Examples, SayOfWhichTreeAGroupIs) {
+    const Example example("formats");
+    std::string script = example.Read("csv.qts");
+    script.replace(script.find("csv.qtt"), 7, "new.qtt");
+    ASSERT_FALSE(WriteFileSafely(example.Path("new.qts"), script));
+    for (const char* const card : {"\"Copy\" typetree=\"", "\"To\" typetree=\""})
+        example.Replace("csv.xml", std::string(card) + "csv", std::string(card) + "new");
+    const std::string said = example.Run({WEFT_BUILDMAP, "csv.qts", "new.qts", "csv.xml", "CopyCsv", "."}).output;
+    EXPECT_NE(said.find("Name:To is the group Name of new.qtt, and the rule gives the group Name of csv.qtt."),
+              said.npos)
+        << said;
 }
 
 TEST(Examples, SayOnceWhatIsWrongInAMapThatTwoCall) {

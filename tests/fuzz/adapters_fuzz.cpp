@@ -33,7 +33,7 @@ TEST(Fuzz, JournalsComeBackAsWritten) {
     using fileadapter::Journal;
     Journal seed;
     seed.inputs = {{"/in/a", 3, 4}};
-    seed.outputs = {{"/out/a", "/out/a.tmp"}, {"/out/b", "/out/b.tmp", fileadapter::OutputStatus::BeingPlaced, 4}};
+    seed.outputs = {{"/out/a", "/out/a.tmp"}, {"/out/b", "/out/b.tmp", JOURNAL_BEING_PLACED, 4}};
     fuzz::Run({Seed(seed.Write() + std::string("\1\0\x11\0\0\0\0\0\0\0", 10))}, [](ByteView data) {
         std::optional<Journal> journal = Journal::Read(data);
         if (!journal) return;

@@ -70,7 +70,7 @@ TEST(JavaClasses, OfferWhatCardsCanBeGiven) {
     const std::string shop = WEFT_EXAMPLES "/shop/", database = folder / "shop.db";
     ASSERT_FALSE(CopyFile(shop + "shop.qdq", folder / "shop.qdq"));
     ASSERT_FALSE(WriteFileSafely(folder / "odbc.ini", "[shop]\nDriver=SQLite3\nDatabase=" + database + "\n"));
-    ASSERT_EQ(RunCommand({"sqlite3", database, ".read " + shop + "shop.sql"}), 0);
+    ASSERT_EQ(RunCommand({"sqlite3", database, ".read '" + shop + "shop.sql'"}), 0);
     ASSERT_EQ(RunCommand({WEFT_BUILDMAP, shop + "shop.qts", shop + "shop.xml", "MakeInvoices", folder.Path()}), 0);
     EXPECT_EQ(RunJava("studio.DialogChecks", folder.Path()), "all is well\n");
     std::string invoices;
@@ -125,7 +125,8 @@ TEST(InstallFolder, GetsIntoTheEnvironmentOnce) {
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.prepared);
         std::vector<std::string> command = {"env", "-i", "VRX_SETTINGS=" + (folder / "settings.ini"),
-                                            "LD_PRELOAD=" WEFT_PRELOAD " " WEFT_LIBRARIES "/libhomeprep.so"};
+                                            "LD_LIBRARY_PATH=" WEFT_LIBRARIES,
+                                            "LD_PRELOAD=" WEFT_PRELOAD " libhomeprep.so"};
         command.insert(command.end(), c.variables.begin(), c.variables.end());
         command.insert(command.end(), {"/usr/bin/printenv", "VRXHOME", "PATH"});
         std::string output;

@@ -178,8 +178,20 @@ TEST(Wildcards, StayPartOfANameOrAWord) {
     EXPECT_EQ(FillCommand("-F '* x'", "a & b", false), "-F 'a & b x'");
     for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad, false), std::nullopt) << bad;
     EXPECT_EQ(FillCommand("-F '*'", "a' -X '", false), std::nullopt);
-    for (const char* bad : {"$(halt)", "a;halt", "a -X"})
+    for (const char* bad : {"$(halt)", "a;halt", "a -X"}) {
         EXPECT_EQ(FillCommand("-cmd 'print *'", bad, true), std::nullopt) << bad;
+        EXPECT_EQ(FillCommand("-cmd print", bad, true), "-cmd print") << bad;
+    }
+}
+
+TEST(Wildcards, AreEscapedInUrls) {
+    EXPECT_EQ(FillCommand("-url https://host/in/*.csv -x", "Order #7 (50%)", false),
+              "-url https://host/in/Order%20%237%20%2850%25%29.csv -x");
+    EXPECT_EQ(FillCommand("-url 'ftp://host/my files/*'", "it's ä?.csv", false),
+              "-url 'ftp://host/my files/it%27s%20ä%3F.csv'");
+    EXPECT_EQ(FillCommand("-url ftp://host/in -to *", "a&b", false), "-url ftp://host/in -to a&b");
+    EXPECT_EQ(FillCommand("-cmd 'send http://host/*'", "a%20b", true), "-cmd 'send http://host/a%20b'");
+    EXPECT_EQ(FillCommand("-url http://host/*", "a\nb", false), std::nullopt);
 }
 
 /// A name with blanks or brackets reaches a program whole or not at all, whoever splits the command on its way.

@@ -213,7 +213,7 @@ TEST_F(CommandLine, IsRefusedWithItsCode) {
     EXPECT_EQ(echo, "56");
     EXPECT_EQ(RunLine("  \n").code, kMapBadCmdLine);
     EXPECT_EQ(RunLine("").code, kMapBadCmdLine);
-    EXPECT_EQ(RunLine("-IF1 x").message, "The command line is wrong or names no map: I");
+    EXPECT_EQ(RunLine("-IF1 x").message, "The command line is wrong or names no map: -I must stand behind its map");
 
     EXITPARAM call{};
     EXPECT_EQ(RunMap(&call), 0u);

@@ -149,7 +149,11 @@ TEST_F(SchemaTrees, KeepWhatTheNetworkHas) {
     Write(host + "_parts_a.xsd", Schema("<xs:element name='pear' type='xs:int'/>"));
     EXPECT_NE(Describe(path).find("pear"), std::string::npos);
     std::filesystem::remove(folder_ / (host + "_parts_a.xsd"));
+    std::string told;
+    SetNoticeHook([&](std::string_view, std::string_view text) { told = text; });
     EXPECT_EQ(Describe(path), "error 19");
+    EXPECT_NE(told.find("/parts/a.xsd as " + (folder_ / (host + "_parts_a.xsd"))), told.npos) << told;
+    SetNoticeHook({});
 }
 
 TEST_F(SchemaTrees, LeaveFilesOfOthersAlone) {
@@ -177,12 +181,17 @@ TEST_F(SchemaTrees, SayWhatIsWrong) {
                                Schema(
                                    "<xs:element name='a'><xs:annotation><xs:documentation>&e;</xs:documentation>"
                                    "</xs:annotation></xs:element>&e;");
+    const std::string part =
+        "file:" + Write("part.xsd", Schema("\n\n<xs:element name='a' type='no'/>")) + ", line 3: src-resolve";
     for (const Case& wrong : {
              Case{"no markup", "error 6", ""},
              {"<order>\n<line>A</line></order>", "error 19", "This is a document, and no XML schema"},
              {"<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'/>", "error 19", "The schema has no element"},
              {"<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'>\n<xs:element name='a' type='no'/></xs:schema>",
               "error 19", "Line 2: src-resolve"},
+             {"<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:include "
+              "schemaLocation='part.xsd'/></xs:schema>",
+              "error 19", part.c_str()},
          }) {
         told.clear();
         EXPECT_EQ(Describe(Write("wrong.xsd", wrong.content)), wrong.error) << wrong.content;

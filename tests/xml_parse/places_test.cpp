@@ -249,6 +249,23 @@ TEST(DocumentSchemas, MayTakeInOthersAndRepeatWhatTheyLike) {
               "<d><b>1</b><c></><b>1</b><b>1</b><b>1</b></d> 0-43");
 }
 
+/// Whoever took only the schema along to another machine learns what else it needs.
+TEST(DocumentSchemas, NameTheirPartsThatAreMissing) {
+    Folder folder;
+    folder.Add("own.xsd",
+               "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:include schemaLocation='parts/b.xsd'/>"
+               "<xs:import namespace='urn:c' schemaLocation='http://web.example.org/c.xsd'/>"
+               "<xs:element name='a' type='B'/></xs:schema>");
+    CardServices card("<a/>");
+    CardStream stream(card, 0);
+    Reports reports(kTexts);
+    Writer writer(card);
+    DocumentReader({.location = "own.xsd", .mapPath = folder.Path("map.qmc")}).Read(stream, true, writer, reports);
+    for (const char* part : {"parts/b.xsd", "web.example.org_c.xsd"})
+        EXPECT_NE(reports.Text().find("The schema " + folder.Path(part) + " cannot be opened."), std::string::npos)
+            << reports.Text();
+}
+
 TEST(DocumentSchemas, DoNotStayWithTheNextDocument) {
     Folder folder;
     const auto schema = [](const char* nameSpace, const char* type) {

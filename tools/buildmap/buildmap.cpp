@@ -321,7 +321,7 @@ int main(int count, char** arguments) {
         } else if (option == "-platform" && !words.empty() && ReadPlatform(words[0], order.platform)) {
             words.erase(words.begin());
         } else {
-            return Fail(kUsage);
+            return Fail("The option " + option + " is unknown or incomplete; --help lists them.");
         }
     }
     const auto takeLast = [&words] {
@@ -331,6 +331,7 @@ int main(int count, char** arguments) {
     };
     if (words.size() < (isAll || isText ? 2 : 3)) return Fail(kUsage);
     order.folder = AbsolutePath(takeLast(), CurrentFolder());
+    if (!FolderExists(order.folder)) return Fail("There is no folder " + order.folder + ".");
     if (!isAll && !isText) order.name = takeLast();
     for (std::string& file : words) file = AbsolutePath(file, CurrentFolder());
     if (isText) return WriteTexts(words, order.folder);

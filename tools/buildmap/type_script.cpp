@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "design/treesmith/treesmith.h"
+#include "formats/quoted_path.h"
 #include "host/files.h"
 #include "host/texts.h"
 
@@ -45,10 +46,8 @@ bool MakeTree(const std::string& script, const std::string& treePath, std::strin
         },
         &messages);
     uint16_t errorCount = 0, warningCount = 0;
-    std::string quoted = script;
-    for (size_t at = 0; (at = quoted.find('\'', at)) != quoted.npos; at += 2) quoted.insert(at, 1, '\'');
     int32_t isOldKept = 0;
-    ImportMtsInPlace(("'" + quoted + "' -a").c_str(), &errorCount, &warningCount, tree, &isOldKept);
+    ImportMtsInPlace((QuotedPath(script) + " -a").c_str(), &errorCount, &warningCount, tree, &isOldKept);
     if (errorCount != 0) std::fputs((messages + HintsFor(messages, ReadTextFile(script).value_or(""))).c_str(), stderr);
     if (warningCount != 0) warnings = messages;
     return errorCount == 0;

@@ -3,8 +3,8 @@
 
 #include "host/export.h"
 #include "platform/xml_parser.h"
-#include "xml/objects/xml_classes.h"
 #include "xml/objects/exits.h"
+#include "xml/objects/xml_classes.h"
 
 using namespace weft;
 using namespace weft::xml;

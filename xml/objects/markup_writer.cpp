@@ -150,8 +150,8 @@ TagNote MarkupWriter::NoteOf(const XmlExitCallBlock& call) const {
     return note;
 }
 
-/// The declarations that a copied value needs, where its prefixes are not those of here. Names whose prefix is taken get
-/// another one.
+/// The declarations that a copied value needs, where its prefixes are not those of here. Names whose prefix is taken
+/// get another one.
 std::string MarkupWriter::KeptPrefixes(const TagNote& note) {
     constexpr std::string_view kOwn = "own";
     std::string kept;
@@ -487,7 +487,8 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     if (holdsMarkup && isAttribute && item.HoldsAscii()) renamed = WithPrefixOfHere(given);
     if (holdsMarkup && !isAttribute && item.HoldsAscii()) renamed = OutOfNameSpaceOfHere(given);
     if (isAttribute && NamesType(facts)) renamed = typePrefix_ + std::string(given.substr(given.find(':') + 1));
-    if (facts.holdsNames && call.lpNote && !renamings_.empty() && item.HoldsAscii()) renamed = WithPrefixesOfHere(given);
+    if (facts.holdsNames && call.lpNote && !renamings_.empty() && item.HoldsAscii())
+        renamed = WithPrefixesOfHere(given);
     const std::string_view value = renamed.empty() ? given : renamed;
     if (state_.isInDeclaration && facts.name == kEncoding) {
         if (const Result result = LearnEncoding(value, item); result < 0) {

@@ -14,10 +14,10 @@
 
 #include "formats/calls/service_table.h"
 #include "formats/compiled_map_reader.h"
+#include "xml/objects/tag_note.h"
 #include "xml/objects/type_model.h"
 #include "xml/parse/fragment_check.h"
 #include "xml/parse/reports.h"
-#include "xml/objects/tag_note.h"
 #include "xml/parse/texts.h"
 
 namespace weft::xml {
@@ -136,8 +136,8 @@ class MarkupWriter {
     std::vector<Group> groups_;
     std::optional<Encoding> named_;  ///< by the declaration that is being written
     FragmentCheck fragments_;
-    std::string typePrefix_;  ///< with its colon, for the value of the open tag's xsi:type
-    std::string ownEnd_;      ///< of the element that has begun last, when its tag is not as its type has it
+    std::string typePrefix_;           ///< with its colon, for the value of the open tag's xsi:type
+    std::string ownEnd_;               ///< of the element that has begun last, when its tag is not as its type has it
     std::vector<Renaming> renamings_;  ///< of names in its values
     std::unordered_map<uint16_t, Tags> tags_;
     std::unordered_set<uint16_t> declaring_;  ///< types whose tags had the declarations

@@ -22,8 +22,8 @@ struct OpenNode {
     bool isRestart = false;
     bool hasElements = false;
     bool hasAttributes = false;  ///< the layer around them was met
-    uint8_t fault = 0;  ///< a SERVICE_FAULT_...
-    std::string note;   ///< see TagNote
+    uint8_t fault = 0;           ///< a SERVICE_FAULT_...
+    std::string note;            ///< see TagNote
     uint32_t begin = 0;
 
     static constexpr uint16_t kNone = UINT16_MAX;

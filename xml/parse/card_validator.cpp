@@ -223,10 +223,6 @@ void KeepBlanks(xercesc::UnionDatatypeValidator& type) {
     Setter::Set(type, facet);
 }
 
-}  // namespace
-
-namespace {
-
 using xercesc::ContentSpecNode;
 
 /// `visit` is called with each node of a type's parts.

@@ -266,6 +266,9 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         if (isWarning) return reports_->Add(kParserWarning, std::move(message));
         const std::string name = ToUtf8(View(file));
         const bool isOfCard = name.ends_with(kCardName);
+        const bool isOfOther =
+            View(domain) == xercesc::XMLUni::fgValidityDomain && code == xercesc::XMLValid::GrammarNotFound;
+        if (isOfOther && isOfCard && !files_.Own().empty()) text = FaultOfNameSpace(text);
         Error error{std::move(message), FaultOf(code, domain), isOfMarkup && code == xercesc::XMLErrs::InvalidAttValue,
                     isOfCard ? Offset() : 0,
                     isOfCard ? FormatTemplate("%s%s (column %d)", PlaceOfValue(text), text, column)
@@ -480,11 +483,18 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void ReadOwnSchemas() {
         scanner_->PrepareValidator(*this);
         scanner_->setDoSchema(true);
+        const auto failToOpen = [&](const std::string& file) {
+            Fail({kInvalid, FormatTemplate("The schema %s cannot be opened.", file)});
+        };
         for (const SchemaLocation& location : files_.Own()) {
             const auto source = files_.OpenOwn(location);
-            if (!source) Fail({kInvalid, FormatTemplate("The schema %s cannot be opened.", location.file)});
-            if (source) scanner_->loadGrammar(*source, xercesc::Grammar::SchemaGrammarType, true);
+            if (!source) failToOpen(location.file);
+            const xercesc::Grammar* const grammar =
+                source ? scanner_->loadGrammar(*source, xercesc::Grammar::SchemaGrammarType, true) : nullptr;
+            if (grammar) described_ = View(grammar->getTargetNamespace());
         }
+        // A part that nobody needs may be missing.
+        if (!errors_.empty()) std::ranges::for_each(files_.MissingParts(), failToOpen);
         for (Error& error : errors_) Report(error, false);
         errors_.clear();
         hasSchemas_ = !reports_->HasErrors();
@@ -644,6 +654,14 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         }
         return text;
     }
+    /// The library says only that it has no grammar for the one that it quotes.
+    std::u16string FaultOfNameSpace(std::u16string_view message) const {
+        const std::u16string_view found = message.substr(std::min(message.find(u'\''), message.size()));
+        const std::u16string described = described_.empty() ? std::u16string(u"elements without a namespace")
+                                                            : FormatTemplate(u"the namespace '%s'", described_);
+        return FormatTemplate(u"the schema describes %s, not %s", described,
+                              found == u"''" ? u"elements without one" : found);
+    }
     void Report(Error& error, bool isPassedOver) {
         reports_->Tell(error.position, std::move(error.plain));
         reports_->Add(kInvalid, std::move(error.text), isPassedOver);
@@ -689,7 +707,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     std::unique_ptr<xercesc::GrammarResolver> grammars_;
     std::unique_ptr<CardValidator> validator_;
     std::unique_ptr<Scanner> scanner_;
-    bool hasSchemas_ = true;  ///< those of the card, if it has any
+    bool hasSchemas_ = true;    ///< those of the card, if it has any
+    std::u16string described_;  ///< the namespace of the last one
 
     CardStream* stream_ = nullptr;
     DocumentEvents* events_ = nullptr;

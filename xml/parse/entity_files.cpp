@@ -60,8 +60,8 @@ std::string NameOfKept(std::string_view address) {
     constexpr std::string_view kHex = "0123456789ABCDEF";
     std::string name;
     for (const char c : address.substr(address.find("://") + 3)) {
-        const bool isPlain = (c >= '0' && c <= '9') || (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || c == '.' ||
-                             c == '-';
+        const bool isPlain =
+            (c >= '0' && c <= '9') || (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || c == '.' || c == '-';
         const auto byte = static_cast<unsigned char>(c);
         if (isPlain) {
             name += c;
@@ -233,14 +233,15 @@ bool EntityFiles::Expand(std::u16string& markup) const {
     return isDone;
 }
 
-std::optional<std::string> EntityFiles::ReadKept(const std::string& address) {
-    lastSchema_ = address;
-    if (address.find("://") == address.npos) return std::nullopt;
+/// Where it is, or should be. Empty when the card has no schema of its own on this machine.
+std::string EntityFiles::FileOfKept(std::string_view address) const {
+    std::string file;
     for (const SchemaLocation& own : own_) {
-        const std::string file = JoinPath(FolderOf(own.file), NameOfKept(address));
-        if (!own.IsRemote() && FileExists(file)) return ReadTextFile(file);
+        if (own.IsRemote()) continue;
+        file = JoinPath(FolderOf(own.file), NameOfKept(address));
+        if (FileExists(file)) break;
     }
-    return std::nullopt;
+    return file;
 }
 
 xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier* resource) {
@@ -269,9 +270,15 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     if (isRemote && isSchema && text(resource->getNameSpace()) == "http://www.w3.org/XML/1998/namespace")
         return SourceOf(std::string(kSchemaOfXmlAttributes), path).release();
 
+    std::string file = path;
     if (isRemote && isOfSchema) {
-        if (std::optional<std::string> kept = ReadKept(ToUtf8(std::u16string_view(
-                xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()).getURLText())))) {
+        lastSchema_ = text(xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()).getURLText());
+        std::optional<std::string> kept;
+        if (lastSchema_.find("://") != lastSchema_.npos) {
+            file = FileOfKept(lastSchema_);
+            kept = ReadTextFile(file);
+        }
+        if (kept) {
             CompleteRestrictions(*kept);
             return SourceOf(*kept, lastSchema_).release();
         }
@@ -282,7 +289,7 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     std::optional<std::string> content;
     if (isAllowed) content = ReadTextFile(path);
     if (!content) {
-        refused_.push_back(named);
+        if (isOfSchema) missingParts_.insert(file);
         // Without its DTD a document may still be read; an entity of its text would be missing.
         if (!isEntity || inElements_ || isOwn) return nullptr;
         content.emplace();

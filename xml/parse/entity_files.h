@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 #include <xercesc/framework/XMLEntityHandler.hpp>
@@ -56,8 +57,8 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     /// Puts the texts of the document type's entities in the place of references to them. False when that is too much.
     bool Expand(std::u16string& markup) const;
 
-    /// Files that were asked for and not opened, for the reports.
-    const std::vector<std::string>& Refused() const { return refused_; }
+    /// What schemas take in and cannot be opened.
+    const std::set<std::string>& MissingParts() const { return missingParts_; }
 
     xercesc::InputSource* resolveEntity(xercesc::XMLResourceIdentifier* resource) override;
     void endInputSource(const xercesc::InputSource&) override {}
@@ -89,7 +90,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
 
   private:
     bool IsBeside(const std::string& path) const;
-    std::optional<std::string> ReadKept(const std::string& address);
+    std::string FileOfKept(std::string_view address) const;
     /// What is opened now may be named by the document's own declarations.
     bool ObeysDocument() const { return inOwnSubset_ || (inFileSubset_ && declaresParameters_); }
 
@@ -102,7 +103,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     size_t longestEntity_ = 0;
     size_t defaultsLength_ = 0;
     std::map<std::u16string, std::u16string, std::less<>> entities_;  ///< texts by their names
-    std::vector<std::string> refused_;
+    std::set<std::string> missingParts_;
     std::string lastSchema_;
 };
 

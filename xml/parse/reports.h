@@ -54,8 +54,8 @@ class Reports {
     bool HasErrors() const { return worst_ < 0; }
     /// For those who must mend the data: what is wrong at this place of the card.
     void Tell(uint32_t position, std::string text) { told_.push_back({position, std::move(text)}); }
-    /// What does not fit the card's types: worth telling only when nothing else is wrong. `isLack`: they lack something,
-    /// which the schema may have by now.
+    /// What does not fit the card's types: worth telling only when nothing else is wrong. `isLack`: they lack
+    /// something, which the schema may have by now.
     void TellOfTypes(uint32_t position, std::string text, bool isLack = true) {
         toldOfTypes_.push_back({position, std::move(text), isLack});
     }

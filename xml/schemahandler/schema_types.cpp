@@ -56,7 +56,8 @@ WithoutValue FormWithoutValue(const TypeRecord& record, const XmlTypeInfo& info)
     if (record.IsGroup()) return WithoutValue::Empty;
     const std::u16string type = LocalTypeOf(info);
     const bool isNeverEmpty = (info.flags & XmlTypeInfo::kNeverEmpty) != 0;
-    if (!isNeverEmpty && record.item.format.Has(ItemFormat::Text) && kNeverEmpty.find(u' ' + type + u' ') == kNeverEmpty.npos)
+    if (!isNeverEmpty && record.item.format.Has(ItemFormat::Text) &&
+        kNeverEmpty.find(u' ' + type + u' ') == kNeverEmpty.npos)
         return WithoutValue::Empty;
     return (info.flags & XmlTypeInfo::kNillable) != 0 ? WithoutValue::Nil : WithoutValue::Impossible;
 }

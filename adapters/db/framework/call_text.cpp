@@ -51,8 +51,7 @@ std::optional<std::string> TakeBind(std::string_view& text) {
     if (!text.starts_with('(')) return std::nullopt;
     text.remove_prefix(1);
     PassBlanks(text);
-    std::optional<std::string> value =
-        text.starts_with('\'') ? TakeQuoted(text) : std::optional(TakeBare(text, ")"));
+    std::optional<std::string> value = text.starts_with('\'') ? TakeQuoted(text) : std::optional(TakeBare(text, ")"));
     PassBlanks(text);
     if (!value || !text.starts_with(')')) return std::nullopt;
     text.remove_prefix(1);

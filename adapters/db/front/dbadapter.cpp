@@ -39,9 +39,7 @@ struct Database {
         loadProcedure = library.Find<decltype(LoadProcData)>("LoadProcData");
         query = library.Find<decltype(ExecuteSQL)>("ExecuteSQL");
     }
-    bool IsWhole() const {
-        return connect && disconnect && test && end && savepoint && load && loadProcedure && query;
-    }
+    bool IsWhole() const { return connect && disconnect && test && end && savepoint && load && loadProcedure && query; }
 
     Library library;
     decltype(&GetDatabaseConnection) connect;
@@ -89,8 +87,8 @@ class DatabaseConnection : public CQpiConnection {
         long id;             ///< of the map's object
         std::string branch;  ///< QPI_MAP_BRANCH
     };
-    /// The maps with work there: one, and those that its rules run. All but the first began with a savepoint: a map that
-    /// fails undoes what it did, and nothing that others did.
+    /// The maps with work there: one, and those that its rules run. All but the first began with a savepoint: a map
+    /// that fails undoes what it did, and nothing that others did.
     std::vector<MapWork> maps;
 
     /// Whether the last of them has ended, and whoever can still undo its work undoes that of the one before, too.

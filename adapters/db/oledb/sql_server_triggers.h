@@ -6,8 +6,8 @@
 
 #include <map>
 
-#include "adapters/db/triggers/trigger_statements.h"
 #include "adapters/db/odbc/driver/odbc_connection.h"
+#include "adapters/db/triggers/trigger_statements.h"
 
 namespace weft::db {
 

@@ -3,8 +3,8 @@
 //     <ASCTYPE_XML>item,urn:trade,XML_ELEMENT,YES,NO,NO
 //
 // Fields at the end may be missing. A backslash makes the next character plain text. The first flag is YES for mixed
-// content, or the sum of 1 for that, 8 for an abstract type, 16 for one that may stand in the place of the type around it,
-// and 32 for one that elements choose with xsi:type.
+// content, or the sum of 1 for that, 8 for an abstract type, 16 for one that may stand in the place of the type around
+// it, and 32 for one that elements choose with xsi:type.
 
 #pragma once
 

@@ -112,7 +112,12 @@ TypeTreeHandle BuildTree(const std::string& path) {
         const jint tree = java.Call<jint>(SchemaRegistry(java), "OpenTypeDB", "(Ljava/lang/String;I)I", path, jint{0});
         return static_cast<TypeTreeHandle>(tree);
     } catch (const JavaError& error) {
-        Notify(path, error.what());
+        // Its reader of documents is a package of its own.
+        const bool isIncomplete = std::string_view(error.what()).starts_with("java.lang.NoClassDefFoundError");
+        if (isIncomplete)
+            libraryError = kTreeErrorNoJava;
+        else
+            Notify(path, error.what());
         if (treeInTheMaking != 0) CloseTypeDB(treeInTheMaking);
         return 0;
     }

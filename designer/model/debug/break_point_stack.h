@@ -16,7 +16,7 @@ namespace weft::designer {
 
 /// What a value of the debugger shows: its beginning, and the length of the whole.
 struct ShownValue {
-    QByteArray start;  ///< UTF-8
+    QByteArray start;   ///< UTF-8
     qint64 length = 0;  ///< as the card has it, where a character may have more bytes or fewer
     bool isNone = false;
     bool isCut = false;

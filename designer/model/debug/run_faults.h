@@ -16,5 +16,4 @@ struct RunFault {
 void KeepFaults(CMapEditDoc&, MapNumber, const QString& told);
 QList<RunFault> FaultsOf(const CMapEditDoc&, MapNumber);
 
-
 }  // namespace weft::designer

@@ -82,8 +82,12 @@ QString SystemDocument::Name() const {
     return path_.isEmpty() ? QString("New system file") : QFileInfo(path_).fileName();
 }
 
+Outcome SystemDocument::MayBeSaved() const {
+    return systems_.empty() ? Refused("Without a system there is nothing to save.") : Done();
+}
+
 Outcome SystemDocument::SaveAs(const QString& path) {
-    if (systems_.empty()) return Refused("Without a system there is nothing to save.");
+    if (const Outcome end = MayBeSaved(); !end) return end;
     std::vector<WatchedSystem> systems;
     for (const System& system : systems_) {
         WatchedSystem& written = systems.emplace_back(WatchedSystem{system.name.toStdString(), {}});

@@ -35,6 +35,7 @@ class SystemDocument : public QObject {
     bool IsChanged() const { return isChanged_; }
     /// Older Launchers cannot read what is saved.
     bool IsOlder() const { return isOlder_; }
+    Outcome MayBeSaved() const;
     Outcome SaveAs(const QString& path);
 
     const std::vector<System>& Systems() const { return systems_; }

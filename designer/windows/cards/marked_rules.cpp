@@ -43,7 +43,9 @@ void MarkedRules::paint(QPainter* painter, const QStyleOptionViewItem& option, c
     const QRect place(option.rect.left() + kEdge, option.rect.center().y() - measure::kIcon / 2, measure::kIcon,
                       measure::kIcon);
     const bool isPale = !isHeld && !isWaiting && !holds;
-    Icon(isHeld ? "held" : isWaiting ? "typing" : "breakpoint")
+    Icon(isHeld      ? "held"
+         : isWaiting ? "typing"
+                     : "breakpoint")
         .paint(painter, place, Qt::AlignCenter, isPale ? QIcon::Disabled : QIcon::Normal);
 }
 

@@ -90,8 +90,8 @@ QString DifferenceAt(const Comparison& comparison, const ComparedPlace& place) {
         // Else the person looks for a marked entry, and there is none.
         const bool isOnlyOrder = entries != left->lists.end() && others != right->lists.end() &&
                                  HoldsSame(words.aspect, entries->second, others->second, Blanks::Count);
-        const QString name = QString(words.sentence);
-        differ.append(isOnlyOrder ? QString("%1 (same entries in another order)").arg(name) : name);
+        const QString aspect(words.sentence);
+        differ.append(isOnlyOrder ? QString("%1 (same entries in another order)").arg(aspect) : aspect);
     }
     for (const Side side : {Side::Input, Side::Output}) {
         const QList<Compared>& cards = CardsOf(compared, side);

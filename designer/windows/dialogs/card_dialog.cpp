@@ -13,6 +13,7 @@
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/dialogs/choose_type.h"
+#include "host/files.h"
 
 namespace weft::designer {
 namespace {
@@ -89,10 +90,13 @@ std::optional<TreeScope> AskScope(const MapPlace& place, const Edited& edited) {
     if (others == 0) return TreeScope::ThisCard;
     const QString question = QString("%1 the type tree %2, too. Change it there as well?")
                                  .arg(Counted(others, "other card has", "other cards have"));
-    const std::optional<bool> all =
-        ChooseWay(edited.dialog, question.arg(before->tree), QString("Change &all"), QString("Change &this card"));
-    if (!all) return {};
-    return *all ? TreeScope::AllCards : TreeScope::ThisCard;
+    // A tree that is still there goes on being that of the others; one that was moved is found by none.
+    const bool isMoved = !FileExists(FullPath(source.Source().Path(), before->tree).toStdString());
+    const QString all("Change &all"), one("Change &this card");
+    const std::optional<bool> isFirst =
+        ChooseWay(edited.dialog, question.arg(before->tree), isMoved ? all : one, isMoved ? one : all);
+    if (!isFirst) return {};
+    return *isFirst == isMoved ? TreeScope::AllCards : TreeScope::ThisCard;
 }
 
 /// A card whose source or target is another one no longer has anything to do with its partner. False: cancelled.

@@ -257,6 +257,7 @@ void SystemWnd::SaveFile() {
 }
 
 bool SystemWnd::Save() {
+    if (!Tell(this, document_->MayBeSaved())) return false;
     for (const SystemDocument::System& system : document_->Systems())
         for (const SystemDocument::Map& map : system.maps) {
             const QString problem = document_->Problem(map);

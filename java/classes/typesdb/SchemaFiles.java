@@ -23,6 +23,7 @@ import org.apache.xerces.xni.parser.XMLErrorHandler;
 import org.apache.xerces.xni.parser.XMLInputSource;
 import org.apache.xerces.xni.parser.XMLParseException;
 import org.apache.xerces.xs.StringList;
+import org.apache.xerces.xs.XSConstants;
 import org.apache.xerces.xs.XSModel;
 import org.apache.xerces.xs.XSNamespaceItemList;
 
@@ -37,6 +38,8 @@ final class SchemaFiles {
     private static final Duration PATIENCE = Duration.ofSeconds(30);
 
     private final File folder;
+    /** What to do about the first file that the network does not give. */
+    private String wayOut = "";
 
     private SchemaFiles(String path) {
         folder = new File(path).getAbsoluteFile().getParentFile();
@@ -44,14 +47,19 @@ final class SchemaFiles {
 
     static XSModel load(String path) throws SchemaException {
         XMLSchemaLoader loader = new XMLSchemaLoader();
-        Errors errors = new Errors();
+        String address = addressOf(new File(path).toURI());
+        Errors errors = new Errors(address);
         loader.setErrorHandler(errors);
-        loader.setEntityResolver(new SchemaFiles(path)::resolve);
+        SchemaFiles files = new SchemaFiles(path);
+        loader.setEntityResolver(files::resolve);
         loader.setProperty(LIMITS, new SecurityManager());
-        XSModel model = loader.loadURI(addressOf(new File(path).toURI()));
+        XSModel model = loader.loadURI(address);
         if (model == null && errors.isDocument) throw new SchemaException("This is a document, and no XML schema");
-        if (errors.first != null) throw new SchemaException(errors.first + errors.unread);
+        String missing = errors.unread + files.wayOut;
+        if (errors.first != null) throw new SchemaException(errors.first + missing);
         if (model == null) throw new SchemaException("This is no XML schema");
+        boolean isEmpty = model.getComponents(XSConstants.ELEMENT_DECLARATION).getLength() == 0;
+        if (isEmpty && !missing.isEmpty()) throw new SchemaException("The schema lacks what it takes in" + missing);
         return model;
     }
 
@@ -112,6 +120,9 @@ final class SchemaFiles {
             Files.write(part.toPath(), answer.body());
             Files.move(part.toPath(), file.toPath(), StandardCopyOption.ATOMIC_MOVE);
             return file;
+        } catch (IOException e) {
+            if (wayOut.isEmpty()) wayOut = "\nWithout the network, save " + address + " as " + file;
+            throw e;
         } catch (InterruptedException e) {
             throw new IOException(e);
         }
@@ -159,11 +170,16 @@ final class SchemaFiles {
     }
 
     private static final class Errors implements XMLErrorHandler {
+        private final String schema;
         String first;
         /** The first file that was not found, which may be why others have no meaning. */
         String unread = "";
         /** The root is no schema's. All texts in it are faults, too, and are told first. */
         boolean isDocument;
+
+        Errors(String schema) {
+            this.schema = schema;
+        }
 
         @Override
         public void warning(String domain, String key, XMLParseException e) {
@@ -173,7 +189,13 @@ final class SchemaFiles {
         @Override
         public void error(String domain, String key, XMLParseException e) {
             isDocument |= "s4s-elt-schema-ns".equals(key);
-            if (first == null) first = "Line " + e.getLineNumber() + ": " + e.getMessage();
+            if (first != null) return;
+            String file = e.getExpandedSystemId();
+            boolean isInPart = file != null && !file.equals(schema);
+            first = (isInPart ? file + ", line " : "Line ") + e.getLineNumber() + ": " + e.getMessage();
+            // Programs that make schemas of documents declare what every document may have.
+            if ("no-xsi".equals(key))
+                first += "\nMake the schema of a document without attributes such as xsi:schemaLocation";
         }
 
         @Override

@@ -206,8 +206,7 @@ int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Colum
     }
     // Catalogs may know the schema in other letters.
     int code = DescribeProcedure(schema, schema, procedure, parameters);
-    if (code == 0 && parameters.empty() && !schema.empty())
-        code = DescribeProcedure("", schema, procedure, parameters);
+    if (code == 0 && parameters.empty() && !schema.empty()) code = DescribeProcedure("", schema, procedure, parameters);
     if (code == 0 && parameters.empty() && !HasProcedure(procedure)) TellMissingProcedure(name);
     return code;
 }

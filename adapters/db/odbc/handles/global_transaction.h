@@ -45,7 +45,7 @@ class WEFT_EXPORT GlobalTransaction {
     bool FinishAll(bool rollBack);
 
     std::vector<Member> members_;  ///< last the one that cannot prepare
-    const std::string name_;  ///< no other process has it
+    const std::string name_;       ///< no other process has it
     std::string reason_;
     bool isDecided_ = false;     ///< to commit, and it was begun
     bool isPartlyDone_ = false;  ///< some of it is committed for sure

@@ -1,0 +1,35 @@
+// What the elements of a document declare for those inside them: xmlns="urn:a", xmlns:p="urn:p". An element that leaves
+// its document takes along what it uses of that.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "engine/workspace/card_data.h"
+
+namespace weft::engine {
+
+class OuterDeclarations {
+  public:
+    /// Reads the whole document, in a character set that has the marks of ASCII.
+    explicit OuterDeclarations(CardData& data);
+    OuterDeclarations(const OuterDeclarations&) = delete;
+
+    /// `markup`: the element whose start tag begins at `begin`.
+    std::string AddedTo(std::string markup, uint32_t begin) const;
+
+  private:
+    /// One that declares something and has other elements in it.
+    struct Element {
+        uint32_t begin, end;
+        uint32_t around;  ///< the next one outwards, from 1; 0: none
+        const std::string* declarations;
+    };
+    std::vector<Element> elements_;          ///< in their order
+    std::unordered_set<std::string> texts_;  ///< many have the same
+};
+
+}  // namespace weft::engine

@@ -202,7 +202,9 @@ bool IsInUtf8(const InputType& type) {
 
 bool IsDamaged(Run& run, Card& card, const InputType& type, const Object& object) {
     constexpr uint32_t kFarthest = 64 * 1024;
-    if (!IsInUtf8(type)) return false;
+    // A text that may be empty is the only part of a group.
+    const bool isAround = type.group && type.group->components.size() == 1 && type.group->components[0].type;
+    if (!IsInUtf8(isAround ? *type.group->components[0].type : type)) return false;
     const Arena::Scope scope(run.arena);
     return !IsUtf8(CutText(card.data.Peek(object.start, std::min(object.length, kFarthest + 4), run.arena), kFarthest));
 }

@@ -42,6 +42,12 @@ endif()
 
 find_program(WEFT_CCACHE ccache)
 if(WEFT_CCACHE)
+    # It compiles nothing where it may not keep its files, as in a container whose user has no home folder.
+    file(WRITE ${CMAKE_BINARY_DIR}/empty.cpp "")
+    execute_process(COMMAND ${WEFT_CCACHE} ${CMAKE_CXX_COMPILER} -c empty.cpp WORKING_DIRECTORY ${CMAKE_BINARY_DIR}
+                    RESULT_VARIABLE ccacheFailed OUTPUT_QUIET ERROR_QUIET)
+endif()
+if(WEFT_CCACHE AND ccacheFailed EQUAL 0)
     # Checkouts in different folders share what they have compiled.
     set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=true ${WEFT_CCACHE})
     set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})

@@ -58,12 +58,14 @@ struct Attempt {
     std::string problem = {};  ///< why it did not begin
 };
 
-/// What programs say last mostly tells why they failed.
-std::string_view LastLine(std::string_view text) {
-    constexpr std::string_view kBlanks = " \t\r\n";
+/// What programs say last mostly tells why they failed. Where they name their help instead, the line before does.
+std::string_view ReasonIn(std::string_view text) {
+    constexpr std::string_view kBlanks = " \t\r\n", kHelp = "--help";
     text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
-    text.remove_prefix(text.find_last_of("\r\n") + 1);
-    return text.substr(std::min(text.find_first_not_of(kBlanks), text.size()));
+    const size_t start = text.find_last_of("\r\n") + 1;
+    const std::string_view line = text.substr(start);
+    if (start != 0 && line.find(kHelp) != line.npos) return ReasonIn(text.substr(0, start));
+    return line.substr(std::min(line.find_first_not_of(kBlanks), line.size()));
 }
 
 class Execution {
@@ -189,7 +191,7 @@ class Execution {
             words.empty() ? std::string_view() : SplitPath(std::string_view(words[0])).Name();
         std::string text = FormatTemplate("Error executing command '%s'", CutText(program, kLongestName));
         if (attempt.status) text += FormatTemplate(" (%d)", *attempt.status);
-        const std::string reason = attempt.status ? GetAdptMaskedCmd(LastLine(run_.errors)) : attempt.problem;
+        const std::string reason = attempt.status ? GetAdptMaskedCmd(ReasonIn(run_.errors)) : attempt.problem;
         return reason.empty() ? text : text + ": " + reason;
     }
 

@@ -76,6 +76,8 @@ TEST_F(Batch, WhatACommandWritesIsTheData) {
         {"-cmd \"sh -c 'exit 3'\"", "-6 Error executing command 'sh' (3)"},
         {"-cmd \"echo two >&2; echo ' words -pw x ' >&2; exit 4\" -cli",
          "-6 Error executing command 'echo' (4): words -pw ***"},
+        {"-cmd \"sh -c 'printf \\\"no option\\\\ntry --help\\\" >&2; exit 2'\"",
+         "-6 Error executing command 'sh' (2): no option"},
         {"-cmd none-of-this-name", "-6 Error executing command 'none-of-this-name': No such file or directory"},
         {"-cmd true", "-2 Error_Reading_Input_Data"},
         {"-trace", "-1 Incorrect_Arguments"},

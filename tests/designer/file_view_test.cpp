@@ -458,6 +458,13 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
     EXPECT_EQ(inputs->geometry().bottom() + 1, first->y());
     EXPECT_EQ(first->geometry().bottomRight(), first->mdiArea()->viewport()->rect().bottomRight());
     window_.resize(window_.size() - QSize(100, 80));
+    // A hand puts it back only nearly.
+    const QRect bottom = first->geometry();
+    first->move(100, 10);
+    EXPECT_EQ(inputs->geometry(), whole);
+    first->move(bottom.topLeft() + QPoint(9, -12));
+    EXPECT_EQ(first->geometry(), bottom);
+    EXPECT_EQ(inputs->geometry().bottom() + 1, first->y());
     // It stays with its map, also while the next one is in front of it.
     ShowMap("MakeInvoice");
     EXPECT_EQ(windows(), "MakeInvoices");
@@ -562,7 +569,7 @@ TEST_F(ResultsTest, ComeAfterARunWhenThePersonWantsThem) {
     Do("map.run");
     EXPECT_TRUE(QTest::qWaitFor([&] { return window_.findChild<QTabWidget*>("results"); }, 20'000));
     window_.findChild<QCheckBox*>("resultsAfterRuns")->setChecked(false);
-    EXPECT_TRUE(QApplication::focusWidget());
+    ASSERT_TRUE(QTest::qWaitFor([] { return QApplication::focusWidget() != nullptr; }));
     Press(Qt::Key_W, Qt::ControlModifier);
     EXPECT_FALSE(window_.Focus().Shown()) << "the key is that of the map source";
 }

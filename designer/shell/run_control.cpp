@@ -332,7 +332,8 @@ void RunControl::Note(const RunEndReport& end) {
     failures_.append(map + ": " + end.sentence);
     for (const QString& line : end.reason.split('\n', Qt::SkipEmptyParts)) failures_.back() += '\n' + line.trimmed();
     if (!end.faults.isEmpty() && !plan_.remote)
-        failures_.back() += '\n' + QString("Faults in the data, with their lines: Map, Results, Faults.");
+        failures_.back() += '\n' + QString("Faults in the data, with their lines: %1, Faults.")
+                                       .arg(isHere ? QString("Map, Results") : QString("the results of %1").arg(map));
 }
 
 void RunControl::End() {

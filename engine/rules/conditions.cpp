@@ -5,6 +5,7 @@
 
 #include "engine/rules/bits.h"
 #include "engine/rules/frame.h"
+#include "engine/rules/key_index.h"
 #include "engine/rules/places.h"
 #include "engine/rules/state.h"
 #include "engine/values/text_case.h"
@@ -183,10 +184,18 @@ bool IsMember(Call& call) {
             return CompareValues(run, value, ReadPlace(run, place)) != 0;
         });
     }
+    const auto isEqual = [&] {
+        const Arena::Scope scope(run.arena);
+        return CompareValues(run, value, frame.Evaluate(members)) == 0 && frame.HasMember(node.series);
+    };
+    if (std::optional<Candidates> candidates = KeyIndex::Find(frame, node)) {
+        while (candidates->Next())
+            if (isEqual()) return true;
+        return false;
+    }
     if (!frame.BeginSeries(node.series)) return false;
     do {
-        const Arena::Scope scope(run.arena);
-        if (CompareValues(run, value, frame.Evaluate(members)) == 0 && frame.HasMember(node.series)) return true;
+        if (isEqual()) return true;
     } while (frame.NextCombination(node.series));
     return false;
 }

@@ -17,35 +17,61 @@ namespace {
 /// Making an index costs about as much as one search that finds nothing.
 constexpr uint32_t kSearchesBefore = 1;
 constexpr size_t kMostKeys = 1 << 24;
+constexpr int kHalf = 32;  // the bits of a number
 
 uint32_t HashOf(uint64_t number) {
-    return static_cast<uint32_t>(number ^ number >> 32);
+    return static_cast<uint32_t>(number ^ number >> kHalf);
 }
 
-/// Null when there are too many members.
+/// The number of a comparison's one side, together with those of the others.
+std::optional<uint64_t> WithOthers(RuleFrame& frame, const KeyedCondition& keyed, std::optional<uint64_t> number,
+                                   const RuleNode* KeyComparison::*side) {
+    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;  // odd, and its bits are mixed
+    for (const KeyComparison& other : keyed.others) {
+        const Flags<ItemFormat> format = frame.run.map.rules->FormOf(frame.StepOf(*other.key).type).format;
+        const auto more = KeyNumberOf(frame.run, frame.Evaluate(*(other.*side)), format);
+        if (!number || !more) return std::nullopt;
+        number = (*number ^ *number >> kHalf) * kFactor + *more;
+    }
+    return number;
+}
+
+/// Null when there are too many members, or when only asking each of them tells whose key is equal.
 std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) {
     const KeyedCondition& keyed = *call.keyed;
-    const TypeForm& form = frame.run.map.rules->FormOf(frame.StepOf(*keyed.key).type);
+    Remarks told;  // a key that has something to tell does so whenever its member is asked
+    const RemarksOfThread listening(told);
     std::vector<KeyTable::Key> keys;
     std::vector<ObjectRef> objects;
+    std::optional<Flags<ItemFormat>> format;
+    bool haveNumbers = true;
     const auto add = [&] {
+        if (!haveNumbers) return;
         const Arena::Scope scope(frame.run.arena);
-        const auto number = KeyNumberOf(frame.run, frame.Evaluate(*keyed.key), form);
-        if (!number || keys.size() > kMostKeys) return;
+        const Value key = frame.Evaluate(*keyed.key);
+        if (!format && !key.IsNone()) format = key.format;
+        const auto number =
+            WithOthers(frame, keyed, KeyNumberOf(frame.run, key, format.value_or(key.format)), &KeyComparison::key);
+        // What is computed may be a number once and a text then.
+        const bool isAlike = key.IsNone() || key.IsNumeric() == format->Has(ItemFormat::Number);
+        haveNumbers = number && isAlike && keys.size() < kMostKeys;
+        if (!haveNumbers) return;
         keys.push_back(KeyTable::Key{HashOf(*number)} << KeyTable::kHashBits | keys.size());
         for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
     };
     const uint16_t first = keyed.steps[0];
     const bool isDone = keyed.steps.size() == 1 && ForEachObject(frame, first, call.series, [&](const Place& place) {
-                            frame.StandFor(*keyed.key, first, place);
+                            frame.Stand(first, place, call.series);
                             add();
                         });
     if (!isDone && frame.BeginSeries(call.series)) {
         do add();
         while (frame.NextCombination(call.series));
     }
-    if (keys.size() > kMostKeys) return nullptr;
-    return std::make_shared<const KeyTable>(std::move(keys), objects, keyed.steps.size());
+    // Times of several zones are equal on different days: only the type of a field tells that it has none.
+    const bool hasZones = format && format->Has(ItemFormat::DateTime) && !keyed.HasField();
+    if (!haveNumbers || hasZones || told.Losses() != 0) return nullptr;
+    return std::make_shared<const KeyTable>(format, std::move(keys), objects, keyed.steps.size());
 }
 
 /// Members with one number stay in their order. Many keys are counted, digit by digit, which takes a third of the time.
@@ -72,7 +98,9 @@ void SortByHash(std::vector<KeyTable::Key>& keys) {
 
 // ----------------------------------------------------------------------------------------------------------- the table
 
-KeyTable::KeyTable(std::vector<Key> keys, const std::vector<ObjectRef>& objects, size_t depth) : depth_(depth) {
+KeyTable::KeyTable(std::optional<Flags<ItemFormat>> keyFormat, std::vector<Key> keys,
+                   const std::vector<ObjectRef>& objects, size_t depth)
+    : format(keyFormat), depth_(depth) {
     SortByHash(keys);
     hashes_.reserve(keys.size());
     objects_.reserve(objects.size());
@@ -171,18 +199,20 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
     const KeyedCondition* keyed = call.keyed;
     Run& run = frame.run;
     if (!keyed || !run.TakesIndexes()) return std::nullopt;
-    const TypeForm& form = run.map.rules->FormOf(frame.StepOf(*keyed->key).type);
-    if (!HasKeyNumbers(run, form)) return std::nullopt;
     frame.BeginAround(keyed->steps[0], call.series);
     KeyIndex* const index = Of(frame, call, frame.At(frame.Step(keyed->steps[0]).parent));
-    if (!index || index->isTooLarge_ || ++index->searches_ <= kSearchesBefore) return std::nullopt;
-
-    const Arena::Scope scope(run.arena);
-    const Value value = frame.Evaluate(*keyed->wanted);
-    const std::optional<uint64_t> wanted = KeyNumberOf(run, value, form);
-    if (!wanted) return std::nullopt;
+    if (!index || index->hasNoTable_ || ++index->searches_ <= kSearchesBefore) return std::nullopt;
     if (!index->table_) index->MakeTable(frame, call);
     if (!index->table_) return std::nullopt;
+
+    const Arena::Scope scope(run.arena);
+    // What the wanted value has to tell is told for each member that is asked; of a search by a field, once.
+    Remarks told;
+    const RemarksOfThread listening(keyed->condition && keyed->HasField() ? RemarksOfThread::Current() : &told);
+    const Value value = frame.Evaluate(*keyed->wanted);
+    const Flags<ItemFormat> format = index->table_->format.value_or(value.format);
+    const auto wanted = WithOthers(frame, *keyed, KeyNumberOf(run, value, format), &KeyComparison::wanted);
+    if (!wanted || told.Losses() != 0) return std::nullopt;
     const bool isText =
         keyed->isAll && run.TakesFastWays() && IsEqualByBytes(run, value, frame.StepOf(*keyed->key).type);
     return Candidates(frame, call, index->table_, HashOf(*wanted), isText ? value.text : std::string_view());
@@ -233,7 +263,7 @@ std::optional<const RowGroup*> KeyIndex::GroupOf(Run& run, const Value& wanted, 
     if (wanted.text.empty() || !IsEqualByBytes(run, wanted, key)) return std::nullopt;
     const RowGroup* const group = groups_->Find(wanted.text);
     if (group) return group->isWhole ? std::optional(group) : std::nullopt;
-    const std::optional<uint64_t> number = KeyNumberOf(run, wanted, run.map.rules->FormOf(key));
+    const std::optional<uint64_t> number = KeyNumberOf(run, wanted, run.map.rules->FormOf(key).format);
     return number && !groups_->HasNumber(*number) ? std::optional(group) : std::nullopt;
 }
 
@@ -255,14 +285,14 @@ void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {
     const auto make = [&] { return TableOf(frame, call); };
     if (card->isShared && frame.state.shared) table_ = Take(frame.state.shared->tables, call.site, make);
     if (!table_) table_ = make();
-    isTooLarge_ = !table_;
+    hasNoTable_ = !table_;
 }
 
 void KeyIndex::MakeGroups(RuleFrame& frame, const RuleNode& call) {
     Run& run = frame.run;
     const RuleStep& key = frame.StepOf(*call.keyed->key);
     const bool areRows = run.map.rows.Has(key.field.row) && run.map.rows[key.field.row] == RowUse::Only;
-    const bool canBeMade = areRows && HasKeyNumbers(run, run.map.rules->FormOf(key.type)) && LoadCard(run);
+    const bool canBeMade = areRows && LoadCard(run);
     const auto make = [&](size_t threads) {
         return RowGroups::Make(run, frame.CurrentRule(), *call.keyed, Place{card, whole_}, threads);
     };

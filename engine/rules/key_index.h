@@ -2,8 +2,9 @@
 //
 //     LOOKUP(Name:Customer:Customers, Id:Customer:Customers = Buyer:Order:Orders & ...)
 //
-// where one side of a comparison depends on the member alone and the other one not at all. The index is made when the
-// same members are searched again, and holds a number for each key, so who uses it still asks the condition.
+// where one side of a comparison depends on the member alone, as UPPERCASE(Id:Customer:Customers) does, too, and the
+// other one not at all. The index is made when the same members are searched again, and holds a number for each key, so
+// who uses it still asks the condition.
 //
 // It takes 12 to 16 bytes a member, up to 16 million of them; more are searched one by one. A traced run has none.
 
@@ -38,7 +39,10 @@ class KeyTable {
     static constexpr int kHashBits = 32;
 
     /// `objects`: those that each member stands on, `depth` of them.
-    KeyTable(std::vector<Key> keys, const std::vector<ObjectRef>& objects, size_t depth);
+    KeyTable(std::optional<Flags<ItemFormat>> keyFormat, std::vector<Key> keys, const std::vector<ObjectRef>& objects,
+             size_t depth);
+
+    const std::optional<Flags<ItemFormat>> format;  ///< what rules take the keys for; null when no member has one
 
     /// The objects of all members with that number, in their order.
     std::span<const ObjectRef> Find(uint32_t hash) const;
@@ -138,7 +142,7 @@ class KeyIndex {
 
     ObjectRef whole_;  // the members lie in this object
     uint32_t searches_ = 0;
-    bool isTooLarge_ = false;
+    bool hasNoTable_ = false;
     bool hasNoGroups_ = false;
     std::shared_ptr<const KeyTable> table_;
     std::shared_ptr<const RowGroups> groups_;

@@ -19,19 +19,20 @@ bool IsExact(const Charset& set) {
 
 }  // namespace
 
-bool HasKeyNumbers(Run& run, const TypeForm& form) {
+bool HasKeyNumbers(const TextState& texts, const TypeForm& form) {
     if (form.varies) return false;
     if (form.number) return form.number->form != NumberFormat::Form::Float;
     if (form.date) return form.date->format.fixed.HasFullDate();
-    return form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
+    return form.kind == Value::Kind::Text && IsExact(texts.Set(form.charset));
 }
 
-std::optional<uint64_t> KeyNumberOf(Run& run, const Value& value, const TypeForm& key) {
-    const bool isNothing = value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty());
-    if (isNothing) return HashOfText({});
-    if (key.number) {
+std::optional<uint64_t> KeyNumberOf(Run& run, const Value& value, Flags<ItemFormat> key) {
+    const uint64_t nothing = HashOfText({});
+    if (value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty())) return nothing;
+    if (key.Has(ItemFormat::Number)) {
         std::optional<Number> number = NumberOf(run, value);
-        if (!number || number->form == Number::Form::Float || number->decimal.IsOverflow()) return std::nullopt;
+        if (!number) return nothing;  // equal to no number
+        if (number->form == Number::Form::Float || number->decimal.IsOverflow()) return std::nullopt;
         number->decimal.Trim();
         char digits[Decimal::kMaxDigits + 2];
         const int count = number->decimal.WriteDigits(digits);
@@ -39,9 +40,10 @@ std::optional<uint64_t> KeyNumberOf(Run& run, const Value& value, const TypeForm
         digits[count + 1] = static_cast<char>(number->decimal.IsNegative());
         return HashOfText({digits, static_cast<size_t>(count) + 2});
     }
-    if (key.date) {
+    if (key.Has(ItemFormat::DateTime)) {
         const std::optional<DateTime> date = value.IsDate() ? DateOf(run, value) : std::nullopt;
-        if (!date || !date->HasAnyDate()) return std::nullopt;
+        if (!date) return nothing;
+        if (!date->HasAnyDate()) return std::nullopt;
         constexpr uint32_t kMonths = 16, kDays = 32;  // the times of a day may differ
         const uint32_t day = (static_cast<uint32_t>(date->year) * kMonths + date->month) * kDays + date->day;
         return HashOfText({reinterpret_cast<const char*>(&day), sizeof day});

@@ -100,14 +100,22 @@ struct RuleLiteral {
 struct RuleNode;
 struct RowSum;
 
+/// Two values that are equal for the members that are wanted.
+struct KeyComparison {
+    const RuleNode* key = nullptr;     ///< depends on the member and nothing else: a field, or computed of some
+    const RuleNode* wanted = nullptr;  ///< does not depend on it
+
+    /// Whether the key is a field, not computed.
+    bool HasField() const;
+};
+
 /// The part of a condition by which the members of a series can be found for which it holds (key_index.h). UNIQUE asks
-/// for all: what it wants of each is the key, and there is no condition.
-struct KeyedCondition {
+/// for all: what it wants of each is the key, and there is no condition. MEMBER has none either.
+struct KeyedCondition : KeyComparison {
     const RuleNode* member = nullptr;     ///< what is wanted of each
     const RuleNode* condition = nullptr;  ///< of a search, or of SUM(IF(condition, member)) and the like
     std::vector<uint16_t> steps;          ///< all that go through several objects, each inside the one before
-    const RuleNode* key = nullptr;        ///< a reference that hangs on them
-    const RuleNode* wanted = nullptr;     ///< depends on none of them
+    std::vector<KeyComparison> others;    ///< must hold, too: both sides are fields, and few members are left
     /// That both are equal is all of the condition, and nobody else asks for the key, which is a field of a row.
     bool isAll = false;
     /// ... and what is wanted is another one, of rows that lie in one object (row_groups.h).
@@ -135,6 +143,10 @@ struct RuleNode {
     Function function = nullptr;
     Condition condition = nullptr;
 };
+
+inline bool KeyComparison::HasField() const {
+    return key->kind == NodeKind::Reference;
+}
 
 struct Rule {
     uint32_t id = 0;              ///< in Pool::Rules

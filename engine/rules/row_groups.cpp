@@ -146,11 +146,11 @@ bool RowGroups::Add(const RowGroups& more) {
 
 /// Keys with the same number may be equal, and one without a number may be equal to any.
 void RowGroups::Number(Run& run, TypeId key) {
-    const TypeForm& form = run.map.rules->FormOf(key);
-    const uint64_t nothing = *KeyNumberOf(run, Value(), form);
+    const Flags<ItemFormat> format = run.map.rules->FormOf(key).format;
+    const uint64_t nothing = *KeyNumberOf(run, Value(), format);
     for (RowGroup& group : groups_) {
         const Arena::Scope scope(run.arena);
-        const std::optional<uint64_t> number = KeyNumberOf(run, ReadItem(run, key, KeyOf(group)), form);
+        const std::optional<uint64_t> number = KeyNumberOf(run, ReadItem(run, key, KeyOf(group)), format);
         const uint32_t other = numbers_.Find(number.value_or(nothing), [](uint32_t) { return true; });
         if (other != HashedPositions::kNone) groups_[other].isWhole = false;
         group.isWhole = number && *number != nothing && other == HashedPositions::kNone;

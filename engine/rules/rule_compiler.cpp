@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/rules/conditions.h"
+#include "engine/rules/key_numbers.h"
 #include "engine/rules/row_sum.h"
 #include "engine/values/literal_text.h"
 
@@ -583,27 +584,71 @@ bool UsesValuesOnly(const RuleNode& expression) {
     });
 }
 
-/// A comparison that must hold for the whole condition to hold, of the member's key with something else: a literal or
-/// what may change.
-bool RuleCompiler::FindKey(const RuleNode& condition, bool withLiteral, KeyedCondition& keyed) const {
-    if (condition.code == Opcode::BoolAndOp)
-        return FindKey(condition.operands[0], withLiteral, keyed) || FindKey(condition.operands[1], withLiteral, keyed);
-    if (condition.code != Opcode::EqOp) return false;
-    for (const int side : {0, 1}) {
-        const RuleNode& key = condition.operands[side];
-        const RuleNode& wanted = condition.operands[1 - side];
-        if (key.kind != NodeKind::Reference || !HangsOn(key.step, keyed.steps[0])) continue;
-        const auto moves = [&](const RuleNode& node) { return HangsOn(node.step, keyed.steps[0]); };
-        const bool isLike = (wanted.kind == NodeKind::Literal) == withLiteral;
-        if (!isLike || wanted.condition || !UsesValuesOnly(wanted) || HasPart(wanted, moves)) continue;
-        // Wide letters of a literal also match narrow ones.
-        const bool isLiteral = wanted.code == Opcode::StringLiteral;
-        if (isLiteral && !(wanted.literal->isPlainText && wanted.literal->isAscii)) continue;
-        keyed.key = &key;
-        keyed.wanted = &wanted;
-        return true;
+/// Those that must hold for the whole condition to hold, in the order in which they are asked.
+std::vector<const RuleNode*> PartsOf(const RuleNode& condition) {
+    std::vector<const RuleNode*> parts, left = {&condition};
+    while (!left.empty()) {
+        const RuleNode* const part = left.back();
+        left.pop_back();
+        if (part->code == Opcode::BoolAndOp) {
+            left.insert(left.end(), {&part->operands[1], &part->operands[0]});
+        } else {
+            parts.push_back(part);
+        }
     }
-    return false;
+    return parts;
+}
+
+/// Whether members of a series, which stand on that step, can be told by what the expression gives for each.
+bool RuleCompiler::IsKey(const RuleNode& expression, uint16_t member) const {
+    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(node.step, member); };
+    const auto isOther = [&](const RuleNode& node) { return node.kind == NodeKind::Reference && !isOfMember(node); };
+    if (!HasPart(expression, isOfMember) || HasPart(expression, isOther)) return false;
+    return expression.kind == NodeKind::Reference ? HasKeyNumbers(texts_, FormOf(expression))
+                                                  : !expression.condition && UsesValuesOnly(expression);
+}
+
+/// Whether the expression gives the same for all members.
+bool RuleCompiler::IsWanted(const RuleNode& expression, uint16_t member) const {
+    // Wide letters of a literal also match narrow ones.
+    const RuleLiteral* const text = expression.code == Opcode::StringLiteral ? expression.literal : nullptr;
+    if (text && !(text->isPlainText && text->isAscii)) return false;
+    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(node.step, member); };
+    return !expression.condition && UsesValuesOnly(expression) && !HasPart(expression, isOfMember);
+}
+
+/// Whether both sides are fields that always have the same number when they are equal.
+bool RuleCompiler::AreFields(const KeyComparison& comparison) const {
+    if (!comparison.HasField() || comparison.wanted->kind != NodeKind::Reference) return false;
+    const TypeForm &key = FormOf(*comparison.key), &wanted = FormOf(*comparison.wanted);
+    return HasKeyNumbers(texts_, wanted) && !key.number == !wanted.number && !key.date == !wanted.date;
+}
+
+/// Finds the comparisons by which members are told. False without any.
+bool RuleCompiler::FindKey(const RuleNode& condition, bool takesLiterals, KeyedCondition& keyed) const {
+    const auto isLiteral = [](const KeyComparison& one) { return one.wanted->kind == NodeKind::Literal; };
+    const auto isComputed = [](const RuleNode& node) { return !node.condition && node.operandCount != 0; };
+    std::vector<KeyComparison> found;
+    bool mayTell = false;  // something was computed before, and may have something to tell about every member
+    const auto take = [&](const RuleNode& key, const RuleNode& wanted) {
+        const KeyComparison one{&key, &wanted};
+        if (!IsKey(key, keyed.steps[0]) || !IsWanted(wanted, keyed.steps[0])) return;
+        if ((takesLiterals || !isLiteral(one)) && (one.HasField() || !mayTell)) found.push_back(one);
+        if (AreFields(one) && !mayTell) keyed.others.push_back(one);
+    };
+    for (const RuleNode* const part : PartsOf(condition)) {
+        if (part->code == Opcode::EqOp) {
+            take(part->operands[0], part->operands[1]);
+            take(part->operands[1], part->operands[0]);
+        }
+        mayTell = mayTell || HasPart(*part, isComputed);
+    }
+    if (found.empty()) return false;
+    // A key that changes mostly tells more than one that is always the same, and a field always has a number.
+    static_cast<KeyComparison&>(keyed) = *std::ranges::min_element(
+        found, {}, [&](const KeyComparison& one) { return std::pair(isLiteral(one), !one.HasField()); });
+    std::erase_if(keyed.others, [&](const KeyComparison& other) { return other.key == keyed.key; });
+    return true;
 }
 
 /// What a call asks of the members of its series.
@@ -620,9 +665,13 @@ KeyedCondition RuleCompiler::ConditionOf(const RuleNode& call) const {
         keyed.condition = &call.operands[1];
         return keyed;
     }
+    if (!rule_.series[call.series].selected.empty()) return keyed;
+    if (call.code == Opcode::MemberOp) {
+        keyed.member = keyed.key = &call.operands[1];
+        keyed.wanted = &source;
+    }
     static constexpr Opcode kFolds[] = {Opcode::Count, Opcode::Sum, Opcode::MaxOp, Opcode::MinOp, Opcode::SeriesToText};
-    const bool mayFold = std::ranges::find(kFolds, call.code) != std::end(kFolds) && source.kind == NodeKind::If &&
-                         rule_.series[call.series].selected.empty();
+    const bool mayFold = std::ranges::find(kFolds, call.code) != std::end(kFolds) && source.kind == NodeKind::If;
     if (!mayFold) return keyed;
     const RuleNode& other = source.operands[2];
     const bool isZero = other.kind == NodeKind::Literal && other.literal->value.kind == Value::Kind::Number &&
@@ -635,6 +684,7 @@ KeyedCondition RuleCompiler::ConditionOf(const RuleNode& call) const {
 
 /// Whether the key of a search is a field of the innermost members.
 bool RuleCompiler::HasFieldAsKey(const KeyedCondition& search) const {
+    if (!search.HasField()) return false;
     const RuleStep& key = rule_.steps[search.key->step];
     return key.parent == search.steps.back() && key.field.row != kNoType && key.pick == Pick::Every;
 }
@@ -659,17 +709,17 @@ void RuleCompiler::FindKeys() {
             keyed.steps.push_back(member.step);
         }
         if (keyed.steps.empty() || !areNested) continue;
-        // A map that the condition calls may come by the same search. A key that changes mostly tells more than one
-        // that is always the same, for which a total lasts.
-        if (const RuleNode* const condition = keyed.condition) {
+        if (node.code == Opcode::MemberOp) {
+            if (!IsKey(*keyed.key, keyed.steps[0]) || !IsWanted(*keyed.wanted, keyed.steps[0])) continue;
+        } else if (const RuleNode* const condition = keyed.condition) {
             const bool isSearch = node.code == Opcode::Lookup || node.code == Opcode::Extract;
-            if (CallsMaps(*condition)) continue;
-            if (!FindKey(*condition, false, keyed) && !(isSearch && FindKey(*condition, true, keyed))) continue;
+            if (CallsMaps(*condition)) continue;                  // they may come by the same search
+            if (!FindKey(*condition, isSearch, keyed)) continue;  // totals for a literal last
             keyed.isAll = isSearch && condition->code == Opcode::EqOp && HasFieldAsKey(keyed) &&
                           std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;
             keyed.isOfRows = keyed.isAll && AreFieldsOfRows(keyed);
         } else {
-            keyed.isOfRows = HasFieldAsKey(keyed) && AreFieldsOfRows(keyed);
+            keyed.isOfRows = IsKey(*keyed.key, keyed.steps[0]) && HasFieldAsKey(keyed) && AreFieldsOfRows(keyed);
         }
         node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
     }

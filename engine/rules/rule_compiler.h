@@ -81,7 +81,11 @@ class RuleCompiler {
     uint16_t AroundOf(const RuleNode& call) const;
     void FindKeys();
     KeyedCondition ConditionOf(const RuleNode& call) const;
-    bool FindKey(const RuleNode& condition, bool withLiteral, KeyedCondition& keyed) const;
+    const TypeForm& FormOf(const RuleNode& reference) const { return forms_[rule_.steps[reference.step].type]; }
+    bool IsKey(const RuleNode& expression, uint16_t member) const;
+    bool IsWanted(const RuleNode& expression, uint16_t member) const;
+    bool AreFields(const KeyComparison& comparison) const;
+    bool FindKey(const RuleNode& condition, bool takesLiterals, KeyedCondition& keyed) const;
     bool HasFieldAsKey(const KeyedCondition& search) const;
     bool AreFieldsOfRows(const KeyedCondition& search) const;
     bool HangsOn(uint16_t step, uint16_t other) const;

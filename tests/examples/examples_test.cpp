@@ -263,6 +263,7 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
     ExpectRefusals(rows, "CopyCsv",
                    {{"customers.csv", "id,name,town", "id,name,city", "are allowed, such as 'id,name,town'"},
                     {"customers.csv", "id,name,town", "id\tname\ttown", "Header 'id<HT>name<HT>town' is not"},
+                    {"customers.csv", "2,Bob,", "2,B\xF6rg,", "line 3: Row, 'B<F6>rg' is no Name, as it is no UTF-8"},
                     {"customers.csv", "2,Bob,", "2,\"Bob\"by,", "fits nowhere, as the \" before it ends a text"},
                     {"customers.csv", "2,Bob,\"two\nlines\"", "2,\"Bob,\"\"\n3,\"Eve\",",
                      "line 3: the \" before 'Bob,\"\"' is closed only in the next line\n"}});

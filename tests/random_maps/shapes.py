@@ -399,12 +399,29 @@ def lookups(r, count):
 # ------------------------------------------------------------------------------------------------------------ searches
 
 
-def search_forms(r, row, head):
-    """Whatever may be asked about the rows that have a wanted key. `head`: of the group around them, if there is one."""
+def computed(r, of, row):
+    """What a rule may make of a row's key, and the same of the wanted one."""
+    both = {
+        "text": ["UPPERCASE({})", "LEFT({}, 1)", 'SUBSTITUTE({}, "a", "b")', 'EITHER({}, "none")', 'FIND("a", {})',
+                 '{} + "/" + NUMBERTOTEXT({other})', "IF({other} > 500, {})"],
+        "number": ["MOD({}, 7)", "ABS({})", "{} + {other}", "{} / 3", "SQRT({})", "NUMBERTOTEXT({})",
+                   "{other} / MOD({}, 2)", "IF({other} > 500, {}, {other})"],
+        "date": ['FROMDATETIME({}, "{{MM}}")', "ADDDAYS({}, 1)", "EITHER({}, CURRENTDATE())"],
+    }
+    form = r.choice(both[of.kind] + ["MOD({other}, 7)", "LEFT(NUMBERTOTEXT({other}), 2)"])
+    return [form.format(f"Key:{card}", other=f"Other:{card}") for card in (row, "WantedIn")]
+
+
+def search_forms(r, of, row, head):
+    """Whatever may be asked about the rows that have a wanted key. `of`: its type. `head`: of the group around them, if
+    there is one."""
     wanted, other = "Key:WantedIn", f"Other:{row}"
     keys = [f"Key:{row} = {wanted}", f"{wanted} = Key:{row}", f"Key:{row} = {wanted} & {other} > 500",
             f"{other} > 500 & Key:{row} = {wanted}", f"{other} = Other:WantedIn", f"{other} = ABS(Other:WantedIn - 9)",
             f"{other} = MAX({other})"]
+    ours, theirs = computed(r, of, row)
+    keys += [f"{ours} = {theirs}", f"{theirs} = {ours}", f"{ours} = {theirs} & {other} > 500",
+             f"{ours} = {theirs} & {other} = Other:WantedIn", f"{other} = Other:WantedIn & {keys[0]}"]
     texts = [f"Note:{row}", row]
     if head:
         keys += [f"Key:{head} = {wanted}", f"Key:{head} = {wanted} & {other} > 500"]
@@ -419,6 +436,8 @@ def search_forms(r, row, head):
             f"SUM({amount})", f"SUM({amount} * {other})", f"SUM({amount} + {other})", f"SUM({amount} - {other})",
             f"MIN({amount})", f"COUNT({row})", f"COUNT({amount})")),
         f"LOOKUP({text}, {key})",
+        *(f'IF({one}, "yes", "no")' for one in (
+            f"MEMBER({wanted}, Key:{row})", f"NOT(MEMBER({theirs}, {ours}))", f"OR({key})", f"ALL({key})")),
         *(f"SERIESTOTEXT({one})" for one in (
             f"IF({key}, {text})", f"EXTRACT({text}, {key})", f"SORTUP(EXTRACT({text}, {key}))",
             f"UNIQUE(EXTRACT({text}, {key}))", f"UNIQUE({text})", f"SORTDOWN(UNIQUE(Key:{row}))", f"UNIQUE({other})")),
@@ -455,7 +474,7 @@ def searches(r, count):
         group("Lines", [("Line", "0,S")]),
     )
     around = ":".join(["Order"] * in_orders + ["Body"] * in_body + ["GivenIn"])
-    forms = search_forms(r, f"Row:{around}", f"Head:{around}" if in_orders else "")
+    forms = search_forms(r, key, f"Row:{around}", f"Head:{around}" if in_orders else "")
     rule = " + \"/\" + ".join(f'EITHER({one}, "none")' for one in r.choices(forms, k=2))
     wants = "Wanted:Wants:WantsIn" if has_wants else "Wanted:WantsIn"
     arguments = [(wants, "WantedIn", "Wanted"), ("FileIn", "GivenIn", "File")]

@@ -17,6 +17,10 @@ find_package(Java 17 REQUIRED COMPONENTS Development)
 find_package(JNI REQUIRED COMPONENTS JVM)
 include(UseJava)
 set(CMAKE_JAVA_COMPILE_FLAGS -encoding UTF-8 -Xlint:all --release 17)
+# Java finds no file below a folder such as "Müller" where the user has no locale, as in containers.
+foreach(tool JAVAC JAR)
+    set(Java_${tool}_EXECUTABLE ${CMAKE_COMMAND} -E env LC_ALL=C.UTF-8 ${Java_${tool}_EXECUTABLE})
+endforeach()
 include(${CMAKE_CURRENT_LIST_DIR}/bundle.cmake)
 
 set(CMAKE_CXX_STANDARD 20)

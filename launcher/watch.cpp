@@ -108,9 +108,9 @@ void Watch::CompletePaths(const Settings& settings, const ResourceNames* names) 
           definition_.cards.size() - definition_.InputCount(), definition_.options.nWorkFileType,
           definition_.schedule.isOn, definition_.schedule.interval, definition_.schedule.unit,
           definition_.schedule.options, definition_.schedule.skipsIfBusy);
-    uint16_t number = 0;
+    uint16_t inputs = 0, outputs = 0;
     for (WatchedCard& card : definition_.cards) {
-        number = static_cast<uint16_t>(&card == &definition_.cards[definition_.InputCount()] ? 1 : number + 1);
+        const uint16_t number = card.isInput ? ++inputs : ++outputs;
         CompleteCard(card, names);
         const std::string shown = ShownSource(card.adapter, card.text);
         if (card.isInput) {

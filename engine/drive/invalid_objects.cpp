@@ -372,10 +372,54 @@ std::string BeforeWhat(Run& run, Card& card, uint32_t at) {
     return EndsAt(run, card, at) ? "where the data end" : "before " + Quoted(run, card, at, kEnough, card.record.type);
 }
 
-std::string TooMuch(Run& run, Card& card) {
-    const Misfit& misfit = card.misfit;
+std::string TooMuch(Run& run, Card& card, const Misfit& misfit) {
     return std::string(run.map.file.TypeName(misfit.type)) + " tells " + std::to_string(misfit.length) +
            " bytes, but " + std::to_string(std::min(card.data.Size(), misfit.limit) - misfit.start) + " follow";
+}
+
+/// The type of a text in quotes, or the like, whose end stands just before.
+const InputType* ClosedBefore(Run& run, Card& card, uint32_t at) {
+    const InputType* closed = nullptr;
+    ById<TypeId, bool> known(run.map.input->TypeCount());
+    ForEachInside(run.map.input->Type(card.record.type), known, [&](const InputType& type) {
+        if (!type.item || !type.initiator || !type.terminator) return;
+        const std::string_view text = type.terminator->literal.ExactText();
+        if (text.empty() || text.size() > at || text.find('\n') != text.npos) return;
+        const Arena::Scope scope(run.arena);
+        const auto length = static_cast<uint32_t>(text.size());
+        if (card.data.Peek(at - length, length, run.arena) == text) closed = &type;
+    });
+    return closed;
+}
+
+/// "Day '2024-13-01' is no date CCYY-MM-DD".
+std::string WrongPart(Run& run, Card& card, const Misfit& misfit) {
+    Object part{.type = misfit.type, .start = misfit.start, .length = misfit.length};
+    part.SetFault(misfit.fault, ObjectFlag::Invalid);
+    const InputType& type = run.map.input->Type(part.type);
+    const std::string text = std::string(run.map.file.TypeName(part.type)) + ' ';
+    if (misfit.fault == ObjectFault::Restricted) return text + NotAllowed(run, card, type, part);
+    std::string why = TooManyDigits(run, card, part);
+    if (why.empty()) why = NotOfItsForm(run, part);
+    if (why.empty()) why = Reason(misfit.fault);
+    if (misfit.fault == ObjectFault::TerminatorMissing) why += InPlaceOfTerminator(run, card, part);
+    return text + (type.item ? Quoted(run, card, part) + ' ' : "") + why;
+}
+
+/// ", as Day '2024-13-01' is no date CCYY-MM-DD": why the data are no object; nothing when that is not known.
+std::string WhyNone(Run& run, Card& card, const Misfit& misfit, const Object& data) {
+    const std::string name(misfit.type == kNoType ? "" : run.map.file.TypeName(misfit.type));
+    const bool isInside = misfit.type != kNoType && misfit.start >= data.start && misfit.start <= data.End();
+    if (misfit.kind == Misfit::Kind::Missing && misfit.start > data.start)
+        return ", as " + name + " is missing " + BeforeWhat(run, card, misfit.start);
+    if (misfit.kind == Misfit::Kind::TooMuch) return ", as " + TooMuch(run, card, misfit);
+    if (misfit.kind == Misfit::Kind::RuledOut && misfit.start == data.start)
+        return ", as its rule says that there is no " + name;
+    if (misfit.kind == Misfit::Kind::Wrong && isInside) return ", as " + WrongPart(run, card, misfit);
+    const Arena::Scope scope(run.arena);
+    const std::string_view first = card.data.Peek(data.start, 1, run.arena);
+    const InputType* const closed = first == "\r" || first == "\n" ? nullptr : ClosedBefore(run, card, data.start);
+    return closed ? ", as the " + std::string(closed->terminator->literal.ExactText()) + " before it ends a text" : "";
 }
 
 /// `reason`: what the writer of the form has to say; null without.
@@ -388,13 +432,15 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
         const bool isAtEnd = WasRead(card) && EndsAt(run, card, object.start);
         const Misfit& misfit = card.misfit;
         if (misfit.kind == Misfit::Kind::TooMuch && misfit.type == object.type && misfit.start >= object.start)
-            return text + TooMuch(run, card);
+            return text + TooMuch(run, card, misfit);
         if (isAtEnd) return text + name + " is missing: the data end there";
         return text + name + " is missing" + (WasRead(card) ? ' ' + BeforeWhat(run, card, object.start) : "");
     }
-    if (object.Fault() == ObjectFault::SkippedData)
-        return text + Quoted(run, card, object) + " is no " + name +
-               (IsDamaged(run, card, type, object) ? ", as it is no UTF-8" : "");
+    if (object.Fault() == ObjectFault::SkippedData) {
+        text += Quoted(run, card, object) + " is no " + name;
+        if (IsDamaged(run, card, type, object)) return text + ", as it is no UTF-8";
+        return text + WhyNone(run, card, card.misfits.Find(object.start), object);
+    }
     text += name + " ";
     if (object.Fault() == ObjectFault::Restricted && type.item) return text + NotAllowed(run, card, type, object);
     if (type.item) text += Quoted(run, card, object) + " ";
@@ -421,21 +467,6 @@ uint32_t BeginOfRest(Run& run, Card& card) {
     const Arena::Scope scope(run.arena);
     const size_t blanks = card.data.Peek(card.consumed, kFarthest, run.arena).find_first_not_of(" \t\r\n");
     return card.consumed + (blanks == std::string_view::npos ? 0 : static_cast<uint32_t>(blanks));
-}
-
-/// The type of a text in quotes, or the like, whose end stands just before.
-const InputType* ClosedBefore(Run& run, Card& card, uint32_t at) {
-    const InputType* closed = nullptr;
-    ById<TypeId, bool> known(run.map.input->TypeCount());
-    ForEachInside(run.map.input->Type(card.record.type), known, [&](const InputType& type) {
-        if (!type.item || !type.initiator || !type.terminator) return;
-        const std::string_view text = type.terminator->literal.ExactText();
-        if (text.empty() || text.size() > at || text.find('\n') != text.npos) return;
-        const Arena::Scope scope(run.arena);
-        const auto length = static_cast<uint32_t>(text.size());
-        if (card.data.Peek(at - length, length, run.arena) == text) closed = &type;
-    });
-    return closed;
 }
 
 /// Such a text when it began in an earlier line. Most likely the quote there is the stray one, and not that at its end.
@@ -473,28 +504,7 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
     const bool isDamaged = root.group && std::ranges::any_of(root.group->components, [&](const InputComponent& part) {
                                return part.type && IsDamaged(run, card, *part.type, line);
                            });
-    std::string reason = isDamaged ? ", as it is no UTF-8" : "";
-    const Misfit& misfit = card.misfit;
-    const std::string name(misfit.type == kNoType ? "" : run.map.file.TypeName(misfit.type));
-    const auto isBecauseOf = [&](Misfit::Kind kind) {
-        return !isDamaged && misfit.type != kNoType && misfit.kind == kind;
-    };
-    const bool isInLine = misfit.start >= line.start && misfit.start <= line.End();
-    if (isBecauseOf(Misfit::Kind::Missing) && misfit.start > at) {
-        reason = ", as " + name + " is missing " + BeforeWhat(run, card, misfit.start);
-    } else if (isBecauseOf(Misfit::Kind::TooMuch)) {
-        reason = ", as " + TooMuch(run, card);
-    } else if (isBecauseOf(Misfit::Kind::RuledOut) && misfit.start == at) {
-        reason = ", as its rule says that there is no " + name;
-    } else if ((isBecauseOf(Misfit::Kind::WrongSize) || isBecauseOf(Misfit::Kind::WrongForm)) && isInLine) {
-        Object wrong{.type = misfit.type, .start = misfit.start, .length = misfit.length};
-        const bool isSize = misfit.kind == Misfit::Kind::WrongSize;
-        wrong.SetFault(isSize ? ObjectFault::WrongSize : ObjectFault::WrongPresentation, ObjectFlag::Invalid);
-        const std::string form = NotOfItsForm(run, wrong);
-        reason = ", as " + name + " " + Quoted(run, card, wrong) + " " + (form.empty() ? Reason(wrong.Fault()) : form);
-    } else if (const InputType* const closed = ClosedBefore(run, card, at); !isDamaged && !isOnlyEnd && closed) {
-        reason = ", as the " + std::string(closed->terminator->literal.ExactText()) + " before it ends a text";
-    }
+    const std::string reason = isDamaged ? ", as it is no UTF-8" : WhyNone(run, card, card.misfit, line);
     return Quoted(run, card, line.start, line.length, root.number) + " fits nowhere" + reason +
            "; it is not read, nor what follows";
 }

@@ -108,7 +108,8 @@ std::string WithTags(Run& run, const Value& value, TypeId found, std::string_vie
             value.isGroup || !object.flags.Has(ObjectFlag::OwnValue) || (markup && IsAscii(markup->text));
         if (markup && isInSet && LocalNameOf(markup->text) == LocalNameOf(outside.end)) {
             RuleState& rules = RulesOf(run);
-            if (!value.card->IsInput() || !rules.IsLasting(value.card)) return markup->text;
+            const bool isWhole = value.card->root && rules.IsLasting(value.card);
+            if (!isWhole) return markup->text;
             return rules.OuterOf(*value.card).AddedTo(markup->text, markup->begin);
         }
     }

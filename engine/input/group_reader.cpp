@@ -270,6 +270,7 @@ class GroupReader {
 
     ObjectRef RecordForeign(const InputComponent& component, uint32_t at, uint32_t length) {
         if (!component.type) return {};
+        if (length != 0) r_.card.misfits.Add(at, r_.card.misfit);
         return r_.Record({.type = component.type,
                           .fault = Fault::SkippedData,
                           .isClean = false,
@@ -358,15 +359,16 @@ class GroupReader {
                 r_.Decide(&component, cursor_.At(), kGaveWay);
                 return Outcome::Missing;
             }
+            const Misfit wrong = WrongPart(component, found);
+            const bool tells = found.IsInvalid() && (component.type->item || found.fault == Fault::TerminatorMissing);
+            if (tells && !r_.isProbing && wrong.start >= r_.card.misfit.start) r_.card.misfit = wrong;
             const bool isFixed = group_.Is(InputGroup::Format::Fixed);
             if (!now_.exists && (type_.hasIdentifier || context_.isTrial || (isFixed && IsWrongSize(found.fault)))) {
                 now_.isAbandoned = true;
-                if (isFixed && component.type->item && IsWrongSize(found.fault) && found.start >= r_.card.misfit.start)
-                    r_.card.misfit = {found.start, found.length, component.type->number};
                 return Outcome::Missing;
             }
             if (misshapen_.type == kNoType && component.type->item && found.fault == Fault::WrongPresentation)
-                misshapen_ = {found.start, found.length, component.type->number, Misfit::Kind::WrongForm};
+                misshapen_ = wrong;
         }
         if (cursor_.Delimits(DelimiterPlace::Postfix)) {
             const std::optional<uint32_t> length = cursor_.DelimiterAt(found.end);
@@ -389,6 +391,15 @@ class GroupReader {
                                   occurrences + 1 >= component.minimum;
         if (isIdentified) Prove();
         return Outcome::Found;
+    }
+
+    /// A group is told by where it should have ended.
+    static Misfit WrongPart(const InputComponent& component, const Found& found) {
+        const uint32_t start = component.type->item ? found.start : found.start + found.length;
+        return {.start = start,
+                .length = component.type->item ? found.length : 0,
+                .type = component.type->number,
+                .fault = found.fault};
     }
 
     static bool IsWrongSize(Fault fault) {
@@ -620,7 +631,9 @@ class GroupReader {
         const ObjectRef foreign = RecordForeign(component, begin, length);
         r_.run.CallStatus(kRestarting);
         cursor_.TakePlace(begin + length);
+        const Misfit before = r_.card.misfit;
         const size_t next = FindComponent();
+        r_.card.misfit = before;  // the search looked at the same data from wrong places, too
 
         Object object = r_.card.objects.Get(foreign);
         object.length = cursor_.At() - begin;

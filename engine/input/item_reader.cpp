@@ -106,9 +106,10 @@ uint32_t ItemReader::ScanTo(const StopSet& ends, const InputType& type, uint32_t
     return length;
 }
 
-/// What a release character makes data at `at`, where `data` begin: a literal in force, or a mark that parts nothing
-/// here. Whoever writes the data need not know which it is.
-StopSet::Released ItemReader::ReleasedAt(const StopSet& stops, uint32_t at, std::string_view data) {
+/// What a release character makes data at `at`: a literal in force, or a mark that parts nothing here. Whoever writes
+/// the data need not know which it is.
+StopSet::Released ItemReader::ReleasedAt(const StopSet& stops, uint32_t at) {
+    const std::string_view data = r_.Ahead(at, stops.Reach());
     const StopSet::Released released = stops.ReleasedAt(r_.run.texts, data);
     if (released.release != 0) return released;
     constexpr size_t kLongestMark = 1024;
@@ -184,13 +185,12 @@ uint32_t ItemReader::ScanBytes(const StopSet& stops, uint32_t at) {
         end += static_cast<uint32_t>(found);
         if (found == data.size()) continue;
         if (stops.KeysDecide()) break;
-        data = r_.Ahead(end, stops.Reach());
-        if (const StopSet::Released released = ReleasedAt(stops, end, data); released.release != 0) {
+        if (const StopSet::Released released = ReleasedAt(stops, end); released.release != 0) {
             data = r_.Ahead(end, released.release + released.data);
             KeepReleased(kept, end, data.substr(released.release, released.data));
             end += static_cast<uint32_t>(released.release + released.data);
             kept = end;
-        } else if (stops.LongestAt(r_.run.texts, data) != 0) {
+        } else if (stops.LongestAt(r_.run.texts, r_.Ahead(end, stops.Reach())) != 0) {
             break;
         } else {
             ++end;
@@ -229,12 +229,12 @@ uint32_t ItemReader::ScanCharacters(const StopSet& stops, const Charset& set, ui
         end = found;
         doubleByte = doubleByteThere;
         if (found >= data.size()) break;
-        data.remove_prefix(found);
         const StopSet& here = set.form == CharForm::Shifted && doubleByte ? stops.WithinShifts() : stops;
         r_.run.texts.doubleByte = doubleByte;
         const auto place = static_cast<uint32_t>(at + end);
-        if (const StopSet::Released released = ReleasedAt(here, place, data); released.release != 0) {
-            data = r_.Ahead(place, released.release + released.data);
+        const StopSet::Released released = ReleasedAt(here, place);
+        data = r_.Ahead(place, std::max(released.release + released.data, stops.Reach()));
+        if (released.release != 0) {
             KeepReleased(static_cast<uint32_t>(at + kept), place, data.substr(released.release, released.data));
             end += released.release + released.data;
             kept = end;

@@ -40,7 +40,7 @@ class ItemReader {
     uint32_t ScanBytes(const StopSet& stops, uint32_t at);
     uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
     uint32_t ScanSubstituted(const StopSet& stops, const CharacterClass& characters, const Charset& set, uint32_t at);
-    StopSet::Released ReleasedAt(const StopSet& stops, uint32_t at, std::string_view data);
+    StopSet::Released ReleasedAt(const StopSet& stops, uint32_t at);
     size_t MarkAt(std::string_view data);
     void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
     bool ReadInPieces(const InputType& type, Found& found);

@@ -94,6 +94,7 @@ RunCode ReadCard(Run& run, Card& card) {
 RunCode ValidateInput(Run& run, Card& card) {
     card.consumed = card.settled = 0;
     card.misfit = {};
+    card.misfits.Clear();
     const RunCode code = ReadCard(run, card);
     Tell(run, card, TraceEvent::EndOfInput);
     return code;

@@ -81,10 +81,11 @@ Fitting CutAsUnicode(const TextState& texts, const Charset& set, std::string_vie
 
 /// A field without a sign keeps the magnitude of negative numbers; one with a sign takes large ones for negative.
 bool IsTurned(const NumberFormat& format, const Number& number, std::string_view field) {
+    if (field.find_first_not_of('\0') == field.npos) return false;  // damaged maps have fields without bytes
     const char highest = format.order == ByteOrder::Big ? field.front() : field.back();
     const bool isNegative = number.form == Number::Form::Float ? number.real < 0 : number.decimal.IsNegative();
     const bool isReadNegative = format.isSigned && (highest & 0x80) != 0;
-    return isNegative != isReadNegative && field.find_first_not_of('\0') != field.npos;
+    return isNegative != isReadNegative;
 }
 
 bool HasNullCharacter(const Charset& set, std::string_view text) {

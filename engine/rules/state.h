@@ -114,8 +114,11 @@ class RuleState {
         outer_.clear();
     }
 
-    /// Of a document that is an input card and lasts.
-    const OuterDeclarations& OuterOf(Card& card) { return outer_.try_emplace(&card, card.data).first->second; }
+    /// Of a document that is whole and lasts.
+    const OuterDeclarations& OuterOf(Card& card) {
+        const uint32_t size = card.IsInput() ? card.data.Size() : card.data.Written();
+        return outer_.try_emplace(&card, card.data, size).first->second;
+    }
 
     Run& run;
     const RulePlan& plan;

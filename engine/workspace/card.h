@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -43,16 +44,35 @@ class LackingParts {
 /// Why the data are no record after all, for people. The farthest of a card.
 struct Misfit {
     enum class Kind : uint8_t {
-        WrongSize,  ///< of a part of a record of fixed format
-        WrongForm,  ///< of a part before one that is missing
+        Wrong,  ///< an item with `fault`, or where a group should have ended
         Missing,
         RuledOut,  ///< the rule of the part says that it is not there
         TooMuch,   ///< the part tells a size, `length`, of what begins at `start`, and less than that is there
     };
     uint32_t start = 0, length = 0;
     TypeId type{};
-    Kind kind = Kind::WrongSize;
+    Kind kind = Kind::Wrong;
     uint32_t limit = 0;  ///< of TooMuch: where the object around it ends, if its size was told, too
+    ObjectFault fault = ObjectFault::None;
+};
+
+/// Why the first data that are no component are none, by where they begin.
+class Misfits {
+  public:
+    /// `farthest`: of the card, which may be about data before these.
+    void Add(uint32_t start, const Misfit& farthest) {
+        constexpr size_t kMost = 100'000;
+        if (farthest.type != kNoType && farthest.start >= start && first_.size() < kMost) first_[start] = farthest;
+    }
+    /// Of no type when it is not known.
+    Misfit Find(uint32_t start) const {
+        const auto found = first_.find(start);
+        return found == first_.end() ? Misfit() : found->second;
+    }
+    void Clear() { first_.clear(); }
+
+  private:
+    std::map<uint32_t, Misfit> first_;
 };
 
 /// What an outside parser has found wrong with the data, in plain words. In an output card: what is wrong with the
@@ -93,6 +113,7 @@ struct Card {
     CardObjects objects;
     LackingParts lacking;
     Misfit misfit;
+    Misfits misfits;
     OutsideFaults outsideFaults;
 
     ObjectRef root;               ///< the card's own object; none while it has no data

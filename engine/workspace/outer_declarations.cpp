@@ -13,7 +13,7 @@ constexpr std::string_view kXmlns = "xmlns";
 /// Goes through the markup of a card.
 class MarkupWalk {
   public:
-    explicit MarkupWalk(CardData& data) : data_(data), size_(data.Size()) {}
+    MarkupWalk(CardData& data, uint32_t size) : data_(data), size_(size) {}
 
     uint32_t At() const { return at_; }
     bool IsAtEnd() const { return at_ >= size_; }
@@ -95,7 +95,7 @@ bool Uses(std::string_view markup, std::string_view prefix) {
 
 }  // namespace
 
-OuterDeclarations::OuterDeclarations(CardData& data) {
+OuterDeclarations::OuterDeclarations(CardData& data, uint32_t size) {
     struct Open {
         uint32_t element;  ///< from 1; 0 for one that declares nothing
         bool hasElements;
@@ -103,7 +103,7 @@ OuterDeclarations::OuterDeclarations(CardData& data) {
     std::vector<Open> open;
     uint32_t around = 0;
     std::string tag, declarations;
-    MarkupWalk walk(data);
+    MarkupWalk walk(data, size);
     for (walk.PassText(); !walk.IsAtEnd(); walk.PassText()) {
         const uint32_t begin = walk.At() - 1;
         tag = walk.Next();

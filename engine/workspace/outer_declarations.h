@@ -14,8 +14,8 @@ namespace weft::engine {
 
 class OuterDeclarations {
   public:
-    /// Reads the whole document, in a character set that has the marks of ASCII.
-    explicit OuterDeclarations(CardData& data);
+    /// Reads the whole document: `size` bytes in a character set that has the marks of ASCII.
+    OuterDeclarations(CardData& data, uint32_t size);
     OuterDeclarations(const OuterDeclarations&) = delete;
 
     /// `markup`: the element whose start tag begins at `begin`.

@@ -189,5 +189,19 @@ TEST(Items, CardsLargerThanTheWindow) {
     EXPECT_EQ(tree.Read(text, longText).objects, "1 T 0+1000000");
 }
 
+TEST(Items, ReleaseCharactersThatReleaseNothingWhereTheWindowEnds) {
+    constexpr size_t kItems = 300'000, kLengths = 7;
+    Tree tree;
+    const TypeId list = tree.Delimited("List", ",", {{tree.Item("T"), 0, 0}}, {.release = "?"});
+    std::string data, objects;
+    for (size_t i = 0; i < kItems; ++i) {
+        const std::string value = "?" + std::string(1 + i % kLengths, 'x');
+        if (i != 0) data += ',';
+        objects += "2 T " + std::to_string(data.size()) + "+" + std::to_string(value.size()) + ", ";
+        data += value;
+    }
+    EXPECT_TRUE(tree.Read(list, data).objects == objects + "1 List 0+" + std::to_string(data.size()));
+}
+
 }  // namespace
 }  // namespace weft::engine::test

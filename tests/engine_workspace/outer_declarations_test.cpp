@@ -36,7 +36,7 @@ TEST(OuterDeclarations, GoWithTheElementsThatUseThem) {
         bytes.resize(size + CardData::kBehind);
         CardData data;
         data.Lend(bytes.data(), size);
-        EXPECT_EQ(OuterDeclarations(data).AddedTo(one.element, begin), one.alone) << one.document;
+        EXPECT_EQ(OuterDeclarations(data, size).AddedTo(one.element, begin), one.alone) << one.document;
     }
 }
 

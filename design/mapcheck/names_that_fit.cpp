@@ -97,6 +97,23 @@ std::string WayTo(const Compilation& c, TypeId type, std::string_view name) {
     return {};
 }
 
+std::string WayToValue(const Compilation& c, TypeId type, ValueUse use) {
+    constexpr int kDeepest = 16;  // a group may hold one of its own kind
+    std::string way;
+    for (int depth = 0; depth < kDeepest; ++depth) {
+        const TypeRecord& around = c.types[type].record;
+        const bool isPartitioned = c.types[type].Is(TypeClass::Partitioned);
+        if (!around.IsGroup() && (!isPartitioned || use == ValueUse::Read)) return way;
+        const bool holdsOne = !isPartitioned && around.group.componentCount == 1 &&
+                              c.components[around.group.firstComponent].maximum == 1;
+        const std::vector<TypeId> parts = PartTypes(c, type);
+        if (parts.empty() || (!holdsOne && !(isPartitioned && use == ValueUse::Written))) return {};
+        type = parts.front();
+        way.insert(0, c.types[type].name + (isPartitioned ? "<>" : ":"));
+    }
+    return {};
+}
+
 std::string Closest(const std::vector<std::string>& names, std::string_view name) {
     const auto found = std::ranges::min_element(names, {}, [name](const auto& other) { return Distance(other, name); });
     return found != names.end() && IsLike(*found, name) ? *found : std::string();

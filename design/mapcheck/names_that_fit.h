@@ -22,6 +22,11 @@ std::string FullNameOf(const compiler::SourceTree& tree, uint16_t type);
 /// own name. Empty when it is nowhere.
 std::string WayTo(const compiler::Compilation& compilation, TypeId type, std::string_view name);
 
+enum class ValueUse : uint8_t { Read, Written };
+/// Where the value of a group lies that holds one item only, as a rule would write it: "Text:" without the group's own
+/// name. One that is partitioned is written as a partition, the first here: "Quoted<>Text:". Empty for other groups.
+std::string WayToValue(const compiler::Compilation& compilation, TypeId group, ValueUse use);
+
 /// The name that is written most like this one; empty when none is.
 std::string Closest(const std::vector<std::string>& names, std::string_view name);
 

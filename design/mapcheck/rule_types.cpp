@@ -402,6 +402,7 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
         fits ? FormatTemplate(Text("MixedOperands"), text, told, Tell(c_, ItemOf(static_cast<ItemKind>(before.kind))))
              : FormatTemplate(Text("WrongOperand"), text, told, OperatorText(code));
     if (isBinaryDate) reason += u' ' + FormatTemplate(Text("BinaryDate"), text);
+    if (type.IsGroup()) reason += Remedy(*record, type, ItemOf(kItemText));
     if (fits) {
         const ObjectDescriptor first = ItemOf(static_cast<ItemKind>(before.kind));
         const bool joinsText = code == static_cast<uint16_t>(Opcode::AddOp) && record->Is(Opcode::StringLiteral);
@@ -555,6 +556,10 @@ std::u16string RuleTypes::Remedy(const RuleRecord& operand, const ObjectDescript
                         {kItemDateTime, kItemText, "DateAsText"},
                         {kItemText, kItemNumber, "TextAsNumber"},
                         {kItemText, kItemDateTime, "TextAsDate"}};
+    if (given.IsGroup() && given.type != kNoType && wanted.IsItem() && operand.Is(Opcode::Type)) {
+        const std::string way = WayToValue(c_, given.type, ValueUse::Read);
+        return way.empty() ? u"" : u' ' + FormatTemplate(Text("WriteWay"), way + ToUtf8(OperandText(operand)));
+    }
     if (!given.IsItem() || !wanted.IsItem()) return {};
     const uint8_t from = given.Kind(), to = wanted.Kind();
     const bool isLiteral = operand.Is(Opcode::StringLiteral);
@@ -588,19 +593,26 @@ void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
         wanted = tellWhole(expected.type);
         given = tellWhole(actual.type);
     }
+    const bool isCopied = areGroups && first.Is(Opcode::Type);
+    const bool isIntoGroup = expected.IsGroup() && expected.type != kNoType;
+    const std::string to = isIntoGroup ? WayToValue(c_, expected.type, ValueUse::Written) : "";
+    const std::string from = isCopied ? WayToValue(c_, actual.type, ValueUse::Read) : "";
     std::u16string reason = FormatTemplate(Text("WrongValue"), rule_.object, wanted, given);
     if (message == Message::NoPartition) {
         const std::vector<std::string> partitions = PartsOf(c_, expected.type);
         const std::string& example = partitions.empty() ? c_.types[expected.type].name : partitions.front();
         reason = FormatTemplate(Text("NeedsPartition"), rule_.object, List(partitions, ""), example);
+    } else if (!to.empty() && !from.empty()) {
+        reason += u' ' + FormatTemplate(Text("ValueGoesOver"), to, rule_.object, from, OperandText(first));
     } else if (expected.IsGroup() && actual.IsGroup() && actual.type != kNoType && !first.Is(Opcode::MapName)) {
         reason += u' ';
         reason += isNamedAlike
                       ? Text("NeedsMapBetween")
                       : FormatTemplate(Text("NeedsMap"), c_.types[expected.type].name, c_.types[actual.type].name);
-    } else if (expected.IsGroup() && actual.IsItem() && expected.type != kNoType) {
+    } else if (isIntoGroup && actual.IsItem()) {
         const std::vector<std::string> parts = PartsOf(c_, expected.type);
-        if (!parts.empty()) reason += u' ' + FormatTemplate(Text("NeedsPart"), parts.front(), rule_.object);
+        if (!parts.empty())
+            reason += u' ' + FormatTemplate(Text("NeedsPart"), to.empty() ? parts.front() + ":" : to, rule_.object);
     } else {
         reason += Remedy(first, actual, expected);
     }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <sstream>
@@ -324,6 +325,10 @@ std::vector<Mistake> ReadMistakes() {
 }
 
 TEST(Examples, SayWhatAMistakeIs) {
+    constexpr struct {
+        std::string_view example, scripts;
+        const char* map;
+    } kBuilt[] = {{"orders", "trade", "MakeInvoices"}, {"sales", "sales", "MakeReport"}, {"formats", "csv", "CopyCsv"}};
     SetVariable("VRX_HOME", WEFT_HOME);  // with a library of functions
     const std::vector<Mistake> mistakes = ReadMistakes();
     EXPECT_GE(mistakes.size(), 50u);
@@ -334,12 +339,13 @@ TEST(Examples, SayWhatAMistakeIs) {
 #endif
     for (size_t i = 0; i < mistakes.size(); i += kStep) {
         const Mistake& mistake = mistakes[i];
-        const bool isOrders = mistake.example == "orders";
-        const std::string name = isOrders ? "trade" : "sales";
+        const auto* const built =
+            std::ranges::find(kBuilt, mistake.example, [](const auto& row) { return row.example; });
+        ASSERT_NE(built, std::end(kBuilt)) << mistake.example;
+        const std::string name(built->scripts);
         const Example example(mistake.example);
         example.Replace(mistake.file, mistake.right, mistake.wrong);
-        const Outcome outcome =
-            example.Run({WEFT_BUILDMAP, name + ".qts", name + ".xml", isOrders ? "MakeInvoices" : "MakeReport", "."});
+        const Outcome outcome = example.Run({WEFT_BUILDMAP, name + ".qts", name + ".xml", built->map, "."});
         EXPECT_EQ(outcome.status, 1) << mistake.wrong;
         // A finding in a map has its place in the line before.
         const size_t indented = outcome.output.find("\n    ");

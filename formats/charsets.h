@@ -28,7 +28,7 @@ inline constexpr CharsetCode kCharsetLatin1 = 11;
 inline constexpr CharsetCode kFirstConverterCharset = 12;
 inline constexpr CharsetCode kConverterUtf8 = 12;
 inline constexpr CharsetCode kConverterUtf16 = 13;  ///< a card begins with the mark of its byte order
-inline constexpr CharsetCode kConverterUtf16Le = 15;
+inline constexpr CharsetCode kConverterUtf16Be = 14, kConverterUtf16Le = 15;
 inline constexpr CharsetCode kConverterUtf32 = 16;  ///< likewise
 inline constexpr CharsetCode kFirstJapaneseConverter = 42, kLastJapaneseConverter = 47;
 inline constexpr CharsetCode kConverterHz = 137;  ///< Chinese, double-byte runs between "~{" and "~}"

@@ -102,16 +102,18 @@ std::string WithTags(Run& run, const Value& value, TypeId found, std::string_vie
     if (type.IsXmlElement() && !isElsewhere) {
         const bool beginsAtTag = value.isGroup && type.IsOfSchema() && value.card->IsInput();
         const auto end = static_cast<uint32_t>(object.End());
-        const auto markup = FindMarkup(value.card->data, object.start, end, beginsAtTag, run.arena);
+        RuleState& rules = RulesOf(run);
+        const bool isWhole = value.card->root && rules.IsLasting(value.card);
+        const OuterDeclarations* outer = isWhole ? &rules.OuterOf(*value.card) : nullptr;
+        // Items of schemas are in UTF-8, whatever their documents are in.
+        const bool isSetKnown = outer && type.IsOfSchema();
+        const auto markup = FindMarkup(value.card->data, isSetKnown ? outer->DocumentSet() : kConverterUtf8,
+                                       object.start, end, beginsAtTag, run.arena);
         // A value that reads otherwise in the card may do so because of another encoding.
         const bool isInSet =
-            value.isGroup || !object.flags.Has(ObjectFlag::OwnValue) || (markup && IsAscii(markup->text));
-        if (markup && isInSet && LocalNameOf(markup->text) == LocalNameOf(outside.end)) {
-            RuleState& rules = RulesOf(run);
-            const bool isWhole = value.card->root && rules.IsLasting(value.card);
-            if (!isWhole) return markup->text;
-            return rules.OuterOf(*value.card).AddedTo(markup->text, markup->begin);
-        }
+            isSetKnown || value.isGroup || !object.flags.Has(ObjectFlag::OwnValue) || (markup && IsAscii(markup->text));
+        if (markup && isInSet && LocalNameOf(markup->text) == LocalNameOf(outside.end))
+            return outer ? outer->AddedTo(markup->text, markup->begin) : markup->text;
     }
     std::string whole = outside.start;
     AppendText(set, whole, value.isGroup ? std::string(data) : Escaped(set, data));

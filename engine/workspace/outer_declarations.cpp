@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <string_view>
 
+#include "engine/values/text_convert.h"
+#include "engine/workspace/document_charset.h"
+
 namespace weft::engine {
 namespace {
 
@@ -13,17 +16,18 @@ constexpr std::string_view kXmlns = "xmlns";
 /// Goes through the markup of a card.
 class MarkupWalk {
   public:
-    MarkupWalk(CardData& data, uint32_t size) : data_(data), size_(size) {}
+    MarkupWalk(CardData& data, uint32_t size, const Charset& set)
+        : data_(data), set_(set), size_(size - size % set.unit) {}
 
-    uint32_t At() const { return at_; }
-    bool IsAtEnd() const { return at_ >= size_; }
+    uint32_t At() const { return start_ + static_cast<uint32_t>(next_) * set_.unit; }
+    bool IsAtEnd() const { return At() >= size_; }
     /// Zero at the end.
-    char Next() { return Rest().empty() ? '\0' : piece_[at_++ - start_]; }
+    char Next() { return Rest().empty() ? '\0' : piece_[next_++]; }
     /// Behind the next "<".
     void PassText() {
         for (std::string_view rest = Rest(); !rest.empty(); rest = Rest()) {
             const size_t found = rest.find('<');
-            at_ += static_cast<uint32_t>(found == rest.npos ? rest.size() : found + 1);
+            next_ += found == rest.npos ? rest.size() : found + 1;
             if (found != rest.npos) return;
         }
     }
@@ -49,21 +53,35 @@ class MarkupWalk {
     }
 
   private:
-    /// What is at hand of the bytes that follow; empty at the end.
+    /// What is at hand of the text that follows; empty at the end.
     std::string_view Rest() {
         constexpr uint32_t kPiece = 1 << 16;
-        if (!IsAtEnd() && at_ - start_ >= piece_.size()) {
-            start_ = at_;
-            piece_ = data_.Look(at_, std::min(size_ - at_, kPiece), copy_);
+        if (!IsAtEnd() && next_ == piece_.size()) {
+            start_ = At();
+            next_ = 0;
+            piece_ = data_.Look(start_, std::min(size_ - start_, kPiece), copy_);
+            if (set_.form != CharForm::Utf8) Narrow();
         }
-        return IsAtEnd() ? std::string_view() : piece_.substr(at_ - start_);
+        return piece_.substr(next_);
+    }
+    /// Markup is of ASCII: one byte of each unit is enough to find it. The copy stays while others read the data.
+    void Narrow() {
+        const size_t low = set_.form == CharForm::Utf16Be ? 1 : 0;
+        narrow_.clear();
+        for (size_t at = 0; at < piece_.size(); at += set_.unit) {
+            const bool isAscii = set_.unit == 1 || piece_[at + 1 - low] == '\0';
+            narrow_ += isAscii ? piece_[at + low] : '?';
+        }
+        piece_ = narrow_;
     }
 
     CardData& data_;
+    const Charset& set_;
     const uint32_t size_;
-    uint32_t at_ = 0, start_ = 0;
+    uint32_t start_ = 0;  ///< of the piece
+    size_t next_ = 0;     ///< in the piece
     std::string_view piece_;
-    std::string copy_;
+    std::string copy_, narrow_;
 };
 
 /// Calls `visit` with prefix, namespace and the whole attribute for each declaration of a start tag.
@@ -96,6 +114,8 @@ bool Uses(std::string_view markup, std::string_view prefix) {
 }  // namespace
 
 OuterDeclarations::OuterDeclarations(CardData& data, uint32_t size) {
+    std::string copy;
+    set_ = CharsetOfDocument(data.Get(0, std::min(size, kLongestDeclaration), copy));
     struct Open {
         uint32_t element;  ///< from 1; 0 for one that declares nothing
         bool hasElements;
@@ -103,9 +123,9 @@ OuterDeclarations::OuterDeclarations(CardData& data, uint32_t size) {
     std::vector<Open> open;
     uint32_t around = 0;
     std::string tag, declarations;
-    MarkupWalk walk(data, size);
+    MarkupWalk walk(data, size, GetCharset(set_));
     for (walk.PassText(); !walk.IsAtEnd(); walk.PassText()) {
-        const uint32_t begin = walk.At() - 1;
+        const uint32_t begin = walk.At() - GetCharset(set_).unit;
         tag = walk.Next();
         if (tag == "!") tag += walk.Next();
         if (tag == "!-") {
@@ -129,6 +149,8 @@ OuterDeclarations::OuterDeclarations(CardData& data, uint32_t size) {
             walk.TakeTag(tag);
             if (!open.empty()) open.back().hasElements = true;
             if (tag.ends_with('/')) continue;
+            if (set_ != kConverterUtf8 && tag.find(kXmlns) != tag.npos)  // with all its characters
+                tag = ConvertedText({}, set_, kConverterUtf8, data.Get(begin, walk.At() - begin, copy));
             declarations.clear();
             ForEachDeclaration(tag, [&](auto, auto, auto attribute) { declarations.append(" ").append(attribute); });
             if (!declarations.empty()) {

@@ -9,16 +9,18 @@
 #include <vector>
 
 #include "engine/workspace/card_data.h"
+#include "formats/charsets.h"
 
 namespace weft::engine {
 
 class OuterDeclarations {
   public:
-    /// Reads the whole document: `size` bytes in a character set that has the marks of ASCII.
+    /// Reads the whole document: `size` bytes.
     OuterDeclarations(CardData& data, uint32_t size);
     OuterDeclarations(const OuterDeclarations&) = delete;
 
-    /// `markup`: the element whose start tag begins at `begin`.
+    CharsetCode DocumentSet() const { return set_; }
+    /// `markup`: the element whose start tag begins at `begin`, in UTF-8.
     std::string AddedTo(std::string markup, uint32_t begin) const;
 
   private:
@@ -28,6 +30,7 @@ class OuterDeclarations {
         uint32_t around;  ///< the next one outwards, from 1; 0: none
         const std::string* declarations;
     };
+    CharsetCode set_;
     std::vector<Element> elements_;          ///< in their order
     std::unordered_set<std::string> texts_;  ///< many have the same
 };

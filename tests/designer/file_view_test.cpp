@@ -314,6 +314,7 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
 
     // A click on a tab gives the keys to what is read.
     invoices->setFocus();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return invoices->hasFocus(); }));
     EXPECT_TRUE(Page("OrdersIn")->hasFocus());
     Page("InvoicesOut");
 

@@ -80,6 +80,13 @@ TEST_F(CardDialogs, MeanTheirCardsWhateverHappensMeanwhile) {
     EXPECT_FALSE(gone);
 }
 
+TEST_F(CardDialogs, AreOfTheCardThatWasClickedAlsoBesideItsRows) {
+    Click(View("output:InvoicesOut"), "Invoice (s)");
+    const QTreeView& input = View("input:Third");
+    QTest::mouseClick(input.viewport(), Qt::LeftButton, {}, input.viewport()->rect().bottomRight() - QPoint(1, 1));
+    EXPECT_EQ(window_.Focus().Place().Card(), "Third");
+}
+
 TEST_F(CardDialogs, KeepTheirFirstChoicesWhenOtherCardsChange) {
     CCard card = Card(Side::Input, "Second");
     card.access.adapter = {.id = 100, .file = "-URL http://127.0.0.1/"};  // HTTP has no scope of a whole map

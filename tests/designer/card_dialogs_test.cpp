@@ -135,7 +135,7 @@ TEST_F(CardDialogs, EscapeLosesNothingUnasked) {
     SettingsDialog* const dialog = Open(Side::Input, "Second");
     ASSERT_TRUE(QTest::qWaitForWindowActive(dialog));
     dialog->Tree().Open({"schema", "name"});
-    const auto type = [](const char* text, Qt::Key end) {
+    const auto type = [this](const char* text, Qt::Key end) {
         Press(Qt::Key_F2);
         Press(Qt::Key_A, Qt::ControlModifier);
         Type(text);

@@ -20,8 +20,8 @@ constexpr std::string_view kPasswordOptions[] = {"-p",     "-pw",    "-pwd",    
 constexpr std::string_view kLoginOptions[] = {"-u", "-user"};
 /// Options whose next word is a URL, which may begin with the user.
 constexpr std::string_view kUrlOptions[] = {"-url", "-proxy", "-socks", "-firewall", "-fw"};
-/// What a password follows within connection texts, up to a ";" or within quotes or braces.
-constexpr std::string_view kPasswordKeys[] = {"pwd=", "password=", "passphrase="};
+/// What a password follows within connection texts and header lines, up to a ";" or within quotes or braces.
+constexpr std::string_view kPasswordKeys[] = {"pwd=", "password=", "passphrase=", "authorization:", "-key:", "-token:"};
 
 /// With one hyphen or two.
 bool IsOneOf(std::span<const std::string_view> options, std::string_view word) {

@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "adapters/http/cookies_file.h"
@@ -22,12 +23,13 @@ using adapters::TraceLog;
 
 constexpr int32_t kInvalidHeader = -104;
 
-/// With escapes for what cannot stand in a request line: blanks and line ends would begin something new there.
+/// With escapes for what cannot stand in a request line: blanks and line ends would begin something new there, and
+/// servers would store "Order#7" and "Order#8" as "Order".
 std::string EscapedTarget(std::string_view text) {
     constexpr uint8_t kFirstVisible = 0x21, kLastVisible = 0x7E;
     std::string target;
     for (const char c : text) {
-        if (static_cast<uint8_t>(c) >= kFirstVisible && static_cast<uint8_t>(c) <= kLastVisible) {
+        if (static_cast<uint8_t>(c) >= kFirstVisible && static_cast<uint8_t>(c) <= kLastVisible && c != '#') {
             target += c;
         } else {
             target += FormatTemplate("%%%02X", static_cast<uint8_t>(c));
@@ -235,9 +237,12 @@ bool Exchange::FollowRedirect(const HttpReply& reply) {
     const std::optional<std::string> url = Resolve(request_.server, EscapedTarget(path_), location);
     if (!url) return Refuse(0, FormatTemplate("Couldn't resolve redirection to %s", shown));
     locations_.push_back(location);
-    request_.server = {};
-    path_ = ParseHttpURL(*url, request_.server, trace_);
-    const bool repeats = reply.code == kMovedForGood || reply.code == kSameMethod || reply.code == kSameMethodForGood;
+    const bool wasSecure = std::exchange(request_.server, {}).isSecure;
+    const std::string page = std::exchange(path_, ParseHttpURL(*url, request_.server, trace_));
+    // Whoever leads from "http" to "https" has not taken the data, whatever code says so.
+    const bool isSamePage = !wasSecure && request_.server.isSecure && links::DecodeUrl(path_) == links::DecodeUrl(page);
+    const bool repeats =
+        isSamePage || reply.code == kMovedForGood || reply.code == kSameMethod || reply.code == kSameMethodForGood;
     if (repeats || !EqualFolded(request_.method, "POST")) return true;
     request_.method = "GET";
     sendsBody_ = false;

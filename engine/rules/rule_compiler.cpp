@@ -628,6 +628,7 @@ bool RuleCompiler::AreFields(const KeyComparison& comparison) const {
 bool RuleCompiler::FindKey(const RuleNode& condition, bool takesLiterals, KeyedCondition& keyed) const {
     const auto isLiteral = [](const KeyComparison& one) { return one.wanted->kind == NodeKind::Literal; };
     const auto isComputed = [](const RuleNode& node) { return !node.condition && node.operandCount != 0; };
+    const std::vector<const RuleNode*> parts = PartsOf(condition);
     std::vector<KeyComparison> found;
     bool mayTell = false;  // something was computed before, and may have something to tell about every member
     const auto take = [&](const RuleNode& key, const RuleNode& wanted) {
@@ -636,7 +637,7 @@ bool RuleCompiler::FindKey(const RuleNode& condition, bool takesLiterals, KeyedC
         if ((takesLiterals || !isLiteral(one)) && (one.HasField() || !mayTell)) found.push_back(one);
         if (AreFields(one) && !mayTell) keyed.others.push_back(one);
     };
-    for (const RuleNode* const part : PartsOf(condition)) {
+    for (const RuleNode* const part : parts) {
         if (part->code == Opcode::EqOp) {
             take(part->operands[0], part->operands[1]);
             take(part->operands[1], part->operands[0]);
@@ -648,6 +649,13 @@ bool RuleCompiler::FindKey(const RuleNode& condition, bool takesLiterals, KeyedC
     static_cast<KeyComparison&>(keyed) = *std::ranges::min_element(
         found, {}, [&](const KeyComparison& one) { return std::pair(isLiteral(one), !one.HasField()); });
     std::erase_if(keyed.others, [&](const KeyComparison& other) { return other.key == keyed.key; });
+    const auto field = std::ranges::find_if(found, &KeyComparison::HasField);
+    if (!keyed.HasField() && field != found.end()) keyed.instead = *field;
+    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(node.step, keyed.steps[0]); };
+    for (const RuleNode* const part : parts) {
+        if (HasPart(*part, [&](const RuleNode& node) { return &node == keyed.key; })) break;
+        if (UsesValuesOnly(*part) && !HasPart(*part, isOfMember)) keyed.guards.push_back(part);
+    }
     return true;
 }
 

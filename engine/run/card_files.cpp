@@ -79,6 +79,7 @@ RunCode OpenCard(Run& run, CardId index) {
     EnvironmentFile file(run.environment, handle);
     const uint64_t start = !record.IsInput() && card->source.appendsToTarget ? file.Size() : 0;
     card->data = CardData(file, run.settings.dataBlocks, start);
+    if (card->source.inBursts) card->data.ReadInBursts();
     if (start == 0 && run.map.input) FindOrderMark(*run.map.input, *card);
 
     if (record.IsInput() && card->source.reusesWorkFile && !run.settings.InMemory()) {

@@ -90,9 +90,9 @@ uint32_t CardData::Size() {
     if (!endKnown_) {
         const uint64_t size = file_.Size();
         size_ = size > start_ ? size - start_ : 0;
-        if (size_ > UINT32_MAX) Abort(kMapOpenInputFailed);
+        if (size_ > UINT32_MAX && !inBursts_) Abort(kMapOpenInputFailed);
     }
-    return static_cast<uint32_t>(size_);
+    return static_cast<uint32_t>(std::min<uint64_t>(size_, UINT32_MAX));
 }
 
 const CardData::Block& CardData::BlockOf(uint64_t number) {

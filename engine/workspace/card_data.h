@@ -66,8 +66,12 @@ class CardData {
     void ForgetEnd() { isEndMet_ = false; }
     /// Whether no data follow `offset`.
     bool EndsAt(uint32_t offset) { return Ahead(offset, 1).empty(); }
-    /// The whole size; looks for the end when it is not known yet.
+    /// The whole size; looks for the end when it is not known yet. Of data that are read in bursts, as far as positions
+    /// can count.
     uint32_t Size();
+
+    /// Somebody goes through the data burst by burst: they may be larger than one.
+    void ReadInBursts() { inBursts_ = true; }
 
     /// Somebody adds to the data while they are read: their end is looked for again each time.
     void LetGrow(bool grows) {
@@ -170,6 +174,7 @@ class CardData {
     EnvironmentFile file_;
     uint64_t start_ = 0;
     uint32_t unit_ = 1;  // of characters that are turned
+    bool inBursts_ = false;
 
     char* window_ = nullptr;
     std::unique_ptr<char[]> ownWindow_;  // unless it was lent

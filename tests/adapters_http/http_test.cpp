@@ -104,8 +104,8 @@ TEST_F(Http, Requests) {
         {"-hdr -in -+", "A: 1||abc", "GET /seen HTTP/1.1|" + host + agent + type + "Content-Length: 3|A: 1||abc"},
         {"-method POST -echo 'hello world'", "the card's",
          "POST /seen HTTP/1.1|" + host + agent + type + "Content-Length: 13||'hello world'"},
-        {"-inline", "?a=b c|Evil: 1\xC3\xA4",
-         "GET /seen?a=b%20c%0D%0AEvil:%201%C3%A4 HTTP/1.1|" + host + agent + type + "Content-Length: 0||"},
+        {"-inline", "?a=b c#+%2B|Evil: 1\xC3\xA4",
+         "GET /seen?a=b%20c%23+%2B%0D%0AEvil:%201%C3%A4 HTTP/1.1|" + host + agent + type + "Content-Length: 0||"},
     };
     for (const auto& [command, data, expected] : cases) {
         const std::string options = "-url " + web->Url("/seen ") + command;
@@ -140,6 +140,9 @@ TEST_F(Http, Redirects) {
     EXPECT_EQ(seen("/again", session), "POST data secrets");
     EXPECT_EQ(seen("/elsewhere", session), "GET secrets");
     EXPECT_EQ(seen("/away", session), "GET") << "another server";
+    EXPECT_EQ(Fetch("-method POST -url " + web->Url("/only/tls?a=ä") + " -ca " + web->Certificate(), "data").data,
+              "POST\ndata")
+        << "the same page, which has not taken them yet";
     EXPECT_EQ(Fetch("-inline -url " + web->Url("/sub/page"), "?c=d"), (Outcome{0, "/sub/other?a=b"}));
     EXPECT_EQ(Fetch("-hdr -+ -url " + web->Url("/away"), "Cookie: a=1\r\nB: 2\r\n\r\n").data.find("Cookie"),
               std::string::npos);

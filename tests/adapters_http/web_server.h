@@ -74,13 +74,15 @@ http {
         location ~ ^/far(.*)$ { return 302 /far$1x; }
         location /away { return 302 http://localhost:$server_port/seen; }
         location /file { return 302 file:///etc/passwd; }
+        location /only/tls { if ($scheme = http) { return 302 https://localhost:%d$request_uri; }
+                             echo_read_request_body; echo $request_method; echo_request_body; }
         location /sets { add_header Set-Cookie "a=1; Path=/"; add_header Set-Cookie "b=2; HttpOnly";
                          add_header X-Session-Id s-17; return 200 set; }
         location /inner { return 200 "A: 1\r\nB: 2\r\n\r\nC: 3\r\n\r\nbody"; }
     }
 }
 )",
-                                                         port, securePort_));
+                                                         port, securePort_, securePort_));
         return {"/usr/sbin/nginx", "-p", folder_.Path(), "-c", "conf"};
     }
 

@@ -191,11 +191,13 @@ TEST(Runs, OfAnInstanceRunningAlreadyAreRefused) {
 
 // -------------------------------------------------------------------------------------------------------------- bursts
 
-/// The first input card in bursts of so many lines.
-void ReadInBursts(Caller& caller, uint32_t lines) {
+/// The first input cards in bursts of so many lines.
+void ReadInBursts(Caller& caller, uint32_t lines, size_t cards = 1) {
     MapBuilder map = LineMap();
-    map.cards[0].settings.Clear(CardSetting::Whole);
-    map.cards[0].fetchUnit = lines;
+    for (size_t i = 0; i < cards; ++i) {
+        map.cards[i].settings.Clear(CardSetting::Whole);
+        map.cards[i].fetchUnit = lines;
+    }
     caller.WriteMap(map);
 }
 
@@ -210,6 +212,20 @@ TEST(Bursts, GoOnUntilTheSourceIsEmpty) {
                                            "card 9+ 0", "card 0 0", "card 11+ 0", "burst 0",        // two more
                                            "card 6+ 0", "card 0 0", "card 8+ 0",  "burst 0 last"};  // the last one
     EXPECT_EQ(caller.told, told);
+}
+
+TEST(Bursts, GoThroughSourcesThatAreTooLargeForOne) {
+    Caller caller;
+    ReadInBursts(caller, 1, 2);
+    caller["in"] = "a\nbb\n";
+    caller["more"] = "M\nN\n";
+    caller.Slots().seek64 = [](void* user, int32_t handle, int64_t offset, int32_t origin) -> int64_t {
+        const MapEnvironment& slots = static_cast<MemoryEnvironment*>(user)->Slots();
+        return origin == ENV_SEEK_END ? int64_t{5} << 30
+                                      : slots.seek(user, handle, static_cast<uint32_t>(offset), origin);
+    };
+    EXPECT_EQ(caller.Run(), kMapCompleted);
+    EXPECT_EQ(caller["out"], "a\nM\nbb\nN\n");
 }
 
 TEST(Bursts, EndWhereNothingCanBeRead) {

@@ -50,6 +50,8 @@ TEST(Adapters, CommandsShowNoPassword) {
         {"load --token secret --password secret -x", "load --token *** --password *** -x"},
         {"--token=secret -x", "--token=*** -x"},
         {"curl -u me:secret --user 'me:my (secret)' -u me", "curl -u me:*** --user 'me:***' -u me"},
+        {"-cmd \"curl -H 'Authorization: Bearer x' -H \\\"X-Api-Key: y\\\" u\"",
+         "-cmd \"curl -H 'Authorization:***' -H \\\"X-Api-Key:***\" u\""},
         {"-cmd 'openssl cms -passin pass:secret -in x'", "-cmd 'openssl cms -passin *** -in x'"},
         {"-cmd 'cat x' -DECODE PGP(-PW secret -ACTION x)", "-cmd 'cat x' -DECODE PGP(-PW *** -ACTION x)"},
         {"-TRANSPORT HTTP (-URL ftp://me:a(b@host -PW a(b)", "-TRANSPORT HTTP (-URL ftp://me:***@host -PW ***"},

@@ -65,8 +65,10 @@ class PersonTest : UsualPlaces, public ::testing::Test {
 
     /// Who has them. A dialog of slow work takes them, and without a window manager nobody brings them back.
     QWidget* Keys() {
-        if (!QApplication::activeWindow()) window_.activateWindow();
-        EXPECT_TRUE(QTest::qWaitFor([] { return QApplication::focusWidget() != nullptr; }));
+        if (!QApplication::activeWindow()) {
+            window_.activateWindow();
+            EXPECT_TRUE(QTest::qWaitForWindowActive(&window_));
+        }
         return QApplication::focusWidget();
     }
     /// Key by key, as the first one may move the focus.

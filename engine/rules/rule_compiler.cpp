@@ -599,10 +599,13 @@ std::vector<const RuleNode*> PartsOf(const RuleNode& condition) {
     return parts;
 }
 
-/// Whether members of a series, which stand on that step, can be told by what the expression gives for each.
+/// Whether members of a series, which stand on that step, can be told by what the expression gives for each. Nothing is
+/// searched for in it: all searches wait while one makes a table of the keys.
 bool RuleCompiler::IsKey(const RuleNode& expression, uint16_t member) const {
     const auto isOfMember = [&](const RuleNode& node) { return HangsOn(node.step, member); };
-    const auto isOther = [&](const RuleNode& node) { return node.kind == NodeKind::Reference && !isOfMember(node); };
+    const auto isOther = [&](const RuleNode& node) {
+        return node.code == Opcode::Lookup || (node.kind == NodeKind::Reference && !isOfMember(node));
+    };
     if (!HasPart(expression, isOfMember) || HasPart(expression, isOther)) return false;
     return expression.kind == NodeKind::Reference ? HasKeyNumbers(texts_, FormOf(expression))
                                                   : !expression.condition && UsesValuesOnly(expression);

@@ -313,7 +313,9 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
 
     // A click on a tab gives the keys to what is read.
+    window_.activateWindow();  // a long run has shown a window of its own
     invoices->setFocus();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return invoices->hasFocus(); }));
     EXPECT_TRUE(Page("OrdersIn")->hasFocus());
     Page("InvoicesOut");
 

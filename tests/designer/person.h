@@ -63,13 +63,19 @@ class PersonTest : UsualPlaces, public ::testing::Test {
                            View("navigator").visualRect(Row(View("navigator"), name)).center());
     }
 
+    /// Who has them. A dialog of slow work takes them, and without a window manager nobody brings them back.
+    QWidget* Keys() {
+        if (!QApplication::activeWindow()) {
+            window_.activateWindow();
+            EXPECT_TRUE(QTest::qWaitForWindowActive(&window_));
+        }
+        return QApplication::focusWidget();
+    }
     /// Key by key, as the first one may move the focus.
-    static void Type(const char* text) {
-        for (; *text; ++text) QTest::keyClick(QApplication::focusWidget(), *text);
+    void Type(const char* text) {
+        for (; *text; ++text) QTest::keyClick(Keys(), *text);
     }
-    static void Press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
-        QTest::keyClick(QApplication::focusWidget(), key, modifiers);
-    }
+    void Press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) { QTest::keyClick(Keys(), key, modifiers); }
 
     void Do(const char* command) { window_.findChild<QAction*>(command)->trigger(); }
     /// Runs the command, and types the name that it asks for.

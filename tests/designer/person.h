@@ -63,12 +63,17 @@ class PersonTest : UsualPlaces, public ::testing::Test {
                            View("navigator").visualRect(Row(View("navigator"), name)).center());
     }
 
+    /// Who has the keys. After a dialog or a menu the window takes a moment to have them back.
+    static QWidget* WithKeys() {
+        EXPECT_TRUE(QTest::qWaitFor([] { return QApplication::focusWidget() != nullptr; }));
+        return QApplication::focusWidget();
+    }
     /// Key by key, as the first one may move the focus.
     static void Type(const char* text) {
-        for (; *text; ++text) QTest::keyClick(QApplication::focusWidget(), *text);
+        for (; *text; ++text) QTest::keyClick(WithKeys(), *text);
     }
     static void Press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
-        QTest::keyClick(QApplication::focusWidget(), key, modifiers);
+        QTest::keyClick(WithKeys(), key, modifiers);
     }
 
     void Do(const char* command) { window_.findChild<QAction*>(command)->trigger(); }

@@ -377,17 +377,17 @@ std::string TooMuch(Run& run, Card& card, const Misfit& misfit) {
            " bytes, but " + std::to_string(std::min(card.data.Size(), misfit.limit) - misfit.start) + " follow";
 }
 
-/// The type of a text in quotes, or the like, whose end stands just before.
+/// The type of a text in quotes whose end stands just before. What ends a segment is no quote.
 const InputType* ClosedBefore(Run& run, Card& card, uint32_t at) {
     const InputType* closed = nullptr;
     ById<TypeId, bool> known(run.map.input->TypeCount());
     ForEachInside(run.map.input->Type(card.record.type), known, [&](const InputType& type) {
         if (!type.item || !type.initiator || !type.terminator) return;
-        const std::string_view text = type.terminator->literal.ExactText();
-        if (text.empty() || text.size() > at || text.find('\n') != text.npos) return;
+        const std::string_view quote = type.terminator->literal.ExactText();
+        if (quote.empty() || quote.size() > at || type.initiator->literal.ExactText() != quote) return;
         const Arena::Scope scope(run.arena);
-        const auto length = static_cast<uint32_t>(text.size());
-        if (card.data.Peek(at - length, length, run.arena) == text) closed = &type;
+        const auto length = static_cast<uint32_t>(quote.size());
+        if (card.data.Peek(at - length, length, run.arena) == quote) closed = &type;
     });
     return closed;
 }
@@ -475,7 +475,7 @@ std::optional<Object> FindOpenedAbove(Run& run, Card& card, uint32_t at) {
     const InputType* const type = ClosedBefore(run, card, at);
     if (!type) return std::nullopt;
     const std::string_view quote = type->terminator->literal.ExactText();
-    if (quote.size() != 1 || type->initiator->literal.ExactText() != quote) return std::nullopt;
+    if (quote.size() != 1) return std::nullopt;
     const std::string_view release = type->release ? type->release->literal.ExactText() : std::string_view();
     for (uint32_t size = kFirst; size <= kFarthest; size *= 4) {
         const Arena::Scope scope(run.arena);

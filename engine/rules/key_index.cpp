@@ -37,7 +37,7 @@ std::optional<uint64_t> WithOthers(RuleFrame& frame, const KeyedCondition& keyed
 }
 
 /// Null when there are too many members, or when only asking each of them tells whose key is equal.
-std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) {
+std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call, const KeyComparison& comparison) {
     const KeyedCondition& keyed = *call.keyed;
     Remarks told;  // a key that has something to tell does so whenever its member is asked
     const RemarksOfThread listening(told);
@@ -48,13 +48,13 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) 
     const auto add = [&] {
         if (!haveNumbers) return;
         const Arena::Scope scope(frame.run.arena);
-        const Value key = frame.Evaluate(*keyed.key);
+        const Value key = frame.Evaluate(*comparison.key);
         if (!format && !key.IsNone()) format = key.format;
         const auto number =
             WithOthers(frame, keyed, KeyNumberOf(frame.run, key, format.value_or(key.format)), &KeyComparison::key);
         // What is computed may be a number once and a text then.
         const bool isAlike = key.IsNone() || key.IsNumeric() == format->Has(ItemFormat::Number);
-        haveNumbers = number && isAlike && keys.size() < kMostKeys;
+        haveNumbers = number && isAlike && keys.size() < kMostKeys && told.Losses() == 0;
         if (!haveNumbers) return;
         keys.push_back(KeyTable::Key{HashOf(*number)} << KeyTable::kHashBits | keys.size());
         for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
@@ -69,9 +69,9 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call) 
         while (frame.NextCombination(call.series));
     }
     // Times of several zones are equal on different days: only the type of a field tells that it has none.
-    const bool hasZones = format && format->Has(ItemFormat::DateTime) && !keyed.HasField();
-    if (!haveNumbers || hasZones || told.Losses() != 0) return nullptr;
-    return std::make_shared<const KeyTable>(format, std::move(keys), objects, keyed.steps.size());
+    const bool hasZones = format && format->Has(ItemFormat::DateTime) && !comparison.HasField();
+    if (!haveNumbers || hasZones) return nullptr;
+    return std::make_shared<const KeyTable>(comparison, format, std::move(keys), objects, keyed.steps.size());
 }
 
 /// Members with one number stay in their order. Many keys are counted, digit by digit, which takes a third of the time.
@@ -98,9 +98,9 @@ void SortByHash(std::vector<KeyTable::Key>& keys) {
 
 // ----------------------------------------------------------------------------------------------------------- the table
 
-KeyTable::KeyTable(std::optional<Flags<ItemFormat>> keyFormat, std::vector<Key> keys,
-                   const std::vector<ObjectRef>& objects, size_t depth)
-    : format(keyFormat), depth_(depth) {
+KeyTable::KeyTable(const KeyComparison& keyComparison, std::optional<Flags<ItemFormat>> keyFormat,
+                   std::vector<Key> keys, const std::vector<ObjectRef>& objects, size_t depth)
+    : comparison(keyComparison), format(keyFormat), depth_(depth) {
     SortByHash(keys);
     hashes_.reserve(keys.size());
     objects_.reserve(objects.size());
@@ -206,13 +206,16 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
     if (!index->table_) return std::nullopt;
 
     const Arena::Scope scope(run.arena);
+    const bool isAsked = std::ranges::all_of(keyed->guards, [&](const RuleNode* guard) { return frame.Holds(*guard); });
     // What the wanted value has to tell is told for each member that is asked; of a search by a field, once.
     Remarks told;
-    const RemarksOfThread listening(keyed->condition && keyed->HasField() ? RemarksOfThread::Current() : &told);
-    const Value value = frame.Evaluate(*keyed->wanted);
+    const KeyComparison& comparison = index->table_->comparison;
+    const bool tellsOnce = isAsked && keyed->condition && comparison.HasField();
+    const RemarksOfThread listening(tellsOnce ? RemarksOfThread::Current() : &told);
+    const Value value = frame.Evaluate(*comparison.wanted);
     const Flags<ItemFormat> format = index->table_->format.value_or(value.format);
     const auto wanted = WithOthers(frame, *keyed, KeyNumberOf(run, value, format), &KeyComparison::wanted);
-    if (!wanted || told.Losses() != 0) return std::nullopt;
+    if (!wanted || (isAsked && told.Losses() != 0)) return std::nullopt;
     const bool isText =
         keyed->isAll && run.TakesFastWays() && IsEqualByBytes(run, value, frame.StepOf(*keyed->key).type);
     return Candidates(frame, call, index->table_, HashOf(*wanted), isText ? value.text : std::string_view());
@@ -282,7 +285,11 @@ std::shared_ptr<const Table> KeyIndex::Take(SharedTables<Table>& shared, uint32_
 
 void KeyIndex::MakeTable(RuleFrame& frame, const RuleNode& call) {
     LoadCard(frame.run);
-    const auto make = [&] { return TableOf(frame, call); };
+    const auto make = [&] {
+        const KeyedCondition& keyed = *call.keyed;
+        std::shared_ptr<const KeyTable> table = TableOf(frame, call, keyed);
+        return table || !keyed.instead ? table : TableOf(frame, call, *keyed.instead);
+    };
     if (card->isShared && frame.state.shared) table_ = Take(frame.state.shared->tables, call.site, make);
     if (!table_) table_ = make();
     hasNoTable_ = !table_;

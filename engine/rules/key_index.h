@@ -39,9 +39,10 @@ class KeyTable {
     static constexpr int kHashBits = 32;
 
     /// `objects`: those that each member stands on, `depth` of them.
-    KeyTable(std::optional<Flags<ItemFormat>> keyFormat, std::vector<Key> keys, const std::vector<ObjectRef>& objects,
-             size_t depth);
+    KeyTable(const KeyComparison& keyComparison, std::optional<Flags<ItemFormat>> keyFormat, std::vector<Key> keys,
+             const std::vector<ObjectRef>& objects, size_t depth);
 
+    const KeyComparison& comparison;                ///< whose keys they are
     const std::optional<Flags<ItemFormat>> format;  ///< what rules take the keys for; null when no member has one
 
     /// The objects of all members with that number, in their order.

@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -116,6 +117,10 @@ struct KeyedCondition : KeyComparison {
     const RuleNode* condition = nullptr;  ///< of a search, or of SUM(IF(condition, member)) and the like
     std::vector<uint16_t> steps;          ///< all that go through several objects, each inside the one before
     std::vector<KeyComparison> others;    ///< must hold, too: both sides are fields, and few members are left
+    /// A field that has to be a literal tells the members, too, when what is computed of some of them does not.
+    std::optional<KeyComparison> instead;
+    /// Parts of the condition that are the same for all members. Unless they hold, nobody asks for the wanted value.
+    std::vector<const RuleNode*> guards;
     /// That both are equal is all of the condition, and nobody else asks for the key, which is a field of a row.
     bool isAll = false;
     /// ... and what is wanted is another one, of rows that lie in one object (row_groups.h).

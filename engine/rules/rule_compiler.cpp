@@ -599,10 +599,13 @@ std::vector<const RuleNode*> PartsOf(const RuleNode& condition) {
     return parts;
 }
 
-/// Whether members of a series, which stand on that step, can be told by what the expression gives for each.
+/// Whether members of a series, which stand on that step, can be told by what the expression gives for each. Nothing is
+/// searched for in it: all searches wait while one makes a table of the keys.
 bool RuleCompiler::IsKey(const RuleNode& expression, uint16_t member) const {
     const auto isOfMember = [&](const RuleNode& node) { return HangsOn(node.step, member); };
-    const auto isOther = [&](const RuleNode& node) { return node.kind == NodeKind::Reference && !isOfMember(node); };
+    const auto isOther = [&](const RuleNode& node) {
+        return node.code == Opcode::Lookup || (node.kind == NodeKind::Reference && !isOfMember(node));
+    };
     if (!HasPart(expression, isOfMember) || HasPart(expression, isOther)) return false;
     return expression.kind == NodeKind::Reference ? HasKeyNumbers(texts_, FormOf(expression))
                                                   : !expression.condition && UsesValuesOnly(expression);
@@ -628,6 +631,7 @@ bool RuleCompiler::AreFields(const KeyComparison& comparison) const {
 bool RuleCompiler::FindKey(const RuleNode& condition, bool takesLiterals, KeyedCondition& keyed) const {
     const auto isLiteral = [](const KeyComparison& one) { return one.wanted->kind == NodeKind::Literal; };
     const auto isComputed = [](const RuleNode& node) { return !node.condition && node.operandCount != 0; };
+    const std::vector<const RuleNode*> parts = PartsOf(condition);
     std::vector<KeyComparison> found;
     bool mayTell = false;  // something was computed before, and may have something to tell about every member
     const auto take = [&](const RuleNode& key, const RuleNode& wanted) {
@@ -636,7 +640,7 @@ bool RuleCompiler::FindKey(const RuleNode& condition, bool takesLiterals, KeyedC
         if ((takesLiterals || !isLiteral(one)) && (one.HasField() || !mayTell)) found.push_back(one);
         if (AreFields(one) && !mayTell) keyed.others.push_back(one);
     };
-    for (const RuleNode* const part : PartsOf(condition)) {
+    for (const RuleNode* const part : parts) {
         if (part->code == Opcode::EqOp) {
             take(part->operands[0], part->operands[1]);
             take(part->operands[1], part->operands[0]);
@@ -648,6 +652,13 @@ bool RuleCompiler::FindKey(const RuleNode& condition, bool takesLiterals, KeyedC
     static_cast<KeyComparison&>(keyed) = *std::ranges::min_element(
         found, {}, [&](const KeyComparison& one) { return std::pair(isLiteral(one), !one.HasField()); });
     std::erase_if(keyed.others, [&](const KeyComparison& other) { return other.key == keyed.key; });
+    const auto field = std::ranges::find_if(found, &KeyComparison::HasField);
+    if (!keyed.HasField() && field != found.end()) keyed.instead = *field;
+    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(node.step, keyed.steps[0]); };
+    for (const RuleNode* const part : parts) {
+        if (HasPart(*part, [&](const RuleNode& node) { return &node == keyed.key; })) break;
+        if (UsesValuesOnly(*part) && !HasPart(*part, isOfMember)) keyed.guards.push_back(part);
+    }
     return true;
 }
 

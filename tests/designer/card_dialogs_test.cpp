@@ -80,6 +80,13 @@ TEST_F(CardDialogs, MeanTheirCardsWhateverHappensMeanwhile) {
     EXPECT_FALSE(gone);
 }
 
+TEST_F(CardDialogs, AreOfTheCardThatWasClickedAlsoBesideItsRows) {
+    Click(View("output:InvoicesOut"), "Invoice (s)");
+    const QTreeView& input = View("input:Third");
+    QTest::mouseClick(input.viewport(), Qt::LeftButton, {}, input.viewport()->rect().bottomRight() - QPoint(1, 1));
+    EXPECT_EQ(window_.Focus().Place().Card(), "Third");
+}
+
 TEST_F(CardDialogs, KeepTheirFirstChoicesWhenOtherCardsChange) {
     CCard card = Card(Side::Input, "Second");
     card.access.adapter = {.id = 100, .file = "-URL http://127.0.0.1/"};  // HTTP has no scope of a whole map
@@ -128,7 +135,7 @@ TEST_F(CardDialogs, EscapeLosesNothingUnasked) {
     SettingsDialog* const dialog = Open(Side::Input, "Second");
     ASSERT_TRUE(QTest::qWaitForWindowActive(dialog));
     dialog->Tree().Open({"schema", "name"});
-    const auto type = [](const char* text, Qt::Key end) {
+    const auto type = [this](const char* text, Qt::Key end) {
         Press(Qt::Key_F2);
         Press(Qt::Key_A, Qt::ControlModifier);
         Type(text);

@@ -313,7 +313,9 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
 
     // A click on a tab gives the keys to what is read.
+    window_.activateWindow();  // a long run has shown a window of its own
     invoices->setFocus();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return invoices->hasFocus(); }));
     EXPECT_TRUE(Page("OrdersIn")->hasFocus());
     Page("InvoicesOut");
 
@@ -569,6 +571,7 @@ TEST_F(ResultsTest, ComeAfterARunWhenThePersonWantsThem) {
     Do("map.run");
     EXPECT_TRUE(QTest::qWaitFor([&] { return window_.findChild<QTabWidget*>("results"); }, 20'000));
     window_.findChild<QCheckBox*>("resultsAfterRuns")->setChecked(false);
+    ASSERT_TRUE(QTest::qWaitFor([] { return QApplication::focusWidget() != nullptr; }));
     Press(Qt::Key_W, Qt::ControlModifier);
     EXPECT_FALSE(window_.Focus().Shown()) << "the key is that of the map source";
 }

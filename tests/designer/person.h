@@ -63,18 +63,19 @@ class PersonTest : UsualPlaces, public ::testing::Test {
                            View("navigator").visualRect(Row(View("navigator"), name)).center());
     }
 
-    /// Who has the keys. After a dialog or a menu the window takes a moment to have them back.
-    static QWidget* WithKeys() {
-        EXPECT_TRUE(QTest::qWaitFor([] { return QApplication::focusWidget() != nullptr; }));
+    /// Who has them. A dialog of slow work takes them, and without a window manager nobody brings them back.
+    QWidget* Keys() {
+        if (!QApplication::activeWindow()) {
+            window_.activateWindow();
+            EXPECT_TRUE(QTest::qWaitForWindowActive(&window_));
+        }
         return QApplication::focusWidget();
     }
     /// Key by key, as the first one may move the focus.
-    static void Type(const char* text) {
-        for (; *text; ++text) QTest::keyClick(WithKeys(), *text);
+    void Type(const char* text) {
+        for (; *text; ++text) QTest::keyClick(Keys(), *text);
     }
-    static void Press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
-        QTest::keyClick(WithKeys(), key, modifiers);
-    }
+    void Press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) { QTest::keyClick(Keys(), key, modifiers); }
 
     void Do(const char* command) { window_.findChild<QAction*>(command)->trigger(); }
     /// Runs the command, and types the name that it asks for.

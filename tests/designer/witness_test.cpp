@@ -178,7 +178,7 @@ class Witness : public PersonTest {
 };
 
 QList<Witness::Act> Witness::Acts() {
-    const auto key = [](Qt::Key pressed, Qt::KeyboardModifiers modifiers = {}) { Press(pressed, modifiers); };
+    const auto key = [this](Qt::Key pressed, Qt::KeyboardModifiers modifiers = {}) { Press(pressed, modifiers); };
     const auto command = [this](const char* name) { return [this, name] { Do(name); }; };
     const auto overTheRow = [this, key](const auto& act) {
         return [=, this] {

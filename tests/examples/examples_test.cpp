@@ -269,6 +269,10 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
                     {"customers.csv", "2,Bob,\"two\nlines\"", "2,\"Bob,\"\"\n3,\"Eve\",",
                      "line 3: the \" before 'Bob,\"\"' is closed only in the next line\n"}});
 
+    ASSERT_EQ(rows.Run({WEFT_BUILDMAP, "hl7.qts", "hl7.xml", "CopyResults", "."}).status, 0);
+    ExpectRefusals(rows, "CopyResults",
+                   {{"results.hl7", "MSH|#", "JUNK\rMSH|#", "results.hl7 line 7: 'JUNK<CR>' is no Message\n"}});
+
     const Example documents("schema");
     ASSERT_EQ(documents.Run({WEFT_BUILDMAP, "list.qts", "list.xml", "MakeList", "."}).status, 0);
     ExpectRefusals(documents, "MakeList",

@@ -214,14 +214,6 @@ void RuleWriter::AddSeries(std::span<const SeriesMember> members) {
     Add(Opcode::LiteralSeries, bytes);
 }
 
-void RuleWriter::Append(ByteView records) {
-    if (!ok_ || records.size() > kMaxSize - code_.size()) {
-        ok_ = false;
-        return;
-    }
-    code_.insert(code_.end(), records.begin(), records.end());
-}
-
 size_t RuleWriter::Begin(Opcode opcode) {
     const size_t begun = code_.size();
     Add(opcode);

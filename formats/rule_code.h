@@ -177,9 +177,6 @@ class RuleWriter {
     void AddString(const StringLiteral& literal);
     void AddSeries(std::span<const SeriesMember> members);
 
-    /// Records that stand already in their final form.
-    void Append(ByteView records);
-
     /// A record that covers all records added until End is called with the result.
     size_t Begin(Opcode opcode);
     void End(size_t begun);

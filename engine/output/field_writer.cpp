@@ -169,7 +169,10 @@ FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputIte
         return field;
     }
     FitText(type, form, text, field);
-    if (item.restriction.characters) field.bytes = Substitute(type, field.bytes, field.fault);
+    if (!item.restriction.characters) return field;
+    plain_.clear();
+    field.bytes = Substitute(type, field.bytes, field.fault);
+    field.plain = plain_;
     return field;
 }
 
@@ -243,6 +246,7 @@ std::string_view FieldWriter::Substitute(const OutputType& type, std::string_vie
     }
     if (kept == 0) return text;
     other_ += text.substr(kept);
+    plain_ = text;
     field_.swap(other_);
     return field_;
 }

@@ -24,6 +24,7 @@ class FieldWriter {
         bool isRounded = false;  ///< ... nor for decimals that it may have
         bool isTurned = false;   ///< the bytes of an integer are read with the other sign
         std::string_view end;    ///< a delimiter within the data, where they end for whoever reads them
+        std::string_view plain;  ///< what `bytes` stand for, when some characters are written as others
 
         bool IsWhole() const { return !isLossy && !isCut && !isRounded && !isTurned && end.empty(); }
     };
@@ -60,7 +61,7 @@ class FieldWriter {
 
     Run& run_;
     LiteralsInForce& literals_;
-    std::string field_, other_;
+    std::string field_, other_, plain_;
 };
 
 }  // namespace weft::engine

@@ -229,11 +229,15 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
             givenItems_.push_back(type.input->number);
     }
     const auto end = static_cast<uint32_t>(card_.data.Written() - terminator.size());
-    const std::string_view bare =
-        type.item->input->pad.text.empty() ? written : WithoutPads(*type.item->input, written);
+    const auto withoutPads = [&](std::string_view text) {
+        return type.item->input->pad.text.empty() ? text : WithoutPads(*type.item->input, text);
+    };
+    const std::string_view bare = withoutPads(written);
+    const bool isReleased = written.data() != field.bytes.data();
+    // Rules that read the object get the text as it was given, not with its escapes.
+    const std::string_view given = isReleased && field.plain.empty() ? field.bytes : field.plain;
     Record(known, end - static_cast<uint32_t>(written.data() + written.size() - bare.data()),
-           static_cast<uint32_t>(bare.size()), field.fault,
-           written.data() == field.bytes.data() ? std::string_view() : field.bytes);
+           static_cast<uint32_t>(bare.size()), field.fault, withoutPads(given));
     return true;
 }
 

@@ -20,7 +20,6 @@ class NumberShape {
 
     // For those who count the digits themselves.
     bool IsUsable() const { return isUsable_; }
-    bool NeedsPoint() const { return needsPoint_; }
     char Point() const { return point_; }
     const DigitLimits& Digits() const { return digits_; }
 

@@ -30,7 +30,6 @@ struct Close {
 };
 using OwnedCollator = std::unique_ptr<UCollator, Close<ucol_close>>;
 using OwnedDateFormat = std::unique_ptr<UDateFormat, Close<udat_close>>;
-using OwnedNumberFormat = std::unique_ptr<UNumberFormat, Close<unum_close>>;
 
 OwnedCollator OpenCollator(int locale, bool ignoreCase) {
     UErrorCode error = U_ZERO_ERROR;
@@ -51,16 +50,6 @@ const UCollator* CollatorOf(int locale, bool ignoreCase) {
     UCollator* first = nullptr;
     if (place.compare_exchange_strong(first, opened.get(), std::memory_order_acq_rel)) return opened.release();
     return first;
-}
-
-template <class Owned, class Open>
-typename Owned::pointer FormatOf(int locale, Open open) {
-    if (locale < 0 || locale >= kLocaleCount) locale = 0;
-    auto& format = PerThread<std::array<Owned, kLocaleCount>>::Get()[static_cast<size_t>(locale)];
-    UErrorCode error = U_ZERO_ERROR;
-    if (!format) format.reset(open(LocaleName(locale), error));
-    if (U_FAILURE(error)) format.reset();
-    return format || locale == 0 ? format.get() : FormatOf<Owned>(0, open);
 }
 
 /// ICU counts in 32 bits; what lies behind that decides nothing.
@@ -88,15 +77,12 @@ int CollateUtf8(int locale, std::string_view a, std::string_view b, bool ignoreC
 }
 
 UDateFormat* DateFormatOf(int locale) {
-    return FormatOf<OwnedDateFormat>(locale, [](const char* name, UErrorCode& error) {
-        return udat_open(UDAT_MEDIUM, UDAT_MEDIUM, name, nullptr, 0, nullptr, 0, &error);
-    });
-}
-
-UNumberFormat* NumberFormatOf(int locale) {
-    return FormatOf<OwnedNumberFormat>(locale, [](const char* name, UErrorCode& error) {
-        return unum_open(UNUM_DECIMAL, nullptr, 0, name, nullptr, &error);
-    });
+    if (locale < 0 || locale >= kLocaleCount) locale = 0;
+    OwnedDateFormat& format = PerThread<std::array<OwnedDateFormat, kLocaleCount>>::Get()[static_cast<size_t>(locale)];
+    UErrorCode error = U_ZERO_ERROR;
+    if (!format) format.reset(udat_open(UDAT_MEDIUM, UDAT_MEDIUM, LocaleName(locale), nullptr, 0, nullptr, 0, &error));
+    if (U_FAILURE(error)) format.reset();
+    return format || locale == 0 ? format.get() : DateFormatOf(0);
 }
 
 }  // namespace weft

@@ -1,4 +1,4 @@
-// The locales of items and values, and what each knows of order, dates and numbers.
+// The locales of items and values, and what each knows of order and dates.
 //
 // Collators are shared by all threads. Formatters belong to the thread that asks for them; they stay open for its next
 // question and must not be kept or handed on.
@@ -7,7 +7,6 @@
 
 #include <unicode/ucol.h>
 #include <unicode/udat.h>
-#include <unicode/unum.h>
 
 #include <string_view>
 
@@ -24,6 +23,5 @@ int CollateUtf8(int locale, std::string_view a, std::string_view b, bool ignoreC
 
 /// Medium date and medium time; null when ICU lacks the locale and the default one.
 UDateFormat* DateFormatOf(int locale);
-UNumberFormat* NumberFormatOf(int locale);
 
 }  // namespace weft

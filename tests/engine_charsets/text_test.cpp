@@ -106,7 +106,6 @@ TEST(Locales, HaveOrdersAndFormats) {
     constexpr int kJapanese = 1, kUnknown = 77;
     EXPECT_EQ(Collate(0, u"a", u"B", false), -1);
     EXPECT_EQ(Collate(kUnknown, u"a", u"A", true), 0);
-    EXPECT_NE(NumberFormatOf(kJapanese), nullptr);
     EXPECT_NE(DateFormatOf(kJapanese), DateFormatOf(0));
     std::string word;
     EncodeText({}, GetCharset(kCharsetShiftJis), u"平成", word);

@@ -69,6 +69,7 @@ target_include_directories(weft_options INTERFACE ${CMAKE_SOURCE_DIR})
 if(WEFT_SANITIZE)
     add_compile_options(-fsanitize=${WEFT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
     add_link_options(-fsanitize=${WEFT_SANITIZE})
+    add_compile_definitions(_GLIBCXX_ASSERTIONS) # spans, views and optionals are checked, too
 endif()
 
 # The version, to be read from the file of each program and library.

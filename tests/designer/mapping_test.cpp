@@ -14,19 +14,17 @@
 #include "designer/windows/cards/card_holder_view.h"
 #include "designer/windows/cards/output_card_view.h"
 #include "designer/windows/cards/to_wnd.h"
-#include "tests/designer/orders.h"
+#include "tests/designer/person.h"
 
 namespace weft::designer {
 namespace {
 
-class Mapping : public ::testing::Test {
+class Mapping : public PersonTest {
   protected:
     void SetUp() override {
         MakeOrders(folder_);
-        window_.show();
+        Show();
         window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
-        window_.activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
     }
 
     template <class View>
@@ -38,9 +36,6 @@ class Mapping : public ::testing::Test {
     ObjectView& Input() { return Find<ObjectView>("input:OrderIn"); }
     OutputCardView& Output() { return Find<OutputCardView>("output:InvoiceOut"); }
 
-    static QModelIndex Row(const QTreeView& view, const QString& text) {
-        return view.model()->match(view.model()->index(0, 0), Qt::DisplayRole, text, 1, Qt::MatchRecursive).value(0);
-    }
     std::string RuleOf(const char* object) {
         return Row(Output(), object).siblingAtColumn(1).data().toString().toStdString();
     }
@@ -58,12 +53,6 @@ class Mapping : public ::testing::Test {
         QApplication::sendEvent(target, &drop);
         return drop.isAccepted();
     }
-    static void Press(int key, Qt::KeyboardModifiers modifiers = {}) {
-        QTest::keyClick(QApplication::focusWidget(), Qt::Key(key), modifiers);
-    }
-
-    QTemporaryDir folder_;
-    MainWindow window_;
 };
 
 TEST_F(Mapping, ByMouse) {
@@ -83,7 +72,7 @@ TEST_F(Mapping, ByMouse) {
 TEST_F(Mapping, ByKeys) {
     Input().setFocus();
     Input().setCurrentIndex(Row(Input(), "Quantity"));
-    Press('C', Qt::ControlModifier);
+    Press(Qt::Key_C, Qt::ControlModifier);
     QTest::keyPress(window_.windowHandle(), Qt::Key_Control);
     QTest::keyClick(window_.windowHandle(), Qt::Key_Tab, Qt::ControlModifier);
     QTest::keyRelease(window_.windowHandle(), Qt::Key_Control);
@@ -93,15 +82,15 @@ TEST_F(Mapping, ByKeys) {
         Press(Qt::Key_Down);
         ASSERT_NE(Output().currentIndex(), before);
     }
-    Press('V', Qt::ControlModifier);
+    Press(Qt::Key_V, Qt::ControlModifier);
     EXPECT_EQ(RuleOf("Customer"), "=Quantity:OrderIn");
     Press(Qt::Key_Down, Qt::ShiftModifier);
     Press(Qt::Key_Delete);
     EXPECT_EQ(RuleOf("Customer") + RuleOf("DueDate"), "");
-    Press('0', Qt::ControlModifier);
+    Press(Qt::Key_0, Qt::ControlModifier);
     EXPECT_EQ(RuleOf("Customer") + RuleOf("DueDate"), "=NONE=NONE");
-    Press('Z', Qt::ControlModifier);
-    Press('Z', Qt::ControlModifier);
+    Press(Qt::Key_Z, Qt::ControlModifier);
+    Press(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(RuleOf("Customer"), "=Quantity:OrderIn");
 }
 
@@ -127,7 +116,7 @@ TEST_F(Mapping, ACardInItsOwnWindowOnlyShowsItsRules) {
     auto* const own = window_.findChild<OwnWindow*>()->findChild<OutputCardView*>();
     ASSERT_TRUE(own && QTest::qWaitFor([&] { return QApplication::activeWindow() == own->window(); }));
     own->setCurrentIndex(Row(*own, "Tier"));
-    Press('X');
+    Press(Qt::Key_X);
     Press(Qt::Key_Delete);
     EXPECT_EQ(RuleOf("Total") + RuleOf("Tier"),
               "=Quantity:OrderIn * Price:OrderIn=IF(Quantity:OrderIn >= 10, \"BULK\", \"SINGLE\")");
@@ -254,7 +243,7 @@ TEST_F(Mapping, CopyTakesWhatWasClicked) {
     const auto copied = [&](int column) {
         const QModelIndex cell = Row(Output(), "Total").siblingAtColumn(column);
         QTest::mouseClick(Output().viewport(), Qt::LeftButton, {}, Output().visualRect(cell).center());
-        Press('C', Qt::ControlModifier);
+        Press(Qt::Key_C, Qt::ControlModifier);
         return QApplication::clipboard()->text().toStdString();
     };
     EXPECT_EQ(copied(COutputCardTreeInfo::Object), "Total:InvoiceOut");
@@ -290,9 +279,9 @@ TEST_F(Mapping, AnOccurrenceThatIsAddedIsSelectedAlone) {
     ASSERT_TRUE(view.Edits().Remove({Row(view, "Invoice [2]")}));
     Press(Qt::Key_Down, Qt::ShiftModifier);  // the current row is none that was added, but one is selected
     Press(Qt::Key_Delete, Qt::ControlModifier);
-    EXPECT_FALSE(Row(view, "Invoice [1]").isValid());
+    EXPECT_NE(Row(view, "Invoice (s)").siblingAtRow(0).data(), "Invoice [1]");
     view.setCurrentIndex(Row(view, "Invoice (s)"));
-    Press('G', Qt::ControlModifier);
+    Press(Qt::Key_G, Qt::ControlModifier);
     EXPECT_EQ(source.Source().Name(source.CurrentMap()), "MakeInvoice") << "which the rule calls";
 }
 

@@ -285,8 +285,9 @@ int WriteTexts(const std::vector<std::string>& stored, const std::string& folder
         // A script beside a schema may have the schema's name, but other types.
         const char* extension = IsMapSource(file) ? ".xml" : isSchema ? ".qtx.qts" : ".qts";
         const std::string path = JoinPath(folder, std::string(SplitPath(file).base) + extension);
-        KeepHandwriting(path, text, file);
-        if (const std::error_code error = WriteFileSafely(path, text)) {
+        std::error_code error = KeepHandwriting(path, text, file);
+        if (!error) error = WriteFileSafely(path, text);
+        if (error) {
             status = Fail(path + " cannot be written: " + error.message());
             continue;
         }

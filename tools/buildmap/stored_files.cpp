@@ -78,13 +78,14 @@ void OldFile::KeepWhatIsGone() const {
     }
 }
 
-void KeepHandwriting(const std::string& path, const std::string& text, const std::string& storedPath) {
+std::error_code KeepHandwriting(const std::string& path, const std::string& text, const std::string& storedPath) {
     const std::optional<std::string> old = ReadTextFile(Exactly(path));
     const auto written = GetFileInfo(Exactly(path)), stored = GetFileInfo(storedPath);
     const bool isOurs = old && old->find("\r\n") != old->npos;  // so all texts of stored files end their lines
     const bool isNewer = written && stored && written->modified > stored->modified;
-    if (!old || *old == text || (isOurs && !isNewer)) return;
+    if (!old || *old == text || (isOurs && !isNewer)) return {};
     const std::string kept = path + ".bak";
-    if (WriteFileSafely(kept, *old)) return;
+    if (const std::error_code error = WriteFileSafely(kept, *old)) return error;
     std::fprintf(stderr, "warning: %s was written by hand: the old one is now %s\n", path.c_str(), kept.c_str());
+    return {};
 }

@@ -4,6 +4,7 @@
 
 #include <string>
 #include <string_view>
+#include <system_error>
 
 bool IsMapSource(std::string_view path);  ///< by its name
 bool IsTypeTree(std::string_view path);
@@ -26,5 +27,6 @@ class OldFile {
 };
 
 /// Before `text` of a stored file takes the place of another one at `path`: keeps that one, as "trade.qts.bak", when a
-/// person wrote it, with comments perhaps, or changed it after the stored file.
-void KeepHandwriting(const std::string& path, const std::string& text, const std::string& storedPath);
+/// person wrote it, with comments perhaps, or changed it after the stored file. An error: it is still only at `path`.
+[[nodiscard]] std::error_code KeepHandwriting(const std::string& path, const std::string& text,
+                                              const std::string& storedPath);

@@ -562,7 +562,7 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     Press(Qt::Key_Return);
     Press(Qt::Key_F5);
     ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
-    EXPECT_TRUE(View("heldValues").hasFocus());
+    EXPECT_EQ(Keys(), &View("heldValues"));
     constexpr int kReadable = 100;
     EXPECT_GT(View("heldValues").header()->sectionSize(0), kReadable);
     window_.findChild<QDockWidget*>("ruleDock")->raise();  // steps work behind another tab, too
@@ -585,7 +585,7 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut") == "144"; }, kPatience));
     Press(Qt::Key_F5, Qt::ShiftModifier);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window_.findChild<QTreeWidget*>("heldRules")->isVisible(); }, kPatience));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return View("output:InvoicesOut").hasFocus(); }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Keys() == &View("output:InvoicesOut"); }));
 
     // The key lets it go on wherever the person is.
     View("navigator").setFocus();

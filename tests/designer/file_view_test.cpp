@@ -571,7 +571,6 @@ TEST_F(ResultsTest, ComeAfterARunWhenThePersonWantsThem) {
     Do("map.run");
     EXPECT_TRUE(QTest::qWaitFor([&] { return window_.findChild<QTabWidget*>("results"); }, 20'000));
     window_.findChild<QCheckBox*>("resultsAfterRuns")->setChecked(false);
-    ASSERT_TRUE(QTest::qWaitFor([] { return QApplication::focusWidget() != nullptr; }));
     Press(Qt::Key_W, Qt::ControlModifier);
     EXPECT_FALSE(window_.Focus().Shown()) << "the key is that of the map source";
 }

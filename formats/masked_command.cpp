@@ -23,6 +23,9 @@ constexpr std::string_view kUrlOptions[] = {"-url", "-proxy", "-socks", "-firewa
 /// What a password follows within connection texts and header lines, up to a ";" or within quotes or braces.
 constexpr std::string_view kPasswordKeys[] = {"pwd=", "password=", "passphrase=", "authorization:", "-key:", "-token:"};
 
+/// The ends of names whose values in URLs let people in: "?access_token=x&page=2".
+constexpr std::string_view kSecretParameters[] = {"token", "key", "secret", "password", "signature"};
+
 /// With one hyphen or two.
 bool IsOneOf(std::span<const std::string_view> options, std::string_view word) {
     word.remove_prefix(word.starts_with("--") ? 1 : 0);
@@ -62,8 +65,23 @@ size_t LoginEnd(std::string_view text) {
     return isPort ? slash : text.size();
 }
 
+/// Behind the "?" of a URL.
+std::string MaskParameters(std::string url) {
+    for (size_t at = url.find('?'); at < url.size(); at = url.find('&', at)) {
+        const size_t begin = ++at;
+        const size_t end = std::min(url.find_first_of("&#'\"", begin), url.size()), sign = url.find('=', begin);
+        if (sign >= end) continue;
+        const std::string_view name = std::string_view(url).substr(begin, sign - begin);
+        const bool isSecret = std::ranges::any_of(kSecretParameters, [&](std::string_view ending) {
+            return name.size() >= ending.size() && EqualFolded(name.substr(name.size() - ending.size()), ending);
+        });
+        if (isSecret) url.replace(sign + 1, end - sign - 1, kMask);
+    }
+    return url;
+}
+
 /// user:password@host, at most up to the host's end.
-std::string MaskUrl(std::string_view word, bool isUrl) {
+std::string MaskUserOf(std::string_view word, bool isUrl) {
     size_t begin = word.find("//");
     if (begin == std::string_view::npos && !isUrl) return std::string(word);
     begin = begin == std::string_view::npos ? word.find_first_not_of("'\"") : begin + 2;
@@ -74,6 +92,12 @@ std::string MaskUrl(std::string_view word, bool isUrl) {
     if (at == std::string_view::npos || colon == std::string_view::npos) return std::string(word);
     std::string masked(word.substr(0, begin + colon + 1));
     return masked.append(kMask).append(word.substr(begin + at));
+}
+
+std::string MaskUrl(std::string_view word, bool isUrl) {
+    const bool hasServer = isUrl || word.find("//") != word.npos;
+    std::string masked = MaskUserOf(word, isUrl);
+    return hasServer ? MaskParameters(std::move(masked)) : masked;
 }
 
 std::string MaskLogin(std::string_view word) {

@@ -52,6 +52,8 @@ TEST(Adapters, CommandsShowNoPassword) {
         {"curl -u me:secret --user 'me:my (secret)' -u me", "curl -u me:*** --user 'me:***' -u me"},
         {"-cmd \"curl -H 'Authorization: Bearer x' -H \\\"X-Api-Key: y\\\" u\"",
          "-cmd \"curl -H 'Authorization:***' -H \\\"X-Api-Key:***\" u\""},
+        {"-URL 'https://h/a?access_token=x&page=2&apiKey=y#z' -url h?token=x",
+         "-URL 'https://h/a?access_token=***&page=2&apiKey=***#z' -url h?token=***"},
         {"-cmd 'openssl cms -passin pass:secret -in x'", "-cmd 'openssl cms -passin *** -in x'"},
         {"-cmd 'cat x' -DECODE PGP(-PW secret -ACTION x)", "-cmd 'cat x' -DECODE PGP(-PW *** -ACTION x)"},
         {"-TRANSPORT HTTP (-URL ftp://me:a(b@host -PW a(b)", "-TRANSPORT HTTP (-URL ftp://me:***@host -PW ***"},

@@ -65,21 +65,6 @@ size_t LoginEnd(std::string_view text) {
     return isPort ? slash : text.size();
 }
 
-/// Behind the "?" of a URL.
-std::string MaskParameters(std::string url) {
-    for (size_t at = url.find('?'); at < url.size(); at = url.find('&', at)) {
-        const size_t begin = ++at;
-        const size_t end = std::min(url.find_first_of("&#'\"", begin), url.size()), sign = url.find('=', begin);
-        if (sign >= end) continue;
-        const std::string_view name = std::string_view(url).substr(begin, sign - begin);
-        const bool isSecret = std::ranges::any_of(kSecretParameters, [&](std::string_view ending) {
-            return name.size() >= ending.size() && EqualFolded(name.substr(name.size() - ending.size()), ending);
-        });
-        if (isSecret) url.replace(sign + 1, end - sign - 1, kMask);
-    }
-    return url;
-}
-
 /// user:password@host, at most up to the host's end.
 std::string MaskUserOf(std::string_view word, bool isUrl) {
     size_t begin = word.find("//");
@@ -97,7 +82,7 @@ std::string MaskUserOf(std::string_view word, bool isUrl) {
 std::string MaskUrl(std::string_view word, bool isUrl) {
     const bool hasServer = isUrl || word.find("//") != word.npos;
     std::string masked = MaskUserOf(word, isUrl);
-    return hasServer ? MaskParameters(std::move(masked)) : masked;
+    return hasServer ? MaskUrlParameters(std::move(masked)) : masked;
 }
 
 std::string MaskLogin(std::string_view word) {
@@ -150,6 +135,20 @@ std::string MaskTags(std::string text, std::span<const std::string_view> options
 }
 
 }  // namespace
+
+std::string MaskUrlParameters(std::string url) {
+    for (size_t at = url.find('?'); at < url.size(); at = url.find('&', at)) {
+        const size_t begin = ++at;
+        const size_t end = std::min(url.find_first_of(" &#'\"", begin), url.size()), sign = url.find('=', begin);
+        if (sign >= end) continue;
+        const std::string_view name = std::string_view(url).substr(begin, sign - begin);
+        const bool isSecret = std::ranges::any_of(kSecretParameters, [&](std::string_view ending) {
+            return name.size() >= ending.size() && EqualFolded(name.substr(name.size() - ending.size()), ending);
+        });
+        if (isSecret) url.replace(sign + 1, end - sign - 1, kMask);
+    }
+    return url;
+}
 
 std::string GetMaskedUrl(std::string_view url) {
     return MaskUrl(url, true);

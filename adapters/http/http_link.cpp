@@ -12,6 +12,7 @@
 #include "adapters/links/dial.h"
 #include "adapters/links/link.h"
 #include "adapters/links/url_parts.h"
+#include "formats/masked_url.h"
 #include "host/files.h"
 #include "host/notices.h"
 #include "host/utf8_locale.h"
@@ -42,7 +43,8 @@ std::string MaskedLine(std::string_view line) {
     const std::string_view name = line.substr(0, line.find(':'));
     const bool isHeader = name.size() < line.size() && name.find(' ') == name.npos;
     const auto isIn = [name](std::string_view secret) { return FindFolded(name, secret) != name.npos; };
-    return isHeader && std::ranges::any_of(kSecrets, isIn) ? std::string(name) + ": ***" : std::string(line);
+    if (isHeader && std::ranges::any_of(kSecrets, isIn)) return std::string(name) + ": ***";
+    return MaskUrlParameters(std::string(line));
 }
 
 void TraceReply(TraceLog& trace, const HttpReply& reply) {

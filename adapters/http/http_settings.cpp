@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "adapters/links/url_parts.h"
+#include "formats/masked_url.h"
 #include "host/process.h"
 
 namespace weft::http {
@@ -76,7 +77,7 @@ std::string ParseHttpURL(std::string_view url, HttpServer& server, TraceLog& tra
     trace.Write(TraceLevel::Detail, "URL pass:   '*****'.");
     trace.Print(TraceLevel::Detail, "URL host:   '%s'.", server.host);
     trace.Print(TraceLevel::Detail, "URL port:   '%s'.", server.port);
-    trace.Print(TraceLevel::Detail, "URL path:   '%s'.", path);
+    trace.Print(TraceLevel::Detail, "URL path:   '%s'.", MaskUrlParameters(path));
     return path;
 }
 

@@ -71,8 +71,8 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
         const auto time = static_cast<uint32_t>(card.time / kNanosecondsPerSecond);
         const int64_t modified = card.source ? card.source->modified : 0;
         const bool isKept = card.isBackedUp && !card.backupFailed && !card.appendsBackup;
-        cards.push_back(
-            {static_cast<uint32_t>(bytes), time, card.adapterReturn, modified, isKept ? card.backupFile.c_str() : ""});
+        cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, modified,
+                         isKept ? card.backupFile.c_str() : "", 0});
     }
     const std::string reason = map.Reason(code);
     const bool mayRetry = !succeeded && !map.hasStored && code != kMapUserAborted;
@@ -84,7 +84,8 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
                      cards.data(),
                      static_cast<int32_t>(cards.size()),
                      mayRetry ? map.nextAttempt.attempts : 0,
-                     map.nextAttempt.interval};
+                     map.nextAttempt.interval,
+                     0};
     call.host->ends(call.host->user, &run);
 }
 

@@ -42,6 +42,7 @@ typedef struct RunEndCard {
     int32_t nStatus;        /* what the card's adapter returned; below 0 a failure */
     int64_t nModified;      /* when a source had been written that the run opened, nanoseconds since 1970; else 0 */
     const char* lpszBackup; /* the file of its own that has the card's data now; else empty */
+    int32_t bWritten;       /* somebody wrote the source while the map ran, or was about to: the run is void */
 } RunEndCard;
 
 typedef struct RunEnd {
@@ -55,6 +56,9 @@ typedef struct RunEnd {
     int32_t nCards; /* 0 when the run ended before its cards were known */
     /* A connection broke before anything was stored: so often the run may be tried again, after so many seconds. */
     int32_t nAttempts, nInterval;
+    /* Nothing was stored but what rules have sent, as a source was not whole. It is mapped again once it is closed, and
+     * nothing has failed. */
+    int32_t bVoid;
 } RunEnd;
 
 /* Kinds of exitFailed. */
@@ -98,6 +102,10 @@ typedef struct RunHost {
     void (*rejects)(void* user);
     /* A source that is done with: the file that the run has read, and no other. 0 or an error number. */
     int32_t (*remove)(void* user, const char* path, const FileState* read);
+    /* Whether an input card takes a source that has this path by now. Null: it does not. */
+    int32_t (*takes)(void* user, uint16_t card, const char* path);
+    /* Data are about to go to databases and servers, or (isDone) have arrived there. Not told when there are none. */
+    void (*sends)(void* user, int32_t isDone);
     void (*exitFailed)(void* user, int32_t kind, int32_t code, const char* name);
     /* HOST_AT_..., and the name of what is called. Card 0 when a rule calls: it is that of the card told before. */
     void (*at)(void* user, int32_t phase, uint16_t card, const char* name);
@@ -110,4 +118,5 @@ typedef struct RunHost {
     /* Texts of cards hold no resource names any more, and no other spelling of a path is looked for. Only at depth 0.
      */
     int32_t bTextsAreFinal;
+    int32_t bKeepsJournal; /* of files that are placed: the run leaves no note of its own */
 } RunHost;

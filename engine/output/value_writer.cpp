@@ -73,7 +73,8 @@ bool ValueWriter::HasPlace(const OpenGroup* around, Card& from, ObjectRef origin
 bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original) {
     objects_.Copy(type, from, original);
     OpenGroup group = objects_.Open(type, around);
-    const bool isKept = !type.input->outside && HasSyntax(type);
+    const bool isOnlyPlace = from.objects.Get(original).IsOnlyPlace();
+    const bool isKept = !type.input->outside && HasSyntax(type) && !isOnlyPlace;
     if (isKept && StandsEmpty(from, original)) text_.Append({});
     const size_t first = originals_.size();
     FindParts(from, original);

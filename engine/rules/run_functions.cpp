@@ -68,12 +68,13 @@ std::string CardNumber(Run& run, const Value& card) {
     return card.IsNumeric() ? std::to_string(WholeOf(run, card)) : OutsideText(run, card);
 }
 
-/// An option of the command line that hands the text itself to an input card.
+/// An option of the command line that hands the text itself to an input card. Without a text the card is empty: what
+/// lies in its own file is somebody else's.
 Value EchoIn(Call& call) {
     const Value card = call.Argument(0);
     const Value data = call.Argument(1);
-    if (card.IsNone() || data.IsNone()) return {};
-    const std::string text = OutsideText(call.run, data);
+    if (card.IsNone()) return {};
+    const std::string text = data.IsNone() ? std::string() : OutsideText(call.run, data);
     const std::string option = " -IE" + CardNumber(call.run, card) + "S" + std::to_string(text.size()) + " " + text;
     // In another character set the data would no longer have the size that the option tells.
     return IsAscii(text) ? call.KeepText(option, call.run.texts.native) : call.KeepBytes(option);
@@ -91,7 +92,7 @@ Value HandleIn(Call& call) {
     Run& run = call.run;
     const Value card = call.Argument(0);
     const Value data = call.Argument(1);
-    if (card.IsNone() || data.IsNone()) return {};
+    if (card.IsNone()) return {};
 
     int32_t handle;
     uint64_t offset, length;
@@ -106,7 +107,7 @@ Value HandleIn(Call& call) {
                 EnvironmentFile(run.environment, run.environment.OpenForWriting(name, ENV_KIND_HANDLEIN));
             if (!run.handleInFile.IsOpen()) Abort(kMapOpenScratchFailed);
         }
-        const std::string text = OutsideText(run, data);
+        const std::string text = data.IsNone() ? std::string() : OutsideText(run, data);
         handle = run.handleInFile.Handle();
         offset = call.Frame().state.handleInUsed;
         length = text.size();

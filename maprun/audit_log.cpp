@@ -115,20 +115,23 @@ void ExamineFile(RunCard& card) {
 
 }  // namespace
 
-void AuditLog::Begin() {
+bool AuditLog::Begin() {
+    if (!file_.Open()) return false;
+    map_.audit = this;
     Print("<MapAudit StartTime=\"%s\">\r\n\r\n<Platform>%s - Version %s</Platform>\r\n", Date(NanosecondsSince1970()),
           call_.platform, kProductLabel);
     lastBurstEnd_ = map_.started;
     BeginBurst();
+    return true;
 }
 
 // ------------------------------------------------------------------------------------------------------------- bursts
 
 void AuditLog::OpenBurst() {
     inBurst_ = true;
-    burstAt_ = files_.AuditPosition();
+    burstAt_ = file_.Position();
     Print("\r\n<Burst count=\"%d\">\r\n", map_.burstCount + 1);
-    burstDataAt_ = files_.AuditPosition();
+    burstDataAt_ = file_.Position();
 }
 
 void AuditLog::CloseBurst() {
@@ -143,7 +146,7 @@ void AuditLog::EndBurst(uint16_t code) {
     const Grade grade = GradeOf(Classify(code, map_.options.dwFailFlags));
     const bool keepsData = IsWanted(BurstData(), grade);
     const bool keepsLog = IsWanted(map_.options.dwBurstAudit, grade);
-    if (!keepsData) files_.CutAudit(keepsLog ? burstDataAt_ : burstAt_);
+    if (!keepsData) file_.CutTo(keepsLog ? burstDataAt_ : burstAt_);
     if (!keepsData && !keepsLog) {
         inBurst_ = false;
         return;
@@ -413,14 +416,14 @@ void AuditLog::Draft(uint16_t code, int64_t elapsed) {
     const Grade grade = GradeOf(Classify(code, map_.options.dwFailFlags));
     if (map_.temporaryAudit.empty() || !IsWanted(map_.options.dwAuditLog, grade)) return;
     CloseBurst();
-    draftAt_ = files_.AuditPosition();
+    draftAt_ = file_.Position();
     WriteSummary(code, elapsed, {});
     Put(kEnd);
-    files_.FlushAudit();
+    file_.Flush();
 }
 
 void AuditLog::Finish(uint16_t code, int64_t elapsed) {
-    if (draftAt_) files_.CutAudit(*draftAt_);
+    if (draftAt_) file_.CutTo(*draftAt_);
     CloseBurst();
     Grade grade = GradeOf(Classify(code, map_.options.dwFailFlags));
     if (grade == Grade::Clean && map_.remarks.Losses() != 0) grade = Grade::Warning;
@@ -437,7 +440,7 @@ void AuditLog::Finish(uint16_t code, int64_t elapsed) {
 }
 
 void AuditLog::Close() {
-    const bool isWhole = files_.CloseAudit();
+    const bool isWhole = file_.Close();
     if (map_.temporaryAudit.empty()) return;
     const std::string log = std::exchange(map_.temporaryAudit, {});
     if (!isWorthKeeping_ || !isWhole) {

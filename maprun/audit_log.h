@@ -12,16 +12,18 @@
 #include <string_view>
 
 #include "host/texts.h"
-#include "maprun/run_files.h"
+#include "maprun/audit_file.h"
 
 namespace weft::maprun {
 
 class AuditLog {
   public:
-    /// The log is open in `files`.
-    AuditLog(RunFiles& files, const RunCall& call, MapRun& map) : files_(files), call_(call), map_(map) {}
+    explicit AuditLog(RunFiles& files) : call_(*files.Call()), map_(*files.Map()), file_(files) {}
 
-    void Begin();
+    /// False when it cannot be written.
+    bool Begin();
+    /// By which the engine adds to it.
+    int32_t Handle() const { return file_.Handle(); }
     /// The element of a burst is opened once, by whatever happens first in it.
     void BeginBurst() {
         if (!inBurst_ && WantsBursts()) OpenBurst();
@@ -31,6 +33,8 @@ class AuditLog {
     void Draft(uint16_t code, int64_t elapsed);
     /// Reports and settings, as far as the outcome asks for them; then the log gets its place.
     void Finish(uint16_t code, int64_t elapsed);
+    /// Of a log in memory.
+    std::string TakeText() { return file_.TakeText(); }
 
     /// What reports tell of the cards' files: their time, their size, and whether they are there.
     static void ExamineCards(MapRun& map);
@@ -40,7 +44,7 @@ class AuditLog {
     uint32_t BurstData() const { return map_.options.dwDataLog & DATA_AUDIT; }
     void OpenBurst();
     void CloseBurst();
-    void Put(std::string_view text) { files_.WriteAudit(text); }
+    void Put(std::string_view text) { file_.Write(text); }
     template <class... Values>
     void Print(std::string_view text, const Values&... values) {
         Put(FormatTemplate(text, values...));
@@ -56,9 +60,9 @@ class AuditLog {
     void WriteCardSettings();
     void Close();
 
-    RunFiles& files_;
     const RunCall& call_;
     MapRun& map_;
+    AuditFile file_;
     bool inBurst_ = false;
     bool isWorthKeeping_ = false;
     uint64_t burstAt_ = 0, burstDataAt_ = 0;  ///< places in the log

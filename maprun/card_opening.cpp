@@ -7,6 +7,7 @@
 #include "host/links.h"
 #include "host/own_files.h"
 #include "host/process.h"
+#include "host/remarks.h"
 #include "host/writers_turn.h"
 #include "maprun/host_calls.h"
 #include "maprun/run_names.h"
@@ -37,6 +38,24 @@ File CreateBeside(const RunCall& call, const MapRun& map, RunCard& card) {
 }
 
 }  // namespace
+
+std::error_code OpenPatiently(const std::string& name, const CardOption::Retry& retry,
+                              const std::function<std::error_code()>& tryOpen) {
+    for (int32_t attempt = 0;; ++attempt) {
+        const std::error_code error = tryOpen();
+        const bool isFinal = !error || error == std::errc::no_such_file_or_directory ||
+                             error == std::errc::is_a_directory || error == std::errc::permission_denied ||
+                             error == std::errc::file_exists;
+        if (isFinal || attempt >= retry.attempts) return error;
+        if (!WaitToRetry(std::chrono::seconds(retry.interval), name + ": " + error.message())) return error;
+    }
+}
+
+bool IsSource(const MapRun& map, const std::string& name) {
+    return std::ranges::any_of(map.cards, [&name](const RunCard& card) {
+        return card.input && card.IsFile() && IsSameFile(Exactly(name), card.text);
+    });
+}
 
 std::error_code OpenSource(RunCall& call, MapRun& map, RunCard& card, int32_t option,
                            std::unique_ptr<CardFile>& bytes) {

@@ -3,12 +3,20 @@
 
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <string>
 #include <system_error>
 
 #include "maprun/open_file.h"
 
 namespace weft::maprun {
+
+/// Opens a file, again and again where the settings ask for that while it is in use. Why it is not open, or none.
+std::error_code OpenPatiently(const std::string& name, const CardOption::Retry& retry,
+                              const std::function<std::error_code()>& tryOpen);
+/// Whether an input card of the map reads this file.
+bool IsSource(const MapRun& map, const std::string& name);
 
 std::error_code OpenSource(RunCall& call, MapRun& map, RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes);
 std::error_code OpenTarget(const RunCall& call, const MapRun& map, RunCard& card, std::unique_ptr<CardFile>& bytes);

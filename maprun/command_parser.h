@@ -35,7 +35,7 @@ class CommandParser {
     struct Option {
         char letter;
         void (CommandParser::*read)();
-        const char* help;  ///< lines for people; a group of options has its heading above the first one
+        const char* help;       ///< lines for people; a group of options has its heading above the first one
         bool isOfCall = false;  ///< for all maps, so it may stand in front of them
     };
     static const Option kOptions[];

@@ -164,6 +164,9 @@ struct LinePlace {
     uint64_t offset = 0, line = 1;
 };
 
+/// Small pieces are written once they are so many.
+inline constexpr size_t kGatheredBytes = 64 * 1024;
+
 /// What a handle of the engine stands for.
 struct OpenFile {
     std::unique_ptr<CardFile> bytes;
@@ -177,8 +180,8 @@ struct OpenFile {
     uint64_t sizeBefore = 0;  ///< of an output card's file that grows
     LinePlace lineOfBurst;    ///< the latest burst of which somebody had to know; lines of later ones count from there
 
-    bool gathers = false;  ///< small pieces are written together
-    std::string gathered;  ///< what belongs at `position`
+    bool isAuditLog = false;  ///< small pieces are written together
+    std::string gathered;     ///< what belongs at `position`
 
     bool Write(const void* data, size_t size);
     bool Flush();

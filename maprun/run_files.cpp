@@ -26,8 +26,6 @@
 namespace weft::maprun {
 namespace {
 
-constexpr size_t kGathered = 64 * 1024;
-
 /// Cards pass their adapter's id in place of a kind.
 DataPlace PlaceOfKind(int32_t kind) {
     return kind >= 0 && kind < CARD_ADAPTER_NONE ? PlaceOfData(static_cast<uint16_t>(kind)) : DataPlace::Unknown;
@@ -53,76 +51,95 @@ OpenFile* RunFiles::Find(int32_t handle) const {
 
 // ------------------------------------------------------------------------------------------------------------ opening
 
-template <class TryOpen>
-bool RunFiles::OpenPatiently(const std::string& name, const CardOption::Retry& retry, TryOpen&& tryOpen) {
-    for (int32_t attempt = 0;; ++attempt) {
-        const std::error_code error = tryOpen();
-        if (!error) return true;
-        const bool isFinal = error == std::errc::no_such_file_or_directory || error == std::errc::is_a_directory ||
-                             error == std::errc::permission_denied || error == std::errc::file_exists;
-        if (isFinal || attempt >= retry.attempts) return false;
-        if (!WaitToRetry(std::chrono::seconds(retry.interval), name + ": " + error.message())) return false;
-    }
-}
-
 int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool create) {
     if (PlaceOfKind(kind) != DataPlace::Unknown) return OpenCard(name, kind, option);
+    if (kind == ENV_KIND_COMPILED_MAP) return OpenMap(name);
+    if (kind == ENV_KIND_WORK_FILE) return create ? CreateWorkFile(name) : OpenKeptWorkFile(name, option);
+    std::error_code error;
+    const int32_t handle = create ? CreateOther(name, kind, error) : OpenExisting(name, option, error);
+    if (error) TellUnopened(name, error);
+    return handle;
+}
+
+template <class TryOpen>
+int32_t RunFiles::OpenOwn(std::string name, std::error_code& error, TryOpen tryOpen) {
     OpenFile file;
-    file.ownName = name;
-    if (kind == ENV_KIND_COMPILED_MAP && !image_.empty()) {
+    error = OpenPatiently(name, map_ ? map_->retry : CardOption::Retry(), [&] { return tryOpen(file.bytes); });
+    file.ownName = std::move(name);
+    return error ? ENV_NO_HANDLE : Add(std::move(file));
+}
+
+int32_t RunFiles::OpenExisting(const std::string& name, int32_t option, std::error_code& error) {
+    return OpenOwn(name, error, [&](std::unique_ptr<CardFile>& bytes) {
+        if (option == ENV_OPEN_SHARED) return Use(OpenPastReaders(name, FileMode::Read, FileLock::Shared), bytes);
+        if (!FileExists(name)) return make_error_code(std::errc::no_such_file_or_directory);
+        return Use(File(name, FileMode::ReadWrite, FileLock::Exclusive), bytes);
+    });
+}
+
+int32_t RunFiles::CreateOther(const std::string& name, int32_t kind, std::error_code& error) {
+    return OpenOwn(name, error, [&](std::unique_ptr<CardFile>& bytes) {
+        // "-TI=orders.txt" must not put the trace in the place of the orders.
+        if (kind == ENV_KIND_TRACE && map_ && IsSource(*map_, name)) return make_error_code(std::errc::file_exists);
+        return Use(OpenPastReaders(name, FileMode::Create, FileLock::Exclusive), bytes);
+    });
+}
+
+int32_t RunFiles::OpenMap(std::string name) {
+    if (!image_.empty()) {
+        OpenFile file;
+        file.ownName = std::move(name);
         file.bytes = std::make_unique<GivenData>(image_);
         return Add(std::move(file));
     }
-    if (kind == ENV_KIND_COMPILED_MAP) {
-        if (const std::shared_ptr<DumpExit> dump = DumpExit::Find(false)) {
-            if (!dump->PlaysBack()) dump->KeepMap(file.ownName);
-            if (dump->PlaysBack()) file.ownName = dump->FindMap(file.ownName).value_or(file.ownName);
-            name = file.ownName.c_str();
-        }
+    if (const std::shared_ptr<DumpExit> dump = DumpExit::Find(false)) {
+        if (!dump->PlaysBack()) dump->KeepMap(name);
+        if (dump->PlaysBack()) name = dump->FindMap(name).value_or(name);
     }
-    const auto tryOpen = [&] {
-        if (!create && option != ENV_OPEN_SHARED && !FileExists(name))
-            return make_error_code(std::errc::no_such_file_or_directory);
-        if (!create && option == ENV_OPEN_SHARED)
-            return Use(OpenPastReaders(name, FileMode::Read, FileLock::Shared), file.bytes);
-        if (!create) return Use(File(name, FileMode::ReadWrite, FileLock::Exclusive), file.bytes);
-        if (kind == ENV_KIND_TRACE && IsSource(name)) return make_error_code(std::errc::file_exists);
-        if (kind == ENV_KIND_WORK_FILE) return Use(CreateOwnFile(name, FileLock::Exclusive), file.bytes);
-        return Use(OpenPastReaders(name, FileMode::Create, FileLock::Exclusive), file.bytes);
-    };
-    if (kind == ENV_KIND_WORK_FILE && !create && !IsWorkFileCurrent(name)) return ENV_NO_HANDLE;
-    const bool isOwnWork = kind == ENV_KIND_WORK_FILE && create && map_ && map_->HasOwnWorkFiles();
     std::error_code error;
-    if (OpenPatiently(name, map_ ? map_->retry : CardOption::Retry(), [&] { return error = tryOpen(); })) {
-        // Nobody will look for it again: so a run that is killed leaves nothing.
-        if (isOwnWork) RemoveFile(name);
-        return Add(std::move(file));
-    }
-    // Many run maps that lie where only few may write.
-    const bool mayNotWrite = error == std::errc::permission_denied || error == std::errc::read_only_file_system;
-    if (isOwnWork && mayNotWrite && map_->workFolder.empty() && !Use(NamelessFile(), file.bytes))
-        return Add(std::move(file));
-    if (map_ && (create || kind != ENV_KIND_WORK_FILE)) {
-        map_->NoteTrouble(name, error.message());
-        TellUnopened(name, error, false);
-    }
-    return ENV_NO_HANDLE;
+    const int32_t handle = OpenExisting(name, ENV_OPEN_SHARED, error);
+    if (error) TellUnopened(name, error);
+    return handle;
 }
 
-void RunFiles::TellUnopened(std::string_view name, const std::error_code& error, bool isCard) const {
+/// One that an earlier run has left; that there is none is no trouble.
+int32_t RunFiles::OpenKeptWorkFile(const std::string& name, int32_t option) {
+    std::error_code error;
+    return IsWorkFileCurrent(name) ? OpenExisting(name, option, error) : ENV_NO_HANDLE;
+}
+
+int32_t RunFiles::CreateWorkFile(const std::string& name) {
+    const bool isOwn = map_ && map_->HasOwnWorkFiles();
+    std::error_code error;
+    int32_t handle = OpenOwn(name, error, [&](std::unique_ptr<CardFile>& bytes) {
+        return Use(CreateOwnFile(name, FileLock::Exclusive), bytes);
+    });
+    // Nobody will look for it again: so a run that is killed leaves nothing.
+    if (!error && isOwn) RemoveFile(name);
+    if (!error) return handle;
+    // Many run maps that lie where only few may write.
+    const bool mayNotWrite = error == std::errc::permission_denied || error == std::errc::read_only_file_system;
+    std::error_code isNameless;
+    if (isOwn && mayNotWrite && map_->workFolder.empty())
+        handle = OpenOwn(name, isNameless, [](std::unique_ptr<CardFile>& bytes) { return Use(NamelessFile(), bytes); });
+    if (handle == ENV_NO_HANDLE) TellUnopened(name, error);
+    return handle;
+}
+
+void RunFiles::TellUnopened(const std::string& name, const std::error_code& error) {
+    if (!map_) return;
+    map_->NoteTrouble(name, error.message());
+    TraceUnopened(name, error, false);
+}
+
+/// To the host, for its trace.
+void RunFiles::TraceUnopened(std::string_view name, const std::error_code& error, bool isCard) const {
     TellTrace(*call_, kTraceFileStaysInUse,
               FormatTemplate("errorno = %d for %s (data is %d)", error.value(), name, int32_t{isCard}));
 }
 
-/// "-TI=orders.txt" must not put the trace in the place of the orders.
-bool RunFiles::IsSource(const std::string& name) const {
-    return map_ && std::ranges::any_of(map_->cards, [&name](const RunCard& card) {
-               return card.input && card.IsFile() && IsSameFile(Exactly(name), card.text);
-           });
-}
-
 /// Whether the work file that an earlier run kept of the card just opened tells of its source as it is now.
-bool RunFiles::IsWorkFileCurrent(const char* name) const {
+bool RunFiles::IsWorkFileCurrent(const std::string& name) const {
     const std::optional<FileInfo> kept = GetFileInfo(name);
     if (!map_ || nextCard_ == 0 || !kept) return true;
     const RunCard& card = map_->cards[nextCard_ - 1];
@@ -144,11 +161,11 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     const bool isPlayed = map_->IsDumped() && OpenPlayback(*call_, *map_, card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
         case DataPlace::File:
-            if (!OpenPatiently(card.text, card.retry, [&] {
-                    return error = card.input ? OpenSource(*call_, *map_, card, option, file.bytes)
-                                              : OpenTarget(*call_, *map_, card, file.bytes);
-                }))
-                TellUnopened(card.text, error, true);
+            error = OpenPatiently(card.text, card.retry, [&] {
+                return card.input ? OpenSource(*call_, *map_, card, option, file.bytes)
+                                  : OpenTarget(*call_, *map_, card, file.bytes);
+            });
+            if (error) TraceUnopened(card.text, error, true);
             break;
         case DataPlace::PartOfFile:
             file.bytes = OpenPart(name);
@@ -242,11 +259,11 @@ int64_t RunFiles::Read(int32_t handle, void* buffer, uint32_t size) {
 int64_t RunFiles::Write(int32_t handle, const void* data, uint32_t size) {
     OpenFile* file = Find(handle);
     if (!file) return -1;
-    if (map_ && map_->audit && (file->card || handle == audit_)) map_->audit->BeginBurst();
+    if (map_ && map_->audit && (file->card || file->isAuditLog)) map_->audit->BeginBurst();
     bool done = true;
-    if (file->gathers) {
+    if (file->isAuditLog) {
         file->gathered.append(static_cast<const char*>(data), size);
-        done = file->gathered.size() <= kGathered || file->Flush();
+        done = file->gathered.size() <= kGatheredBytes || file->Flush();
     } else {
         done = file->Write(data, size);
     }
@@ -309,7 +326,7 @@ void RunFiles::NoteLosses(int32_t card, std::span<const NotedObject> first, uint
 /// systems are none.
 static bool HasRest(OpenFile& file) {
     constexpr std::string_view kNoData(" \t\r\n\0\x1A", 6);
-    std::string rest(kGathered, '\0');
+    std::string rest(kGatheredBytes, '\0');
     for (uint64_t at = file.burstStart + file.card->burstBytes; !rest.empty(); at += rest.size()) {
         rest.resize(file.bytes->Read(at, rest.data(), rest.size()));
         if (rest.find_first_not_of(kNoData) != rest.npos) return true;
@@ -449,79 +466,6 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
         card.burstBytes = 0;
     }
     return restarts ? uint16_t{kMapOutputInvalid} : succeeded ? uint16_t{0} : code;
-}
-
-// ---------------------------------------------------------------------------------------------------------- audit log
-
-std::error_code RunFiles::CreateAudit(std::unique_ptr<CardFile>& bytes) const {
-    const PathArg log = Exactly(map_->auditFile);
-    std::string& aside = map_->temporaryAudit;
-    if (IsSource(map_->auditFile)) return make_error_code(std::errc::file_exists);
-    const std::optional<FileInfo> info = GetFileInfo(log);
-    if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
-    if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
-    if (info && info->isDevice) {  // nothing can take its place
-        aside.clear();
-        return Use(File(log, FileMode::Append), bytes);
-    }
-    if (aside.empty()) return Use(OpenPastReaders(log, FileMode::Create, FileLock::Exclusive), bytes);
-    File file = File::CreateLike(aside, log);
-    if (file.Error() == std::errc::file_exists) file = File(Exactly(aside), FileMode::Create);
-    // A log may be writable in a folder that is not.
-    if (info && file.Error() == std::errc::permission_denied) {
-        file = File::CreateUnique(TemporaryFolder(), "Qil_", ".log.tmp");
-        if (file) aside = file.Path();
-    }
-    return Use(std::move(file), bytes);
-}
-
-bool RunFiles::OpenAudit() {
-    OpenFile file;
-    file.gathers = true;
-    if (map_->AuditInMemory()) {
-        file.bytes = std::make_unique<GrownData>(auditText_);
-        audit_ = Add(std::move(file));
-        return true;
-    }
-    std::error_code error;
-    if (!OpenPatiently(map_->auditFile, map_->retry, [&] { return error = CreateAudit(file.bytes); })) {
-        map_->NoteTrouble(map_->auditFile, error.message());
-        return false;
-    }
-    file.ownName = map_->temporaryAudit.empty() ? map_->auditFile : map_->temporaryAudit;
-    audit_ = Add(std::move(file));
-    return true;
-}
-
-void RunFiles::WriteAudit(std::string_view text) {
-    OpenFile& file = *Find(audit_);
-    file.gathered += text;
-    if (file.gathered.size() > kGathered) FlushAudit();
-}
-
-void RunFiles::FlushAudit() {
-    OpenFile& file = *Find(audit_);
-    if (file.Flush()) return;
-    auditFailed_ = true;
-    NoteTrouble(file);
-}
-
-uint64_t RunFiles::AuditPosition() {
-    const OpenFile& file = *Find(audit_);
-    return file.position + file.gathered.size();
-}
-
-void RunFiles::CutAudit(uint64_t position) {
-    OpenFile& file = *Find(audit_);
-    if (position >= file.position) return file.gathered.resize(position - file.position);
-    file.gathered.clear();
-    file.position = position;
-    file.bytes->CutTo(position);
-}
-
-bool RunFiles::CloseAudit() {
-    const bool isClosed = Close(std::exchange(audit_, ENV_NO_HANDLE), false) == 0;
-    return !std::exchange(auditFailed_, false) && isClosed;
 }
 
 // -------------------------------------------------------------------------------------------------------------- slots

@@ -47,39 +47,33 @@ class RunFiles {
     /// Nothing is open any more, and no adapter calls back.
     void LetGo();
 
-    // The audit log, which may lie in memory. Small pieces are gathered.
-    bool OpenAudit();
-    int32_t AuditHandle() const { return audit_; }
-    void WriteAudit(std::string_view text);
-    void FlushAudit();
-    uint64_t AuditPosition();
-    void CutAudit(uint64_t position);
-    /// False when something could not be written.
-    bool CloseAudit();
-    std::string TakeAuditText() { return std::move(auditText_); }
-
     int32_t Open(const char* name, int32_t kind, int32_t option, bool create);
     int64_t Seek(int32_t handle, int64_t offset, int32_t origin);
     int64_t Read(int32_t handle, void* buffer, uint32_t size);
     int64_t Write(int32_t handle, const void* data, uint32_t size);
     int32_t Close(int32_t handle, bool keepOpen);
 
-  private:
+    /// Null for a handle that was not given.
     OpenFile* Find(int32_t handle) const;
     int32_t Add(OpenFile file);
-    int32_t OpenCard(const char* name, int32_t kind, int32_t option);
-    bool IsSource(const std::string& name) const;
-    /// To the host, for its trace.
-    void TellUnopened(std::string_view name, const std::error_code& error, bool isCard) const;
-    bool IsWorkFileCurrent(const char* name) const;
-    std::unique_ptr<CardFile> OpenPart(const char* name);
-    /// Opens it, again and again where the settings ask for that while the file is in use.
-    template <class TryOpen>
-    bool OpenPatiently(const std::string& name, const CardOption::Retry& retry, TryOpen&& tryOpen);
-    int32_t Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason);
+    /// Why something could not be read or written.
     void NoteTrouble(const OpenFile& file);
-    /// Where the run writes its log: beside the place that it gets in the end, where it has such a name.
-    std::error_code CreateAudit(std::unique_ptr<CardFile>& bytes) const;
+
+  private:
+    int32_t OpenMap(std::string name);
+    int32_t OpenKeptWorkFile(const std::string& name, int32_t option);
+    int32_t CreateWorkFile(const std::string& name);
+    int32_t CreateOther(const std::string& name, int32_t kind, std::error_code& error);
+    int32_t OpenExisting(const std::string& name, int32_t option, std::error_code& error);
+    /// A file of the run's own, by whatever opens it.
+    template <class TryOpen>
+    int32_t OpenOwn(std::string name, std::error_code& error, TryOpen tryOpen);
+    int32_t OpenCard(const char* name, int32_t kind, int32_t option);
+    std::unique_ptr<CardFile> OpenPart(const char* name);
+    void TellUnopened(const std::string& name, const std::error_code& error);
+    void TraceUnopened(std::string_view name, const std::error_code& error, bool isCard) const;
+    bool IsWorkFileCurrent(const std::string& name) const;
+    int32_t Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason);
     int32_t CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code);
     void NoteUnread(OpenFile& file);
     void NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count);
@@ -97,9 +91,6 @@ class RunFiles {
     std::vector<std::unique_ptr<OpenFile>> files_;
     std::string_view image_;
     size_t nextCard_ = 0;
-    int32_t audit_ = ENV_NO_HANDLE;
-    bool auditFailed_ = false;  // something of the audit log could not be written
-    std::string auditText_;
 };
 
 }  // namespace weft::maprun

@@ -269,8 +269,8 @@ struct RunCall {
 
     // From the command line.
     std::vector<MapRun> maps;
-    int32_t refused = 0;  ///< the run code of a wrong command line
-    std::string wrong;    ///< what is wrong in it, cut short
+    int32_t refused = 0;      ///< the run code of a wrong command line
+    std::string wrong;        ///< what is wrong in it, cut short
     std::string idleOptions;  ///< that stand in front of all maps of their text, where they change none
     std::string commandFile;
     std::string commandFileText;

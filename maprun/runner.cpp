@@ -140,10 +140,7 @@ class Runner {
             if (const uint16_t refusal = TellBegin(call_, map_)) return refusal;
         }
         if (!map_.options.bAuditOn) return kMapCompleted;
-        if (!files_.OpenAudit()) return kMapOpenAuditFail;
-        map_.audit = &audit_;
-        audit_.Begin();
-        return kMapCompleted;
+        return audit_.Begin() ? kMapCompleted : kMapOpenAuditFail;
     }
 
     void BeginDump() {
@@ -160,7 +157,7 @@ class Runner {
     uint16_t CallEngine() {
         MapLoadSettings settings = LoadSettingsOf(map_);
         settings.lpProfile = call_.profile;
-        if (map_.options.dwDataLog & DATA_AUDIT) settings.hAudit = files_.AuditHandle();
+        if (map_.options.dwDataLog & DATA_AUDIT) settings.hAudit = audit_.Handle();
 
         uint16_t error = kMapCompleted;
         MapSetEntry* prepared = call_.prepared;
@@ -251,7 +248,7 @@ class Runner {
                 card.memory->place = AddToEcho(data, card.memory->isSized);
             }
         }
-        const std::string audit = files_.TakeAuditText();
+        const std::string audit = audit_.TakeText();
         if (!audit.empty()) map_.auditPlace = AddToEcho(audit, map_.options.bMemoryActionSized);
     }
     EchoPlace AddToEcho(std::string_view data, bool isSized) {
@@ -263,7 +260,7 @@ class Runner {
     RunCall& call_;
     MapRun& map_;
     RunFiles files_;
-    AuditLog audit_{files_, call_, map_};
+    AuditLog audit_{files_};
     bool isToldToHost_ = false;
 };
 

@@ -178,6 +178,58 @@ TEST(DocumentLimits, HoldForWhatIsPassedOver) {
         doubled += "<!ENTITY % p" + std::to_string(i) + " '" + inner + inner + "'>";
     }
     EXPECT_EQ(Read(doubled + "%p29;]><a/>"), "-1");
+
+    // Attributes that each element gets
+    const std::string given =
+        "<!DOCTYPE a [<!ATTLIST b c CDATA '" + std::string(1'000'000, 'x') + "'>]><a>" + repeated("<b/>", 1'000);
+    EXPECT_EQ(Read(given + "</a>"), "-1");
+}
+
+TEST(DocumentLimits, AreNoneForElementsSideBySide) {
+    constexpr size_t kCount = 8'500'000;
+    struct Counter : DocumentEvents {
+        void StartDocument(uint32_t) override {}
+        void Declaration(std::span<const Attribute>, Extent) override {}
+        void DocumentType(Extent) override {}
+        void StartElement(const StartTag&, const TextRun&) override {}
+        void EndElement(Extent, const TextRun&) override { ++count; }
+        void EndDocument(uint32_t) override {}
+        bool PassesOver(uint8_t) override { return false; }
+        size_t count = 0;
+    } counter;
+    std::string document = "<a>";
+    for (size_t i = 0; i < kCount; ++i) document += "<b/>";
+    CardServices card(document + "</a>");
+    CardStream stream(card, 0);
+    Reports reports(kTexts);
+    DocumentReader({.readsPlainly = false}).Read(stream, true, counter, reports);
+    EXPECT_EQ(reports.Text(), "");
+    EXPECT_EQ(counter.count, kCount + 1);
+}
+
+TEST(DocumentEncodings, ThatAreNotWhatTheFileSaysAreToldAtTheirPlace) {
+    Folder folder;
+    folder.Add("a.xsd",
+               "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='a'><xs:complexType>"
+               "<xs:sequence><xs:element name='b' type='xs:string' maxOccurs='unbounded'/></xs:sequence>"
+               "</xs:complexType></xs:element></xs:schema>");
+    std::string lines;
+    for (int i = 0; i < 10'000; ++i) lines += "\n<b>nut</b>";
+    for (const char* schema : {"", "a.xsd"}) {
+        CardServices card("<a>" + lines + "\n<b>Herr M\xFCller</b>" + lines + "</a>");
+        card.tellFault = [](ServiceTable* table, uint32_t place, const char* text) -> int32_t {
+            auto& self = *static_cast<CardServices*>(table);
+            self.told += self.data.substr(place, 3) + "@" + text + "\n";
+            return 1;
+        };
+        CardStream stream(card, 0);
+        Reports reports(kTexts);
+        Writer writer(card);
+        DocumentReader({.location = schema, .mapPath = folder.Path("map.qmc")}).Read(stream, true, writer, reports);
+        reports.TellTo(card);
+        EXPECT_EQ(card.told.find("\xFCll@'Müller' is no UTF-8;"), 0) << card.told;
+        EXPECT_EQ(card.told.find('\n') + 1, card.told.size()) << card.told;
+    }
 }
 
 TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
@@ -266,6 +318,60 @@ TEST(DocumentSchemas, NameTheirPartsThatAreMissing) {
             << reports.Text();
 }
 
+/// As a map that was built elsewhere names them, and they each other.
+TEST(DocumentSchemas, AreFoundBelowTheMapThatMoved) {
+    const auto schema = [](std::string_view content) {
+        return FormatTemplate("<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'>%s</xs:schema>", content);
+    };
+    const std::string main =
+        schema("<xs:include schemaLocation='../common/types.xsd'/><xs:element name='a' type='T'/>");
+    const std::string types = schema("<xs:simpleType name='T'><xs:restriction base='xs:int'/></xs:simpleType>");
+    for (const char* place : {"xsd/main/", ""}) {
+        Folder folder;
+        for (const char* part : {"xsd", "xsd/main", "xsd/common"}) std::filesystem::create_directory(folder.Path(part));
+        folder.Add(place + std::string("a.xsd"), main);
+        folder.Add(*place ? "xsd/common/types.xsd" : "types.xsd", types);
+        if (*place) folder.Add("a.xsd", schema("<xs:element name='other'/>"));
+        const ParseSettings settings{.location = "/none/maps/xsd/main/a.xsd", .mapPath = folder.Path("map.qmc")};
+        EXPECT_EQ(Read("<a>1</a>", settings), "<a>1</a> 0-8") << place;
+        EXPECT_EQ(Read("<a>x</a>", settings), "-1") << place;
+    }
+}
+
+/// What a document says of its schemas refuses none; a schema of a further namespace counts.
+TEST(DocumentSchemas, AreHintsInDocuments) {
+    Folder folder;
+    const auto add = [&](const char* name, const char* nameSpace, const char* content) {
+        folder.Add(name, FormatTemplate("<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema' targetNamespace='%s'>%s"
+                                        "</xs:schema>",
+                                        nameSpace, content));
+    };
+    add("own.xsd", "urn:a",
+        "<xs:element name='a'><xs:complexType><xs:sequence><xs:any namespace='##other' processContents='lax'/>"
+        "</xs:sequence></xs:complexType></xs:element>");
+    add("strict.xsd", "urn:a", "<xs:element name='a' type='xs:int'/>");
+    add("b.xsd", "urn:b", "<xs:element name='b' type='xs:int'/>");
+    add("wrong.xsd", "urn:b", "<xs:element name='b' type='none'/>");
+    folder.Add("text.txt", "text");
+    DocumentReader reader({.location = "own.xsd", .mapPath = folder.Path("map.qmc")});
+    const std::pair<const char*, bool> kHints[] = {
+        {"schemaLocation='own.xsd'", true},          {"schemaLocation='urn:a strict.xsd more'", true},
+        {"schemaLocation='urn:a strict.xsd'", true}, {"schemaLocation='urn:b strict.xsd'", true},
+        {"schemaLocation='urn:b wrong.xsd'", true},  {"schemaLocation='urn:b text.txt'", true},
+        {"schemaLocation='urn:b none.xsd'", true},   {"noNamespaceSchemaLocation='b.xsd'", true},
+        {"schemaLocation='urn:b b.xsd'", false},     {"schemaLocation='x' i:noNamespaceSchemaLocation='b.xsd'", true},
+    };
+    for (const auto& [hint, isValid] : kHints) {
+        const std::string document = FormatTemplate(
+            "<a xmlns='urn:a' xmlns:i='http://www.w3.org/2001/XMLSchema-instance' i:%s><b xmlns='urn:b'>x</b></a>",
+            hint);
+        EXPECT_EQ(Read(reader, document) != "-1", isValid) << hint;
+    }
+    EXPECT_EQ(
+        Read(reader, "<a xmlns='urn:a' xmlns:i='http://www.w3.org/2001/XMLSchema-instance' i:schemaLocation='x'>"),
+        "-1");
+}
+
 TEST(DocumentSchemas, DoNotStayWithTheNextDocument) {
     Folder folder;
     const auto schema = [](const char* nameSpace, const char* type) {
@@ -347,7 +453,7 @@ TEST(DocumentSchemas, NothingElseIsOpened) {
 }
 
 /// The parser throws other things at such schemas than at documents.
-TEST(DocumentSchemas, ThatCannotBeReadEndTheirDocumentOnly) {
+TEST(DocumentSchemas, ThatCannotBeReadAreNoneForDocuments) {
     Folder folder;
     constexpr std::string_view kBegin = "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'>";
     const std::string schemas[] = {
@@ -361,7 +467,7 @@ TEST(DocumentSchemas, ThatCannotBeReadEndTheirDocumentOnly) {
         DocumentReader reader(settings);
         const std::string_view hint =
             "<a xmlns:i='http://www.w3.org/2001/XMLSchema-instance' i:noNamespaceSchemaLocation='odd.xsd'/>";
-        EXPECT_LT(Read(reader, std::string(hint)), "0") << schema;
+        EXPECT_EQ(Read(reader, std::string(hint)).substr(0, 3), "<a ") << schema;
         EXPECT_EQ(Read(reader, "<a/>"), "<a></> 0-4") << schema;
         EXPECT_LT(Read("<a/>", {.location = "odd.xsd", .mapPath = settings.mapPath}), "0") << schema;
     }

@@ -12,18 +12,15 @@
 #include <xercesc/framework/XMLErrorReporter.hpp>
 #include <xercesc/framework/XMLPScanToken.hpp>
 #include <xercesc/framework/XMLValidityCodes.hpp>
-#include <xercesc/internal/IGXMLScanner.hpp>
 #include <xercesc/util/OutOfMemoryException.hpp>
 #include <xercesc/util/SecurityManager.hpp>
 #include <xercesc/util/XMLUni.hpp>
-#include <xercesc/validators/DTD/DTDEntityDecl.hpp>
-#include <xercesc/validators/DTD/DTDGrammar.hpp>
-#include <xercesc/validators/DTD/DTDScanner.hpp>
 #include <xercesc/validators/common/GrammarResolver.hpp>
 
 #include "host/paths.h"
 #include "host/texts.h"
 #include "platform/xml_parser.h"
+#include "xml/parse/card_scanner.h"
 #include "xml/parse/card_validator.h"
 #include "xml/parse/entity_files.h"
 #include "xml/parse/parser_memory.h"
@@ -77,67 +74,13 @@ class Retold : public DocumentEvents {
 
 }  // namespace
 
-/// Lets the parser library's scanner take one step after the other.
-class DocumentReader::Scanner : public xercesc::IGXMLScanner {
-  public:
-    Scanner(CardValidator* validator, xercesc::GrammarResolver& grammars, xercesc::MemoryManager& memory)
-        : IGXMLScanner(validator, &grammars, &memory), validator_(*validator), grammars_(grammars) {
-        setURIStringPool(grammars.getStringPool());
-    }
-
-    void PrepareValidator(xercesc::XMLErrorReporter& reporter) {
-        validator_.Prepare(*this, fReaderMgr, fBufMgr, grammars_, reporter);
-    }
-
-    bool IsInEntity() const { return fReaderMgr.getReaderDepth() > 1; }
-    bool IsAtEnd() const { return fReaderMgr.atEOF(); }
-    const XMLCh* EncodingName() const { return fReaderMgr.getCurrentEncodingStr(); }
-
-    /// So many references to entities may be followed.
-    void LimitReferences(size_t count) { fEntityExpansionLimit = count; }
-
-    /// The document type says nothing about validity; a schema that the document names still does.
-    void PassOverDtd() { fValidate = false; }
-
-    /// An entity that nothing declares is an error also where the library leaves that to the check of the document,
-    /// which there is not: its text would be missing.
-    void NeedEntities() { fHasNoDTD = fHasNoDTD || !fValidate; }
-
-    /// For a document without a document type: the one that its card names.
-    void ReadDtd(const std::string& path) {
-        auto* grammar = static_cast<xercesc::DTDGrammar*>(fGrammar);
-        xercesc::DTDScanner dtd(grammar, nullptr, fGrammarPoolMemoryManager, fMemoryManager);
-        dtd.setScannerInfo(this, &fReaderMgr, &fBufMgr);
-        fHasNoDTD = false;
-        xercesc::InputSource* source = nullptr;
-        const std::u16string name = ToUtf16(path);
-        xercesc::XMLReader* reader =
-            fReaderMgr.createReader(name.c_str(), u"", false, xercesc::XMLReader::RefFrom_NonLiteral,
-                                    xercesc::XMLReader::Type_General, xercesc::XMLReader::Source_External, source,
-                                    fCalculateSrcOfs, fLowWaterMark, fDisableDefaultEntityResolution);
-        const std::unique_ptr<xercesc::InputSource> keep(source);
-        if (!reader) throw ParseFailure{kInvalid, FormatTemplate("The DTD %s cannot be opened.", path)};
-        auto* entity = new xercesc::DTDEntityDecl(u"DTD", false, fMemoryManager);
-        const std::unique_ptr<xercesc::DTDEntityDecl> keepEntity(entity);
-        entity->setSystemId(name.c_str());
-        fReaderMgr.pushReader(reader, entity);
-        reader->setThrowAtEnd(true);
-        dtd.scanExtSubsetDecl(false, true);
-    }
-
-  private:
-    CardValidator& validator_;
-    xercesc::GrammarResolver& grammars_;
-};
-
 /// Turns the events of the library into ours, with places.
 class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
                                 public xercesc::XMLErrorReporter,
                                 public DocumentEvents::Prefixes {
   public:
     explicit Handler(const ParseSettings& settings)
-        : settings_(settings),
-          files_(FolderOf(settings.mapPath), SchemaLocation::Read(settings.location, FolderOf(settings.mapPath))) {}
+        : Handler(settings, SchemaLocation::Read(settings.location, FolderOf(settings.mapPath))) {}
 
     const ParseSettings& Settings() const { return settings_; }
     Encoding& DocumentEncoding() { return encoding_; }
@@ -205,6 +148,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
                       const bool isEmpty, const bool) override {
         files_.BeginElements();
         hasRoot_ = true;
+        scanner_->EndStartTag();
         if (++depth_ > kMostLevels) throw ParseFailure{kInvalid, "The document has too many levels."};
         StartTag tag;
         tag.name = {View(element.getBaseName()), NameSpace(uri), View(prefix)};
@@ -253,9 +197,14 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
                const XMLCh* const file, const XMLCh* const, const XMLFileLoc line, const XMLFileLoc column) override {
         const bool isFatal = type == ErrType_Fatal, isWarning = type == ErrType_Warning;
         const bool isOfMarkup = View(domain) == xercesc::XMLUni::fgXMLErrDomain;
+        // What a document says of its schemas is a hint.
+        if (isOfMarkup && code == xercesc::XMLErrs::BadSchemaLocation) return scanner_->PassOver();
         const bool isBehind = hasRoot_ && depth_ == 0;
         if (isBehind && isFatal && (!readsBehind_ || (isOfMarkup && code == xercesc::XMLErrs::ExpectedCommentOrPI)))
             throw DataBehind{};
+        const std::string name = ToUtf8(View(file));
+        const bool isOfCard = name.ends_with(kCardName);
+        if (isOfCard && IsOfUtf8(code, domain)) return TellWrongEncoding();
         std::u16string text = WithDateType(View(told));
         const bool isOfFixed =
             View(domain) == xercesc::XMLUni::fgValidityDomain && code == xercesc::XMLValid::FixedDifferentFromActual;
@@ -264,8 +213,6 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         std::string message =
             FormatTemplate("SAXParseException, %s [line: %d column: %d] %s", kind, line, column, text);
         if (isWarning) return reports_->Add(kParserWarning, std::move(message));
-        const std::string name = ToUtf8(View(file));
-        const bool isOfCard = name.ends_with(kCardName);
         const bool isOfOther =
             View(domain) == xercesc::XMLUni::fgValidityDomain && code == xercesc::XMLValid::GrammarNotFound;
         if (isOfOther && isOfCard && !files_.Own().empty()) text = FaultOfNameSpace(text);
@@ -273,7 +220,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
                     isOfCard ? Offset() : 0,
                     isOfCard ? FormatTemplate("%s%s (column %d)", PlaceOfValue(text), text, column)
                              : FormatTemplate("%s, line %d: %s", SplitPath(name).Name(), line, text)};
-        if (isFatal) return Report(error, false);
+        if (isFatal && !readsSchemas_) return Report(error, false);
         errors_.push_back(std::move(error));
     }
     void resetErrors() override {}
@@ -302,6 +249,12 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     }
 
   private:
+    Handler(const ParseSettings& settings, std::vector<SchemaLocation> own)
+        : settings_(settings),
+          files_(FolderOf(settings.mapPath), std::move(own),
+                 [this](const std::string& nameSpace, const std::string& file) { return TakesHint(nameSpace, file); }) {
+    }
+
     struct DataBehind {};
     struct Declaration : Binding {
         uint32_t level;
@@ -315,9 +268,11 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     };
 
     static constexpr const char* kCardName = "inputBuffer";
+    static constexpr const char* kTooLongValues = "The document type gives attributes too long values.";
     static constexpr int16_t kParserWarning = 2;
     static constexpr uint32_t kMostLevels = 2'000;       ///< each costs the parser more than the one before
     static constexpr size_t kMostExpanded = 20'000'000;  ///< characters that entities may add to a document
+    static constexpr uint64_t kMostGrowth = 100;         ///< ... and attributes that it leaves out, for each byte
 
     void StopIfAsked() const {
         if (stream_) stream_->StopIfAsked();
@@ -332,6 +287,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         depth_ = 0;
         hasRoot_ = hasDeclaration_ = hasText_ = isInEntity_ = false;
         inCard_ = 0;
+        addedLength_ = 0;
         files_.BeginDocument();
         stepBegin_ = stream_->Start();
     }
@@ -339,6 +295,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void Scan() {
         try {
             if (!scanner_ || !hasSchemas_) Make();
+            if (!hasSchemas_) return;
             scanner_->PrepareValidator(*this);
             ScanDocument(settings_.readsPlainly);
             return;
@@ -423,8 +380,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
 
     void EndProlog() {
         checksSchema_ = settings_.verification == Verification::Schema;
-        if (files_.DefaultsLength() > kMostExpanded)
-            throw ParseFailure{kInvalid, "The document type gives attributes too long values."};
+        if (files_.DefaultsLength() > kMostExpanded) throw ParseFailure{kInvalid, kTooLongValues};
         const size_t most = limits_.getEntityExpansionLimit();
         scanner_->LimitReferences(std::min(most, kMostExpanded / std::max<size_t>(files_.LongestEntity(), 1)));
         const Extent type = FindDocumentType();
@@ -448,13 +404,21 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     }
 
     void Make() {
+        const bool knowsSchemas = grammars_ && hasSchemas_;
+        MakeScanner(knowsSchemas);
+        if (settings_.verification != Verification::Schema || knowsSchemas) return;
+        hasSchemas_ = ReadOwnSchemas();
+        for (Error& error : errors_) Report(error, false);
+        errors_.clear();
+    }
+
+    void MakeScanner(bool keepsGrammars) {
         using xercesc::XMLScanner;
         StartXmlParser();
         scanner_.reset();
-        const bool knowsSchemas = grammars_ && hasSchemas_;
-        if (!knowsSchemas) grammars_ = std::make_unique<xercesc::GrammarResolver>(nullptr);
+        if (!keepsGrammars) grammars_ = std::make_unique<xercesc::GrammarResolver>(nullptr);
         validator_ = std::make_unique<CardValidator>(settings_.values, [this] { StopIfAsked(); });
-        scanner_ = std::make_unique<Scanner>(validator_.get(), *grammars_, memory_);
+        scanner_ = std::make_unique<CardScanner>(validator_.get(), *grammars_, memory_);
         scanner_->setDocHandler(this);
         scanner_->setErrorReporter(this);
         scanner_->setEntityHandler(&files_);
@@ -469,22 +433,37 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         scanner_->setValidationSchemaFullChecking(false);
         scanner_->useCachedGrammarInParse(true);
         const bool checks = settings_.verification != Verification::WellFormed;
-        const bool hasLocation = !settings_.location.empty();
+        const bool hasSchema = !files_.Own().empty();
         // A document for a schema may declare entities and nothing else.
-        scanner_->setSkipDTDValidation(settings_.verification == Verification::Schema && hasLocation);
+        scanner_->setSkipDTDValidation(settings_.verification == Verification::Schema && hasSchema);
         scanner_->setLoadExternalDTD(true);
-        scanner_->setValidationScheme(!checks       ? XMLScanner::Val_Never
-                                      : hasLocation ? XMLScanner::Val_Always
-                                                    : XMLScanner::Val_Auto);
-        if (settings_.verification == Verification::Schema && !knowsSchemas) ReadOwnSchemas();
+        scanner_->setValidationScheme(!checks     ? XMLScanner::Val_Never
+                                      : hasSchema ? XMLScanner::Val_Always
+                                                  : XMLScanner::Val_Auto);
     }
 
-    /// Kept for all documents, unlike the ones that these name.
-    void ReadOwnSchemas() {
+    /// Kept for all documents, unlike the ones that these name. Where several schemas describe one namespace, those
+    /// that import it need the first alone, or else all of them: then the library has to look twice, as it does not
+    /// know.
+    bool ReadOwnSchemas() {
+        if (LoadOwnSchemas()) return true;
+        std::vector<Error> faults = std::exchange(errors_, {});
+        MakeScanner(false);
+        scanner_->setHandleMultipleImports(true);
+        importsAll_ = LoadOwnSchemas();
+        scanner_->setHandleMultipleImports(false);
+        if (!importsAll_) errors_.swap(faults);
+        return importsAll_;
+    }
+
+    /// False when there are errors.
+    bool LoadOwnSchemas() {
+        readsSchemas_ = true;
         scanner_->PrepareValidator(*this);
         scanner_->setDoSchema(true);
         const auto failToOpen = [&](const std::string& file) {
-            Fail({kInvalid, FormatTemplate("The schema %s cannot be opened.", file)});
+            const std::string text = FormatTemplate("The schema %s cannot be opened.", file);
+            errors_.push_back({text, SERVICE_FAULT_PARTS, false, stepBegin_, text});
         };
         for (const SchemaLocation& location : files_.Own()) {
             const auto source = files_.OpenOwn(location);
@@ -495,9 +474,33 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         }
         // A part that nobody needs may be missing.
         if (!errors_.empty()) std::ranges::for_each(files_.MissingParts(), failToOpen);
-        for (Error& error : errors_) Report(error, false);
-        errors_.clear();
-        hasSchemas_ = !reports_->HasErrors();
+        readsSchemas_ = false;
+        return errors_.empty();
+    }
+
+    /// Whether a schema that the document names is one without faults, and of a namespace that is not described yet.
+    /// All others are passed over: the card knows its own schemas.
+    bool TakesHint(const std::string& nameSpace, const std::string& file) {
+        static constexpr ResultTexts kUnread{};
+        const std::u16string described = ToUtf16(nameSpace);
+        if (grammars_->getGrammar(described.c_str())) return false;
+        Reports reports(kUnread);
+        Handler trial(settings_, {{nameSpace, file}});
+        trial.stream_ = stream_;
+        trial.reports_ = &reports;
+        try {
+            trial.MakeScanner(false);
+            const bool isTaken = trial.ReadOwnSchemas() && trial.described_ == described;
+            scanner_->setHandleMultipleImports(trial.importsAll_);
+            return isTaken;
+        } catch (const ParseFailure& failure) {
+            if (failure.code == kAborted) throw;
+        } catch (const abi::__forced_unwind&) {
+            throw;
+        } catch (...) {
+            // The library gives up on some.
+        }
+        return false;
     }
 
     // -------------------------------------------------------------------------------------------------------- places
@@ -562,8 +565,11 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
                 taken.valueExtent = Moved(places_[place].value, tag.tag.begin);
                 ++place;
             }
+            if (!taken.isGiven) addedLength_ += taken.value.size();
             attributes_.push_back(taken);
         }
+        if (hasType_ && addedLength_ > kMostExpanded + kMostGrowth * (tag.tag.end - stream_->Start()))
+            throw ParseFailure{kInvalid, kTooLongValues};
         if (!places_.empty())
             tag.attributeArea = Moved({places_.front().whole.begin, places_.back().whole.end}, tag.tag.begin);
         tag.attributes = attributes_;
@@ -662,6 +668,23 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         return FormatTemplate(u"the schema describes %s, not %s", described,
                               found == u"''" ? u"elements without one" : found);
     }
+    static bool IsOfUtf8(unsigned int code, const XMLCh* domain) {
+        using xercesc::XMLExcepts;
+        return View(domain) == xercesc::XMLUni::fgExceptDomain && code >= XMLExcepts::UTF8_FormatError &&
+               code <= XMLExcepts::UTF8_Exceeds_BytesLimit;
+    }
+    /// The library decodes ahead, and knows neither the place nor what people see there.
+    void TellWrongEncoding() {
+        const uint32_t begin = hasText_ ? textBegin_ : stepBegin_;
+        const std::string_view bytes = stream_->View({begin, UINT32_MAX});
+        const size_t letter = LengthOfUtf8(bytes);
+        std::string text = FormatTemplate(
+            "'%s' is no UTF-8; if the file is Latin-1, its first line has to say so: "
+            "<?xml version=\"1.0\" encoding=\"ISO-8859-1\"?>",
+            ToUtf16(WordAt(bytes, letter)));
+        reports_->Tell(begin + static_cast<uint32_t>(letter), text);
+        reports_->Add(kInvalid, std::move(text));
+    }
     void Report(Error& error, bool isPassedOver) {
         reports_->Tell(error.position, std::move(error.plain));
         reports_->Add(kInvalid, std::move(error.text), isPassedOver);
@@ -706,8 +729,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     // The scanner uses the other two until its end, and frees neither.
     std::unique_ptr<xercesc::GrammarResolver> grammars_;
     std::unique_ptr<CardValidator> validator_;
-    std::unique_ptr<Scanner> scanner_;
-    bool hasSchemas_ = true;    ///< those of the card, if it has any
+    std::unique_ptr<CardScanner> scanner_;
+    bool hasSchemas_ = true;  ///< those of the card, if it has any
+    bool readsSchemas_ = false;
+    bool importsAll_ = false;   ///< schemas of one namespace
     std::u16string described_;  ///< the namespace of the last one
 
     CardStream* stream_ = nullptr;
@@ -723,6 +748,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     uint32_t depth_ = 0;
     uint32_t stepBegin_ = 0;
     uint32_t rootEnd_ = 0;
+    uint64_t addedLength_ = 0;  ///< of attributes that the document leaves out
 
     std::vector<Declaration> declarations_;  ///< of prefixes, in the elements that are open
     std::vector<Attribute> attributes_;

@@ -130,7 +130,6 @@ class DocumentReader {
     Encoding& DocumentEncoding();
 
   private:
-    class Scanner;
     class Handler;
     std::unique_ptr<Handler> handler_;
 };

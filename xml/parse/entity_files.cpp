@@ -78,12 +78,16 @@ std::string FolderOf(std::string_view path) {
     return std::string(SplitPath(path).folder);
 }
 
-/// A map that moved to another machine may have its schemas beside it.
-std::string FindFile(std::string_view path, std::string_view folder) {
-    const std::string file = AbsolutePath(path, folder);
-    if (!IsAbsolutePath(path) || FileExists(file)) return file;
-    const std::string beside = AbsolutePath(SplitPath(path).Name(), folder);
-    return FileExists(beside) ? beside : file;
+/// A map that moved to another machine has its schemas below its folder: there the longest end of their old path that
+/// leads to a file counts.
+std::string FindFile(const std::string& file, std::string_view mapFolder) {
+    if (FileExists(file)) return file;
+    constexpr std::string_view kSeparators = "/\\";
+    for (size_t at = file.find_first_of(kSeparators); at != file.npos; at = file.find_first_of(kSeparators, at + 1)) {
+        const std::string moved = JoinPath(mapFolder, std::string_view(file).substr(at + 1));
+        if (FileExists(moved)) return moved;
+    }
+    return file;
 }
 
 }  // namespace
@@ -96,7 +100,7 @@ std::vector<SchemaLocation> SchemaLocation::Read(std::string_view text, std::str
     };
     const auto locate = [&](std::string_view name, std::string_view file) {
         const std::string path = PathOf(file);
-        return SchemaLocation{std::string(name), HasScheme(path) ? path : FindFile(path, folder)};
+        return SchemaLocation{std::string(name), HasScheme(path) ? path : FindFile(AbsolutePath(path, folder), folder)};
     };
     text = withoutBlanks(text);
     if (text.empty()) return {};
@@ -121,8 +125,8 @@ bool SchemaLocation::IsRemote() const {
     return HasScheme(file);
 }
 
-EntityFiles::EntityFiles(std::string mapFolder, std::vector<SchemaLocation> own)
-    : mapFolder_(std::move(mapFolder)), own_(std::move(own)) {}
+EntityFiles::EntityFiles(std::string mapFolder, std::vector<SchemaLocation> own, TakesHint takesHint)
+    : mapFolder_(std::move(mapFolder)), own_(std::move(own)), takesHint_(std::move(takesHint)) {}
 
 /// Below the folder of the map or of the card's own schema, links followed.
 bool EntityFiles::IsBeside(const std::string& path) const {
@@ -258,8 +262,10 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     const std::string name = PathOf(named);
     const std::string folder = base.empty() ? mapFolder_ : FolderOf(PathOf(base));
     const bool isRemote = HasScheme(name) || (HasScheme(folder) && !IsAbsolutePath(name));
-    const std::string path = isRemote ? name : PathOfPart(name, folder);
     const bool isOfDocument = isEntity && ObeysDocument();
+    const bool isPart = isOfSchema || (inFileSubset_ && !isOfDocument);
+    std::string path = isRemote ? name : PathOfPart(name, folder);
+    if (isPart && !isRemote) path = FindFile(path, mapFolder_);
     const bool isOwn = !isOfDocument && std::ranges::find(own_, path, &SchemaLocation::file) != own_.end();
     const auto isBesideRemote = [&](const SchemaLocation& own) {
         return own.IsRemote() && (path == own.file || (isOfSchema && base.starts_with(FolderOf(own.file))));
@@ -286,6 +292,8 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
 
     const bool isAllowed =
         !isRemote && !isOfDocument && !(isEntity && inElements_) && (isOwn || isOfSchema || IsBeside(path));
+    const bool isHint = isSchema && !isOfSchema;
+    if (isHint && isAllowed && !takesHint_(text(resource->getNameSpace()), path)) return nullptr;
     std::optional<std::string> content;
     if (isAllowed) content = ReadTextFile(path);
     if (!content) {

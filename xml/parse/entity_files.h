@@ -31,7 +31,10 @@ struct SchemaLocation {
 
 class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHandler {
   public:
-    EntityFiles(std::string mapFolder, std::vector<SchemaLocation> own);
+    /// Whether a schema in a file is the one of a namespace that a document says it is, and wanted.
+    using TakesHint = std::function<bool(const std::string& nameSpace, const std::string& file)>;
+
+    EntityFiles(std::string mapFolder, std::vector<SchemaLocation> own, TakesHint takesHint);
 
     const std::vector<SchemaLocation>& Own() const { return own_; }
     /// One of them, for the parser. Null when it cannot be read.
@@ -96,6 +99,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
 
     std::string mapFolder_;
     std::vector<SchemaLocation> own_;
+    const TakesHint takesHint_;
     bool inElements_ = false;
     bool inOwnSubset_ = false;         ///< the declarations within the document
     bool inFileSubset_ = false;        ///< those of the DTD that its document type names

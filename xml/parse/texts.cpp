@@ -175,4 +175,22 @@ bool IsBlank(std::u16string_view text) {
     return text.find_first_not_of(u" \t\r\n") == text.npos;
 }
 
+size_t LengthOfUtf8(std::string_view bytes) {
+    constexpr size_t kLongest = 4;
+    size_t end = 0;
+    for (size_t length = 1; length <= kLongest && end + length <= bytes.size(); ++length) {
+        if (!IsUtf8(bytes.substr(end, length))) continue;
+        end += length;
+        length = 0;
+    }
+    return end;
+}
+
+std::string_view WordAt(std::string_view bytes, size_t place) {
+    constexpr std::string_view kEnds = " \t\r\n<>&='\"";
+    constexpr size_t kMost = 60;
+    const size_t begin = std::max(bytes.substr(0, place).find_last_of(kEnds) + 1, place - std::min(place, kMost));
+    return bytes.substr(begin, std::min(bytes.find_first_of(kEnds, place) - begin, place - begin + kMost));
+}
+
 }  // namespace weft::xml

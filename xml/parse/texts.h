@@ -75,6 +75,10 @@ class ItemEncodings {
 void AppendUtf8(std::u16string_view text, std::string& out);
 void AppendAscii(std::string_view text, std::u16string& out);
 bool IsSameAscii(std::u16string_view text, std::string_view bytes);
+/// How much of the bytes is UTF-8, from their beginning on.
+size_t LengthOfUtf8(std::string_view bytes);
+/// What stands around a place, up to blanks and markup.
+std::string_view WordAt(std::string_view bytes, size_t place);
 /// Nothing but what may stand between elements.
 bool IsBlank(std::u16string_view text);
 

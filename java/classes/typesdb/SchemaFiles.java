@@ -34,6 +34,7 @@ import org.apache.xerces.xs.XSNamespaceItemList;
 final class SchemaFiles {
     private static final String XML = "http://www.w3.org/XML/1998/namespace";
     private static final String LIMITS = "http://apache.org/xml/properties/security-manager";
+    private static final String IMPORTS_ALL = "http://apache.org/xml/features/honour-all-schemaLocations";
 
     private static final Duration PATIENCE = Duration.ofSeconds(30);
 
@@ -46,14 +47,15 @@ final class SchemaFiles {
     }
 
     static XSModel load(String path) throws SchemaException {
-        XMLSchemaLoader loader = new XMLSchemaLoader();
         String address = addressOf(new File(path).toURI());
         Errors errors = new Errors(address);
-        loader.setErrorHandler(errors);
         SchemaFiles files = new SchemaFiles(path);
-        loader.setEntityResolver(files::resolve);
-        loader.setProperty(LIMITS, new SecurityManager());
-        XSModel model = loader.loadURI(address);
+        XSModel model = files.read(address, errors, false);
+        if (errors.lacksName) {
+            Errors others = new Errors(address);
+            XSModel whole = files.read(address, others, true);
+            if (others.first == null) return whole;
+        }
         if (model == null && errors.isDocument) throw new SchemaException("This is a document, and no XML schema");
         String missing = errors.unread + files.wayOut;
         if (errors.first != null) throw new SchemaException(errors.first + missing);
@@ -61,6 +63,19 @@ final class SchemaFiles {
         boolean isEmpty = model.getComponents(XSConstants.ELEMENT_DECLARATION).getLength() == 0;
         if (isEmpty && !missing.isEmpty()) throw new SchemaException("The schema lacks what it takes in" + missing);
         return model;
+    }
+
+    /**
+     * Where several schemas describe one namespace, those that import it need the first alone, or else all of them.
+     * Whoever checks documents finds out in the same way: xml/parse/document_reader.cpp.
+     */
+    private XSModel read(String address, Errors errors, boolean importsAll) {
+        XMLSchemaLoader loader = new XMLSchemaLoader();
+        loader.setErrorHandler(errors);
+        loader.setEntityResolver(this::resolve);
+        loader.setProperty(LIMITS, new SecurityManager());
+        loader.setFeature(IMPORTS_ALL, importsAll);
+        return loader.loadURI(address);
     }
 
     /** Its own toASCIIString composes letters and marks, which then name another file. */
@@ -176,6 +191,7 @@ final class SchemaFiles {
         String unread = "";
         /** The root is no schema's. All texts in it are faults, too, and are told first. */
         boolean isDocument;
+        boolean lacksName;
 
         Errors(String schema) {
             this.schema = schema;
@@ -189,6 +205,7 @@ final class SchemaFiles {
         @Override
         public void error(String domain, String key, XMLParseException e) {
             isDocument |= "s4s-elt-schema-ns".equals(key);
+            lacksName |= "src-resolve".equals(key);
             if (first != null) return;
             String file = e.getExpandedSystemId();
             boolean isInPart = file != null && !file.equals(schema);

@@ -583,8 +583,13 @@ void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
     std::u16string wanted = Tell(c_, expected), given = Tell(c_, actual);
     const bool areGroups = expected.IsGroup() && actual.IsGroup() && expected.type != kNoType && actual.type != kNoType;
     const bool isNamedAlike = areGroups && wanted == given;
+    const char* wayOut = "NeedsMapBetween";
     if (isNamedAlike) {
+        const auto isOfSchema = [&](const ObjectDescriptor& object) {
+            return EqualFolded(SplitPath(c_.types[object.type].tree->file).extension, ".xsd");
+        };
         const bool isOneTree = c_.types[expected.type].tree == c_.types[actual.type].tree;
+        if (!isOneTree && isOfSchema(expected) && isOfSchema(actual)) wayOut = "NeedsMapOrSchema";
         const auto tellWhole = [this, isOneTree](TypeId type) {
             const compiler::CompiledType& named = c_.types[type];
             return isOneTree ? FormatTemplate(Text("Group"), FullNameOf(*named.tree, named.source))
@@ -607,7 +612,7 @@ void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
     } else if (expected.IsGroup() && actual.IsGroup() && actual.type != kNoType && !first.Is(Opcode::MapName)) {
         reason += u' ';
         reason += isNamedAlike
-                      ? Text("NeedsMapBetween")
+                      ? Text(wayOut)
                       : FormatTemplate(Text("NeedsMap"), c_.types[expected.type].name, c_.types[actual.type].name);
     } else if (isIntoGroup && actual.IsItem()) {
         const std::vector<std::string> parts = PartsOf(c_, expected.type);

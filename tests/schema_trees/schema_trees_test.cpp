@@ -70,6 +70,9 @@ TEST_F(SchemaTrees, HoldWhatDocumentsMayHold) {
              {"<xs:element name='a'><xs:complexType mixed='true'><xs:sequence><xs:element name='b' type='xs:int'/>"
               "<xs:any/></xs:sequence><xs:anyAttribute/></xs:complexType></xs:element>",
               "a(choice(text,b,anyElem)[text|b|anyElem],anyAttr)[anyAttr|choice]"},
+             {"<xs:element name='a'><xs:complexType mixed='true'><xs:sequence><xs:any namespace='##other'/>"
+              "<xs:any namespace='##local'/><xs:any namespace='##other'/></xs:sequence></xs:complexType></xs:element>",
+              "a(choice(text,anyElem,anyElem2)[text|anyElem|anyElem2])[choice]"},
              {"<xs:element name='a' type='T'/><xs:complexType name='T' abstract='true'/>"
               "<xs:complexType name='U'><xs:complexContent><xs:extension base='T'><xs:attribute name='u'/>"
               "</xs:extension></xs:complexContent></xs:complexType>",
@@ -198,6 +201,17 @@ TEST_F(SchemaTrees, SayWhatIsWrong) {
         EXPECT_EQ(told.substr(0, std::string_view(wrong.notice).size()), wrong.notice) << told;
         EXPECT_FALSE(FileExists(folder_ / "wrong.qtx"));
     }
+    std::string shared, parts, elements;
+    for (int i = 0; i < 100; ++i) {
+        shared += FormatTemplate("<xs:element name='e%d' type='xs:int'/>", i);
+        parts += FormatTemplate("<xs:element ref='e%d'/>", i);
+    }
+    for (int i = 0; i < 660; ++i)
+        elements += FormatTemplate(
+            "<xs:element name='a%d'><xs:complexType><xs:sequence>%s</xs:sequence></xs:complexType></xs:element>", i,
+            parts);
+    EXPECT_EQ(Describe(Write("large.xsd", Schema(shared + elements))), "error 19");
+    EXPECT_EQ(told.substr(0, 40), "The schema makes 4561 types with 70560 p") << told;
     EXPECT_NE(Describe(Write("entity.xsd", entity)).find("XSD(a"), std::string::npos) << told;
     EXPECT_EQ(told.find("secret"), told.npos);
     SetNoticeHook({});

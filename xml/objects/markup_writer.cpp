@@ -150,26 +150,34 @@ TagNote MarkupWriter::NoteOf(const XmlExitCallBlock& call) const {
     return note;
 }
 
+/// What a prefix of another document is called in the open tag. Adds its declaration, where there is none. `nameSpace`:
+/// ="urn:p", as declarations have it.
+std::string MarkupWriter::PrefixHere(const std::string& prefix, const std::string& nameSpace,
+                                     std::string& declarations) {
+    constexpr std::string_view kOwn = "own";
+    const auto ofCard = std::ranges::find(nameSpaces_.Entries(), prefix, &CardNameSpaces::Entry::prefix);
+    const bool isOfCard = ofCard != nameSpaces_.Entries().end();
+    if (isOfCard && !prefix.empty() && InQuotes(ofCard->nameSpace) == nameSpace && state_.hasDeclarations)
+        return prefix;
+    const auto same = std::ranges::find(state_.kept, nameSpace, &Binding::nameSpace);
+    if (same != state_.kept.end()) return same->prefix;
+    const bool isTaken = prefix.empty() || isOfCard || prefix == "xsi" || prefix.starts_with(kOwn) ||
+                         std::ranges::find(state_.kept, prefix, &Binding::prefix) != state_.kept.end();
+    const std::string here = isTaken ? OwnPrefix() : prefix;
+    declarations += " xmlns:" + here + nameSpace;
+    state_.kept.push_back({here, nameSpace});
+    return here;
+}
+
 /// The declarations that a copied value needs, where its prefixes are not those of here. Names whose prefix is taken
 /// get another one.
 std::string MarkupWriter::KeptPrefixes(const TagNote& note) {
-    constexpr std::string_view kOwn = "own";
     std::string kept;
     renamings_.clear();
-    for (const TagNote::Prefix& wanted : note.prefixes) {
-        const std::string& prefix = wanted.prefix;
-        if (prefix.empty() && (wanted.nameSpace.empty() || wanted.nameSpace == state_.plainNameSpace)) continue;
-        const auto ofCard = std::ranges::find(nameSpaces_.Entries(), prefix, &CardNameSpaces::Entry::prefix);
-        const bool isOfCard = ofCard != nameSpaces_.Entries().end();
-        if (isOfCard && !prefix.empty() && ofCard->nameSpace == wanted.nameSpace && state_.hasDeclarations) continue;
-        const auto ofTag = std::ranges::find(state_.kept, prefix, &TagNote::Prefix::prefix);
-        const bool isOfTag = ofTag != state_.kept.end();
-        if (isOfTag && ofTag->nameSpace == wanted.nameSpace) continue;
-        const bool isTaken = prefix.empty() || isOfCard || isOfTag || prefix == "xsi" || prefix.starts_with(kOwn);
-        const std::string here = isTaken ? OwnPrefix() : prefix;
-        kept += " xmlns:" + here + InQuotes(wanted.nameSpace);
-        state_.kept.push_back({here, wanted.nameSpace});
-        if (isTaken) renamings_.push_back({prefix.empty() ? prefix : prefix + ":", here + ":"});
+    for (const auto& [prefix, nameSpace] : note.prefixes) {
+        if (prefix.empty() && (nameSpace.empty() || nameSpace == state_.plainNameSpace)) continue;
+        const std::string here = PrefixHere(prefix, InQuotes(nameSpace), kept);
+        if (here != prefix) renamings_.push_back({prefix.empty() ? prefix : prefix + ":", here + ":"});
     }
     return kept;
 }
@@ -196,11 +204,14 @@ std::string MarkupWriter::KeptAttributes(const TagNote& note, bool isNil) {
         if (isNil && isOfInstance && attribute.name == "nil") continue;
         const std::string* const known = nameSpaces_.PrefixOf(attribute.nameSpace);
         std::string prefix = known && state_.hasDeclarations ? *known : std::string();
-        if (prefix.empty() && !attribute.nameSpace.empty()) {
-            prefix = attribute.nameSpace == kXml ? "xml" : isOfInstance ? "xsi" : OwnPrefix();
-            const bool isDeclared = attribute.nameSpace == kXml || (isOfInstance && state_.declaresInstance);
-            if (!isDeclared) kept += " xmlns:" + prefix + InQuotes(attribute.nameSpace);
-            state_.declaresInstance |= isOfInstance;
+        if (attribute.nameSpace == kXml) {
+            prefix = "xml";
+        } else if (prefix.empty() && isOfInstance) {
+            prefix = "xsi";
+            if (!state_.declaresInstance) kept += " xmlns:xsi" + InQuotes(kInstance);
+            state_.declaresInstance = true;
+        } else if (prefix.empty() && !attribute.nameSpace.empty()) {
+            prefix = PrefixHere(attribute.prefix, InQuotes(attribute.nameSpace), kept);
         }
         const bool isName = isOfInstance && attribute.name == "type";
         kept += " " + (prefix.empty() ? std::string() : prefix + ":") + attribute.name +
@@ -361,18 +372,18 @@ Result MarkupWriter::WriteItem(ServiceTable& services) {
 
 Result MarkupWriter::StartAttribute(const XmlExitCallBlock& call, Place& start, Place& end) {
     const TypeFacts& facts = FactsOf(call.wType);
-    std::string before;
+    std::string before, prefix;
     if (call.lpNote) before = KeptPrefixes(NoteOf(call));
-    before += " ";
     const bool isInstance = facts.nameSpace == kInstance && !nameSpaces_.PrefixOf(facts.nameSpace);
-    if (isInstance && !state_.declaresInstance) before += "xmlns:xsi" + InQuotes(kInstance) + " ";
-    if (NamesType(facts)) before += PrepareTypeName();
-    if (isInstance) before += "xsi:";
-    state_.declaresInstance |= isInstance;
-    if (!isInstance && LosesNameSpace(facts)) {
-        const std::string own = OwnPrefix();
-        before += "xmlns:" + own + InQuotes(facts.nameSpace) + " " + own + ":";
+    if (isInstance) {
+        if (!state_.declaresInstance) before += " xmlns:xsi" + InQuotes(kInstance);
+        state_.declaresInstance = true;
+        prefix = "xsi:";
+    } else if (LosesNameSpace(facts)) {
+        prefix = PrefixHere({}, InQuotes(facts.nameSpace), before) + ":";
     }
+    if (NamesType(facts)) PrepareTypeName(before);
+    before += " " + prefix;
     if (!facts.name.empty()) before += (isInstance ? facts.name : NameOf(facts)) + "=\"";
     const std::string markup = Encoded(before);
     if (markup.empty()) return kInvalid;
@@ -404,19 +415,14 @@ bool MarkupWriter::NamesType(const TypeFacts& attribute) const {
            !groups_.empty();
 }
 
-/// The value's prefix is that of another document. Answers the declaration of the one here, if it needs any.
-std::string MarkupWriter::PrepareTypeName() {
+/// The value's prefix is that of another document. Adds the declaration of the one here, if it needs any.
+void MarkupWriter::PrepareTypeName(std::string& declarations) {
     const std::string_view nameSpace = FactsOf(groups_.back().type).nameSpace;
     typePrefix_.clear();
-    if (nameSpace.empty() || nameSpace == state_.plainNameSpace) return {};
+    if (nameSpace.empty() || nameSpace == state_.plainNameSpace) return;
     const std::string* prefix = nameSpaces_.PrefixOf(nameSpace);
-    if (prefix && !prefix->empty()) {
-        typePrefix_ = *prefix + ":";
-        return {};
-    }
-    const std::string own = OwnPrefix();
-    typePrefix_ = own + ":";
-    return "xmlns:" + own + InQuotes(nameSpace) + " ";
+    const bool hasPrefix = prefix && !prefix->empty();
+    typePrefix_ = (hasPrefix ? *prefix : PrefixHere({}, InQuotes(nameSpace), declarations)) + ":";
 }
 
 /// An attribute of any name may bring the declaration of its prefix, which could be another one's here:
@@ -426,14 +432,15 @@ std::string MarkupWriter::WithPrefixOfHere(std::string_view markup) {
     const size_t nameEnd = markup.find('='), valueEnd = markup.find("\" ", nameEnd);
     if (!markup.starts_with(kDeclaration) || valueEnd == markup.npos) return std::string(markup);
     const std::string_view prefix = markup.substr(kDeclaration.size(), nameEnd - kDeclaration.size());
-    const std::string_view declared = markup.substr(nameEnd, valueEnd + 1 - nameEnd);
+    const std::string declared(markup.substr(nameEnd, valueEnd + 1 - nameEnd));
     const std::string_view attribute = markup.substr(valueEnd + 2);
     if (!attribute.starts_with(std::string(prefix) + ":")) return std::string(markup);
     const std::string rest(attribute.substr(prefix.size()));
     for (const CardNameSpaces::Entry& entry : nameSpaces_.Entries())
         if (!entry.prefix.empty() && InQuotes(entry.nameSpace) == declared) return entry.prefix + rest;
-    const std::string own = OwnPrefix();
-    return std::string(kDeclaration) + own + std::string(declared) + " " + own + rest;
+    std::string declaration;
+    const std::string here = PrefixHere(std::string(prefix), declared, declaration);
+    return declaration.empty() ? here + rest : declaration.substr(1) + " " + here + rest;
 }
 
 /// An element of any name has the declarations that it needs. Without one for names without a prefix these are in no
@@ -478,17 +485,10 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     XmlExitCallBlock& call = services.xml;
     if (!call.lpEscaped || *call.lpdwItemLength == 0) return kValid;
     const std::string_view given(static_cast<const char*>(call.lpItem), *call.lpdwItemLength);
-    const bool holdsMarkup = facts.name.empty() && (facts.role == Role::Element || facts.role == Role::Attribute);
-    const bool escapes = !holdsMarkup && facts.role != Role::None && facts.role != Role::DocumentType;
     Encoding& item = items_.Of(facts.charset);
-    if (holdsMarkup && !IsWhole(given, item, isAttribute))
+    if (facts.HoldsMarkup() && !IsWhole(given, item, isAttribute))
         return Refuse(services, isAttribute ? "is no whole attribute" : "is no whole element");
-    std::string renamed;
-    if (holdsMarkup && isAttribute && item.HoldsAscii()) renamed = WithPrefixOfHere(given);
-    if (holdsMarkup && !isAttribute && item.HoldsAscii()) renamed = OutOfNameSpaceOfHere(given);
-    if (isAttribute && NamesType(facts)) renamed = typePrefix_ + std::string(given.substr(given.find(':') + 1));
-    if (facts.holdsNames && call.lpNote && !renamings_.empty() && item.HoldsAscii())
-        renamed = WithPrefixesOfHere(given);
+    const std::string renamed = item.HoldsAscii() ? Renamed(given, facts, isAttribute, call.lpNote) : std::string();
     const std::string_view value = renamed.empty() ? given : renamed;
     if (state_.isInDeclaration && facts.name == kEncoding) {
         if (const Result result = LearnEncoding(value, item); result < 0) {
@@ -496,27 +496,10 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
             return result;
         }
     }
-    constexpr const char* kForbidden = "has characters that no XML document may hold";
-    if (escapes && item.IsUtf8() && !IsWholeUtf8(value)) return Refuse(services, kForbidden);
-    const bool isSame = item.IsSameAs(encoding_);
-
+    const bool isMarkup = facts.HoldsMarkup() || facts.role == Role::None || facts.role == Role::DocumentType;
+    const Escaping escaping = isMarkup ? Escaping::None : isAttribute ? Escaping::Attribute : Escaping::Text;
     std::string out;
-    if (isSame && item.HoldsAscii()) {
-        const auto isPlain = [&](char c) { return !IsForbidden(c) && !ReferenceTo(c, isAttribute); };
-        if (!escapes) {
-            out = value;
-        } else if (renamed.empty() && std::ranges::all_of(value, isPlain)) {
-            return kValid;
-        } else if (!Escape(std::string(value), isAttribute, out)) {
-            return Refuse(services, kForbidden);
-        }
-    } else {
-        std::u16string text, escaped;
-        item.Decode(value, text);
-        if (escapes && !Escape(text, isAttribute, escaped)) return Refuse(services, kForbidden);
-        if (!(escapes ? encoding_.EncodeValue(escaped, out) : encoding_.Encode(text, out)))
-            return Refuse(services, "has characters that the document's encoding lacks");
-    }
+    if (const char* fault = Encode(value, item, escaping, out)) return Refuse(services, fault);
     if (out == given) return kValid;
     if (out.size() > call.dwEscapedRoom) {
         call.dwWantedRoom = static_cast<uint32_t>(std::min<size_t>(out.size(), UINT32_MAX));
@@ -525,6 +508,34 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     out.copy(call.lpEscaped, out.size());
     *call.lpdwEscapedLength += static_cast<uint32_t>(out.size());
     return kValid;
+}
+
+/// The value with the prefixes of here. Empty when it stays as it is.
+std::string MarkupWriter::Renamed(std::string_view value, const TypeFacts& facts, bool isAttribute, bool isCopied) {
+    if (facts.HoldsMarkup()) return isAttribute ? WithPrefixOfHere(value) : OutOfNameSpaceOfHere(value);
+    if (facts.holdsNames && isCopied && !renamings_.empty()) return WithPrefixesOfHere(value);
+    if (isAttribute && NamesType(facts)) return typePrefix_ + std::string(value.substr(value.find(':') + 1));
+    return {};
+}
+
+/// As the document has it. Answers what is wrong with a value that cannot stand there.
+const char* MarkupWriter::Encode(std::string_view value, Encoding& item, Escaping escaping, std::string& out) {
+    constexpr const char* kForbidden = "has characters that no XML document may hold";
+    constexpr const char* kLacking = "has characters that the document's encoding lacks";
+    const bool escapes = escaping != Escaping::None, isAttribute = escaping == Escaping::Attribute;
+    if (escapes && item.IsUtf8() && !IsWholeUtf8(value)) return kForbidden;
+    if (item.HoldsAscii() && item.IsSameAs(encoding_)) {
+        const auto isPlain = [&](char c) { return !IsForbidden(c) && !ReferenceTo(c, isAttribute); };
+        if (escapes && !std::ranges::all_of(value, isPlain))
+            return Escape(std::string(value), isAttribute, out) ? nullptr : kForbidden;
+        out = value;
+        return nullptr;
+    }
+    std::u16string text, escaped;
+    item.Decode(value, text);
+    if (!escapes) return encoding_.Encode(text, out) ? nullptr : kLacking;
+    if (!Escape(text, isAttribute, escaped)) return kForbidden;
+    return encoding_.EncodeValue(escaped, out) ? nullptr : kLacking;
 }
 
 /// The document goes on in the encoding that its declaration names. The declaration itself has to read the same in it.

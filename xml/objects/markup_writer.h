@@ -61,6 +61,10 @@ class MarkupWriter {
     Result Syntax(ServiceTable& services);
 
   private:
+    struct Binding {
+        std::string prefix;
+        std::string nameSpace;  ///< ="urn:p"
+    };
     struct State {
         bool breaksBefore = false;          ///< a tag has opened whose line did not end
         bool hasDeclarations = false;       ///< an element around has the namespaces' declarations
@@ -70,7 +74,7 @@ class MarkupWriter {
         uint32_t ownPrefixes = 0;           ///< that the open tag has for its attributes
         std::string_view elementNameSpace;  ///< of the open tag
         std::string_view plainNameSpace;    ///< of elements without a prefix
-        std::vector<TagNote::Prefix> kept;  ///< that the open tag has for values that were copied
+        std::vector<Binding> kept;          ///< that the open tag has for what was copied
     };
     struct Group {
         uint16_t type;
@@ -100,7 +104,7 @@ class MarkupWriter {
     bool LosesNameSpace(const TypeFacts& attribute) const;
     std::string OwnPrefix();
     bool NamesType(const TypeFacts& attribute) const;
-    std::string PrepareTypeName();
+    void PrepareTypeName(std::string& declarations);
     std::string WithPrefixOfHere(std::string_view markup);
     std::string OutOfNameSpaceOfHere(std::string_view markup) const;
     bool IsMixedHere() const { return !groups_.empty() && groups_.back().isMixed; }
@@ -110,12 +114,16 @@ class MarkupWriter {
     /// `isNil`: it says itself that it has no value.
     Result StartElement(const XmlExitCallBlock& call, bool breaksLine, Place& start, bool isNil = false);
     TagNote NoteOf(const XmlExitCallBlock& call) const;
+    std::string PrefixHere(const std::string& prefix, const std::string& nameSpace, std::string& declarations);
     std::string KeptPrefixes(const TagNote& note);
     void LeaveNameSpace(const TypeFacts& facts, std::string& name, std::string& declarations);
     std::string KeptAttributes(const TagNote& note, bool isNil);
     std::string WithPrefixesOfHere(std::string_view names) const;
     Result StartAttribute(const XmlExitCallBlock& call, Place& start, Place& end);
     Result WriteValue(ServiceTable& services, const TypeFacts& facts, bool isAttribute);
+    std::string Renamed(std::string_view value, const TypeFacts& facts, bool isAttribute, bool isCopied);
+    enum class Escaping : uint8_t { None, Text, Attribute };
+    const char* Encode(std::string_view value, Encoding& item, Escaping escaping, std::string& out);
     static Result Refuse(ServiceTable& services, const char* reason);
     bool IsWhole(std::string_view markup, Encoding& item, bool isAttribute);
     Result LearnEncoding(std::string_view value, Encoding& item);

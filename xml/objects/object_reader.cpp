@@ -11,7 +11,7 @@ namespace weft::xml {
 
 namespace {
 
-constexpr std::u16string_view kXmlns = u"xmlns";
+constexpr std::u16string_view kXmlns = u"xmlns", kXmlNameSpace = u"http://www.w3.org/XML/1998/namespace";
 
 std::u16string_view Trimmed(std::u16string_view text) {
     constexpr std::u16string_view kBlanks = u" \t\r\n";
@@ -201,7 +201,7 @@ void ObjectReader::KeepAttribute(const Attribute& attribute) {
         (isOfInstance && !attribute.IsType() && !attribute.IsNil()))
         return;
     KeepPrefixes(Element(), attribute.value, attribute.IsType());
-    TagNote::AddAttribute(Element().note, attribute.name.local, attribute.name.nameSpace, attribute.value);
+    TagNote::AddAttribute(Element().note, attribute.name, attribute.value);
 }
 
 /// `isThere`: the card holds the value at its place.
@@ -516,15 +516,22 @@ void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag
     if (!attribute.IsType()) KeepPrefixes(node, attribute.value, node.node->holdsNames);
     if (isKnown) return AddItem(node, attribute.value, attribute.valueExtent);
     // One of any name keeps it.
-    if (!name.prefix.empty() && name.prefix != u"xml") {
-        const std::u16string value = ToUtf16(InQuotes(ToUtf8(attribute.value)));
-        return AddItem(node,
-                       DeclarationOf({std::u16string(name.prefix), std::u16string(name.nameSpace)}) + u' ' +
-                           std::u16string(name.prefix) + u':' + std::u16string(name.local) + value,
-                       attribute.whole);
-    }
-    if (attribute.whole.Length() != 0) return AddMarkup(node, attribute.whole);
-    AddItem(node, std::u16string(name.local) + u"=\"" + std::u16string(attribute.value) + u"\"", attribute.whole);
+    const std::u16string prefix = PrefixOf(name);
+    const bool isDeclared = prefix.empty() || prefix == u"xml";
+    if (isDeclared && attribute.whole.Length() != 0) return AddMarkup(node, attribute.whole);
+    std::u16string markup;
+    if (!isDeclared) markup = DeclarationOf({prefix, std::u16string(name.nameSpace)}) + u' ';
+    if (!prefix.empty()) markup += prefix + u':';
+    AddItem(node, markup.append(name.local) + ToUtf16(InQuotes(ToUtf8(attribute.value))), attribute.whole);
+}
+
+/// One that the document leaves out has the prefix that its namespace has there, if any.
+std::u16string ObjectReader::PrefixOf(const Name& attribute) const {
+    if (!attribute.prefix.empty() || attribute.nameSpace.empty()) return std::u16string(attribute.prefix);
+    if (attribute.nameSpace == kXmlNameSpace) return u"xml";
+    for (const Prefixes::Binding& one : prefixes ? prefixes->All() : std::vector<Prefixes::Binding>())
+        if (!one.prefix.empty() && one.nameSpace == attribute.nameSpace) return one.prefix;
+    return u"own";
 }
 
 /// An attribute may have its value in a part of its own, and one of any name its name in another one before.

@@ -21,10 +21,9 @@ void TagNote::AddPrefix(std::string& note, std::u16string_view prefix, std::u16s
     if (note.find(entry) == note.npos) note += entry;
 }
 
-void TagNote::AddAttribute(std::string& note, std::u16string_view name, std::u16string_view nameSpace,
-                           std::u16string_view value) {
+void TagNote::AddAttribute(std::string& note, const Name& name, std::u16string_view value) {
     note += kAttribute;
-    for (const std::u16string_view field : {name, nameSpace, value}) {
+    for (const std::u16string_view field : {name.prefix, name.local, name.nameSpace, value}) {
         AppendUtf8(field, note);
         note += kField;
     }
@@ -43,7 +42,8 @@ TagNote TagNote::Read(std::string_view note) {
         note.remove_prefix(1);
         std::string first = field(), second = field();
         if (isAttribute) {
-            read.attributes.push_back({std::move(first), std::move(second), field()});
+            std::string nameSpace = field(), value = field();
+            read.attributes.push_back({std::move(first), std::move(second), std::move(nameSpace), std::move(value)});
         } else {
             read.prefixes.push_back({std::move(first), std::move(second)});
         }

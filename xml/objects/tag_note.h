@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "xml/parse/document_reader.h"
+
 namespace weft::xml {
 
 struct TagNote {
@@ -14,15 +16,14 @@ struct TagNote {
         std::string prefix, nameSpace;
     };
     struct Attribute {
-        std::string name, nameSpace, value;
+        std::string prefix, name, nameSpace, value;
     };
     std::vector<Prefix> prefixes;  ///< an empty one: that of names without a prefix
     std::vector<Attribute> attributes;
 
     /// Nothing is added twice.
     static void AddPrefix(std::string& note, std::u16string_view prefix, std::u16string_view nameSpace);
-    static void AddAttribute(std::string& note, std::u16string_view name, std::u16string_view nameSpace,
-                             std::u16string_view value);
+    static void AddAttribute(std::string& note, const Name& name, std::u16string_view value);
     static TagNote Read(std::string_view note);
 };
 

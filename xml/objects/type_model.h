@@ -52,6 +52,8 @@ struct TypeFacts {
     bool trimsBlanks = false;  ///< of a value; those around it mean nothing
     bool holdsNames = false;   ///< a value is a name that may be in a namespace, or a list of them
     uint8_t charset = 0;       ///< of an item's values, or of a declaration
+
+    bool HoldsMarkup() const { return name.empty() && (role == Role::Element || role == Role::Attribute); }
 };
 
 struct TypeNode;

@@ -8,6 +8,11 @@ final class SchemaException extends Exception {
         super(message);
     }
 
+    static SchemaException tooLarge(String size) {
+        return new SchemaException("The schema makes " + size + ", too many for a type tree.\n"
+                + "Write one with only the elements that the map needs, and xs:any in place of the others");
+    }
+
     /** People read it. */
     @Override
     public String toString() {

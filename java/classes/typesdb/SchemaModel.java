@@ -77,7 +77,7 @@ final class SchemaModel {
 
     private SchemaType add(SchemaType parent, String name, String ending, Kind kind, Content content)
             throws SchemaException {
-        if (++count > MAX_TYPES) throw new SchemaException("The schema has too many types for a type tree");
+        if (++count > MAX_TYPES) throw SchemaException.tooLarge("more than " + MAX_TYPES + " types");
         return parent.add(name, ending, kind, content);
     }
 
@@ -382,7 +382,9 @@ final class SchemaModel {
                 mixedParts(choice, ((XSParticle) particles.item(i)).getTerm(), known);
             return;
         }
-        String name = term instanceof XSWildcard ? "*" : term.getNamespace() + " " + term.getName();
+        String name = term instanceof XSWildcard allowed
+                ? "* " + nameSpaces(allowed)
+                : term.getNamespace() + " " + term.getName();
         if (known.containsKey(name)) return;
         SchemaType type = part(choice, term);
         known.put(name, type);

@@ -520,6 +520,7 @@ void TellInvalidObjects(Run& run, Card& card) {
     MapEnvironment& slots = run.environment.Slots();
     if (!slots.invalidObjects) return;
     const OutsideFaults faults = std::exchange(card.outsideFaults, {});
+    const WrongValues values = std::exchange(card.wrongValues, {});
     if (WasRead(card) && faults.count != 0) {
         std::vector<NotedObject> shown;
         for (const OutsideFaults::Fault& fault : faults.first) shown.push_back({fault.position, fault.text.c_str()});
@@ -551,6 +552,14 @@ void TellInvalidObjects(Run& run, Card& card) {
         places.push_back(isOpen ? item->object.start : invalid.object.start);
     }
     card.lacking.Clear();
+    for (const WrongValues::WrongValue& value : values.first) {
+        std::deque<Invalid> inside;
+        FindInvalid(run, *value.card, inside);
+        if (inside.empty()) continue;
+        texts.push_back(Describe(run, *value.card, inside.front(), nullptr));
+        places.push_back(value.position);
+    }
+    count += values.count;
     const bool isAllRead = !WasRead(card) || (count != 0 && run.map.input->Type(card.record.type).outside) ||
                            (card.source.inBursts && card.consumed != 0) || card.consumed == card.data.Size();
     if (!isAllRead) {

@@ -36,7 +36,9 @@ RunCode BuildOutput(Run& run, Card& card) {
     }
     OutputState& state = *run.output;
     state.literals.BeginCard();
-    state.ReleaseAsides(0);  // of a card that was not finished
+    state.cards.Release(0);  // of a card that was not finished
+    state.card = &card;
+    card.wrongValues = {};
     const bool isTold = AdptTestCondition(card.source.adapter, AdapterAbility::TellsParts);
     CardBuilder builder(run, state, card, isTold ? Recording::All : Recording::Asked);
     Scope scope = OwnScope(run);
@@ -49,7 +51,7 @@ RunCode BuildOutput(Run& run, Card& card) {
     if (!isBuilt && card.wantsDocument && !builder.HasInvalid()) isBuilt = BuildEmptyDocument(run, card, builder, root);
     if (isBuilt) card.root = card.objects.Last(card.record.type);
     state.losses.Tell(run, card);
-    return builder.HasInvalid() ? kMapOutputInvalid : kMapCompleted;
+    return builder.HasInvalid() || card.wrongValues.count != 0 ? kMapOutputInvalid : kMapCompleted;
 }
 
 }  // namespace weft::engine

@@ -210,9 +210,8 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
             break;
         }
         walk.SetOccurrence(occurrence, !isOnce);
-        const size_t asides = state_.AsideCount();
+        const CalledCards::Scope cards(state_.cards);
         const bool isBuilt = BuildResult(part, around, walk, course.isPlace);
-        state_.ReleaseAsides(asides);
         walk.Rest();
         if (isBuilt) return true;
         objects_.Trace(TraceEvent::RuleGaveNone, part.type, text_.Position());

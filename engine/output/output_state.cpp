@@ -1,8 +1,5 @@
 #include "engine/output/output_state.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "engine/output/output_plan.h"
 #include "engine/rules/value_forms.h"
 
@@ -14,21 +11,9 @@ CardId OutputState::OutputCardOf(const Scope& called) const {
     return map.firstOutput;
 }
 
-AsideCard& OutputState::TakeAside(CardId cardIndex) {
-    const auto found =
-        std::ranges::find_if(free_, [cardIndex](const auto& aside) { return aside->card.index == cardIndex; });
-    if (found == free_.end()) return *asides_.emplace_back(std::make_unique<AsideCard>(run_, *this, cardIndex));
-    std::swap(*found, free_.back());
-    asides_.push_back(std::move(free_.back()));
-    free_.pop_back();
-    Card& card = asides_.back()->card;
-    card.data.BeginBurst(0);
-    card.objects.Clear();
-    return *asides_.back();
-}
-
-void OutputState::ReleaseAsides(size_t count) {
-    for (; asides_.size() > count; asides_.pop_back()) free_.push_back(std::move(asides_.back()));
+std::shared_ptr<AsideCard> OutputState::TakeAside(CardId cardIndex) {
+    return std::static_pointer_cast<AsideCard>(
+        cards.Take(cardIndex, [&] { return std::make_shared<AsideCard>(run_, *this, cardIndex); }));
 }
 
 /// A row that came without its items gets them, in a card of its own.
@@ -42,7 +27,7 @@ void OutputState::RecordParts(Card*& card, ObjectRef& object) {
     std::vector<std::string_view> fields(group.components.size());
     RowForm(group).Cut(data, fields.data(), fields.size());
 
-    Card& aside = TakeAside(card->index).card;
+    Card& aside = TakeAside(card->index)->card;
     aside.data.Append(data);
     for (size_t part = 0; part < fields.size(); ++part) {
         const InputType& type = *group.components[part].type;
@@ -62,12 +47,14 @@ void OutputState::RecordParts(Card*& card, ObjectRef& object) {
 Value BuildAside(Run& run, Scope& called) {
     OutputState& state = *run.output;
     const CardId index = state.OutputCardOf(called);
-    AsideCard& aside = state.TakeAside(index);
+    const std::shared_ptr<AsideCard> aside = state.TakeAside(index);
     const LiteralsInForce::State literals = state.literals.Save();
     state.literals.BeginScope();
-    const bool isBuilt = aside.builder.Build(run.map.output->Card(index), called, 0);
+    const bool isBuilt = aside->builder.Build(run.map.output->Card(index), called, 0);
     state.literals.Restore(literals);
-    return isBuilt ? ReadObject(run, aside.card, aside.card.objects.Latest()) : Value();
+    if (aside->builder.HasInvalid())
+        state.card->wrongValues.Add(state.card->data.Written(), std::shared_ptr<Card>(aside, &aside->card));
+    return isBuilt ? ReadObject(run, aside->card, aside->card.objects.Latest()) : Value();
 }
 
 }  // namespace weft::engine

@@ -3,44 +3,42 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
 #include "engine/output/card_builder.h"
 #include "engine/output/losses.h"
+#include "engine/rules/state.h"
 
 namespace weft::engine {
 
-/// A card in memory, for a called map whose output is a value and no part of the card being built.
-struct AsideCard {
+/// For a called map whose output is a value and no part of the card being built.
+struct AsideCard : CalledCard {
     AsideCard(Run& run, OutputState& state, CardId index)
-        : card(index, run.map.file.Cards()[index], run.pages, run.map.file.Types().size(), {}),
+        : CalledCard(index, run.map.file.Cards()[index], run.pages, run.map.file.Types().size(),
+                     CardObjects::OpenWorkFile()),
           builder(run, state, card, Recording::Possible) {}
 
-    Card card;
     CardBuilder builder;
 };
 
 class OutputState {
   public:
-    explicit OutputState(Run& run) : literals(ReadyLiterals(run)), run_(run) {}
+    explicit OutputState(Run& run) : literals(ReadyLiterals(run)), cards(RulesOf(run).calledCards), run_(run) {}
 
     /// Of the whole run: values of syntax items hold in called maps too.
     LiteralsInForce& literals;
     /// Of the card that is being built, with all that called maps add.
     Losses losses;
+    Card* card = nullptr;
+    CalledCards& cards;
 
-    /// An object with all of its parts, in another card perhaps, which stays until ReleaseAsides. Who copies a group
-    /// needs them, also those of a row (row_plan.h).
+    /// An object with all of its parts, in one of `cards` perhaps. Who copies a group needs them, also those of a row
+    /// (row_plan.h).
     void RecordParts(Card*& card, ObjectRef& object);
 
     /// Of a called map, in the card table.
     CardId OutputCardOf(const Scope& called) const;
 
-    /// An empty one. It stays until ReleaseAsides.
-    AsideCard& TakeAside(CardId cardIndex);
-    size_t AsideCount() const { return asides_.size(); }
-    /// Those that were taken since there were `count`: nobody reads their values any more.
-    void ReleaseAsides(size_t count);
+    std::shared_ptr<AsideCard> TakeAside(CardId cardIndex);
 
   private:
     static LiteralsInForce& ReadyLiterals(Run& run) {
@@ -50,7 +48,6 @@ class OutputState {
     }
 
     Run& run_;
-    std::vector<std::unique_ptr<AsideCard>> asides_, free_;
 };
 
 /// What the called map gives, as a value.

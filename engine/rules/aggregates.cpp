@@ -30,15 +30,19 @@ void ForEachValue(Call& call, Use&& use) {
     }
     if (std::optional<Candidates> candidates = KeyIndex::Find(frame, node)) {
         while (candidates->Next()) {
-            const Arena::Scope scope(call.run.arena);
-            if (candidates->Holds()) use(frame.Evaluate(*node.keyed->member));
+            const MemberScope scope(frame.state);
+            if (!candidates->Holds()) continue;
+            Value value = frame.Evaluate(*node.keyed->member);
+            scope.Detach(value);
+            use(value);
         }
         return;
     }
     if (!frame.BeginSeries(node.series)) return;
     do {
-        const Arena::Scope scope(call.run.arena);
-        const Value value = frame.Evaluate(source);
+        const MemberScope scope(frame.state);
+        Value value = frame.Evaluate(source);
+        scope.Detach(value);
         if (frame.HasMember(node.series)) use(value);
     } while (frame.NextCombination(node.series));
 }

@@ -185,7 +185,7 @@ bool IsMember(Call& call) {
         });
     }
     const auto isEqual = [&] {
-        const Arena::Scope scope(run.arena);
+        const MemberScope scope(frame.state);
         return CompareValues(run, value, frame.Evaluate(members)) == 0 && frame.HasMember(node.series);
     };
     if (std::optional<Candidates> candidates = KeyIndex::Find(frame, node)) {

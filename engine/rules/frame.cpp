@@ -138,6 +138,7 @@ bool RuleFrame::Holds(const RuleNode& node) {
         const bool isNumber = node.kind == NodeKind::Literal && node.literal->value.kind == Value::Kind::Number;
         return isNumber && !node.literal->value.number.decimal.IsZero();
     }
+    const CalledCards::Scope cards(state.calledCards);  // nothing but the answer is left of them
     return ApplyRow<bool>(node, [this](const auto& next, const bool* first) { return AskCondition(next, first); });
 }
 
@@ -479,14 +480,14 @@ bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* m
     if (called.depth > kMaxNestedCalls) Abort(kMapInternalError, "Too many maps call each other");
     called.inputs.assign(map.inputCount, {});
     called.outputs.assign(map.outputCount, {});
-    if (keeper.computed_.size() < map.inputCount) keeper.computed_.resize(map.inputCount);
+    if (keeper.kept_.size() < map.inputCount) keeper.kept_.resize(map.inputCount);
 
     bool any = false, hasFullMember = false;
     const size_t count = std::min<size_t>(node.operandCount, map.inputCount);
     for (size_t i = 0; i < count; ++i) {
         const RuleNode& argument = node.operands[i];
         CardBinding& binding = called.inputs[i];
-        const bool isBound = BindArgument(argument, binding, keeper.computed_[i], member);
+        const bool isBound = BindArgument(argument, binding, keeper.kept_[i], member);
         // What a function selects ends with NONE; the map is not called without it.
         if (!isBound && argument.selection != 0) return false;
         any |= isBound;
@@ -505,11 +506,11 @@ bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* m
 
 /// What stands for an object is bound as that object, everything else as a value. False for NONE. `takesEmpty`: an
 /// object of a series needs no value.
-bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed, bool takesEmpty) {
+bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding, KeptArgument& kept, bool takesEmpty) {
     const bool isChoice = argument.kind == NodeKind::If || argument.kind == NodeKind::Either;
     const bool isTold = run.debugger && (isChoice || IsBoundAsObject(argument));  // of others Evaluate tells
     if (isTold) run.debugger->BeginExpression(*rule_, argument);
-    const bool isBound = Bind(argument, binding, computed, takesEmpty);
+    const bool isBound = Bind(argument, binding, kept, takesEmpty);
     if (isTold) run.debugger->EndExpression(*rule_, isBound ? ValueOf(binding) : Value());
     return isBound;
 }
@@ -520,12 +521,12 @@ bool RuleFrame::IsBoundAsObject(const RuleNode& argument) const {
     return (place.object && place.field == kNoType) || place.open;
 }
 
-bool RuleFrame::Bind(const RuleNode& argument, CardBinding& binding, Value& computed, bool takesEmpty) {
+bool RuleFrame::Bind(const RuleNode& argument, CardBinding& binding, KeptArgument& kept, bool takesEmpty) {
     if (argument.kind == NodeKind::If)
-        return BindArgument(argument.operands[Holds(argument.operands[0]) ? 1 : 2], binding, computed, takesEmpty);
+        return BindArgument(argument.operands[Holds(argument.operands[0]) ? 1 : 2], binding, kept, takesEmpty);
     if (argument.kind == NodeKind::Either)
-        return BindArgument(argument.operands[0], binding, computed, false) ||
-               BindArgument(argument.operands[1], binding, computed, takesEmpty);
+        return BindArgument(argument.operands[0], binding, kept, false) ||
+               BindArgument(argument.operands[1], binding, kept, takesEmpty);
 
     if (IsBoundAsObject(argument)) {
         const Place& place = At(argument);
@@ -538,8 +539,11 @@ bool RuleFrame::Bind(const RuleNode& argument, CardBinding& binding, Value& comp
             binding.indexOfAll = place.indexOfAll;
             return true;
         }
-        binding.card = place.card;  // what it has so far
-        binding.open = place.open;
+        // What it has so far: nothing that the called map builds for it.
+        kept.open = *place.open;
+        for (OpenObject& open : kept.open) open.end = std::min(open.end, place.card->objects.Upcoming());
+        binding.card = place.card;
+        binding.open = &kept.open;
         binding.openIndex = place.openIndex;
         return true;
     }
@@ -551,8 +555,8 @@ bool RuleFrame::Bind(const RuleNode& argument, CardBinding& binding, Value& comp
         binding.card = value.card;
         binding.object = value.object;
     } else {
-        computed = std::move(value);
-        binding.value = &computed;
+        kept.computed = std::move(value);
+        binding.value = &kept.computed;
     }
     return true;
 }

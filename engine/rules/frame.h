@@ -100,6 +100,12 @@ class RuleFrame {
     Selection& SelectionOf(const RuleNode& node) { return selections_[node.selection - 1]; }
 
   private:
+    /// What a binding refers to when the argument is no object.
+    struct KeptArgument {
+        Value computed;
+        std::vector<OpenObject> open;  ///< of a card that is being built, as they are now
+    };
+
     Value ValueOf(const RuleNode& node);
     Value Watch(const RuleNode& node);
     const CardBinding* BindingOf(const RuleStep& step) const;
@@ -125,8 +131,8 @@ class RuleFrame {
     RuleResult Copy(const RuleNode& node, Value value);
     RuleResult TailBehind(const RuleNode& either);
     bool BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* member = nullptr);
-    bool BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed, bool takesEmpty);
-    bool Bind(const RuleNode& argument, CardBinding& binding, Value& computed, bool takesEmpty);
+    bool BindArgument(const RuleNode& argument, CardBinding& binding, KeptArgument& kept, bool takesEmpty);
+    bool Bind(const RuleNode& argument, CardBinding& binding, KeptArgument& kept, bool takesEmpty);
     bool IsBoundAsObject(const RuleNode& argument) const;
     bool IsOfSeries(const RuleNode& node) const;
     Value BuildAside(const RuleNode& node);
@@ -140,7 +146,7 @@ class RuleFrame {
     bool readsOpenCard_ = false;                 ///< one that is being built
     std::vector<const RuleNode*> alternatives_;  // each EITHER whose second operand was not needed so far
     Scope called_;
-    std::vector<Value> computed_;           // arguments of the call that are no objects
+    std::vector<KeptArgument> kept_;        // of the call
     const RuleNode* objectOnly_ = nullptr;  // only a debugger looks at the text of this function's value
     std::vector<OpenObject> group_;         // of a component rule: the group that is being read
 };

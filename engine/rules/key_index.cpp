@@ -47,7 +47,7 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call, 
     bool haveNumbers = true;
     const auto add = [&] {
         if (!haveNumbers) return;
-        const Arena::Scope scope(frame.run.arena);
+        const MemberScope scope(frame.state);
         const Value key = frame.Evaluate(*comparison.key);
         if (!format && !key.IsNone()) format = key.format;
         const auto number =

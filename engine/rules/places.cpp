@@ -19,7 +19,7 @@ uint8_t PartSearch::Level() {
 
 /// The first object from `ref` on that counts, or the one that is being built behind all of them.
 Place PartSearch::ObjectFrom(ObjectRef ref, uint32_t index, uint32_t indexOfAll) {
-    for (; ref; ref = After(ref)) {
+    for (; ref && IsOfWhole(ref); ref = After(ref)) {
         const Object object = objects_.Get(ref);
         if (!IsOnLevel(object.level)) continue;
         ++indexOfAll;
@@ -111,6 +111,7 @@ Place PartSearch::Last() {
     for (; ref > first; ref = objects_.Previous(ref)) {
         const Object object = objects_.Get(ref);
         if (object.start < start) break;
+        if (!IsOfWhole(ref)) continue;
         if (IsOnLevel(object.level) && (!object.IsInvalid() || step_.seesInvalid)) return {whole_.card, ref};
     }
     return Open();

@@ -70,6 +70,8 @@ class PartSearch {
   private:
     uint8_t Level();
     bool IsOnLevel(uint8_t level) { return Level() == kAnyLevel || level == level_; }
+    /// Whether it belongs to what is being built.
+    bool IsOfWhole(ObjectRef ref) const { return whole_.object || ref < (*whole_.open)[whole_.openIndex].end; }
     Place ObjectFrom(ObjectRef ref, uint32_t index, uint32_t indexOfAll);
     ObjectRef After(ObjectRef ref);
     Place CommentFrom(ObjectRef ref, uint32_t index);

@@ -39,6 +39,7 @@ struct OpenObject {
     ObjectRef before;                 ///< the last object that was recorded when it began
     uint32_t occurrence = 1;          ///< its number among its like
     const InputType* form = nullptr;  ///< tells of what type it is a partition; may be missing
+    ObjectRef end{UINT32_MAX};        ///< what was recorded from here on is no part of it
 };
 
 /// What a card of the map being run stands for. Without a card and a value: nothing.
@@ -47,7 +48,7 @@ struct CardBinding {
     /// An object in the card, such as the argument of a map call; none: the card's own object.
     ObjectRef object;
     /// Of a card that is being built: its open objects, the outermost first, and which of them the card stands for.
-    /// The output builder keeps the list. `object` is none then.
+    /// The output builder keeps the list, for an argument whoever calls the map. `object` is none then.
     const std::vector<OpenObject>* open = nullptr;
     size_t openIndex = 0;
     /// Where the object stands among its like, from 1: valid ones only, and all. 0 when INDEX has to count.

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/rules/called_cards.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/key_index.h"
 #include "engine/rules/row_sum.h"
@@ -125,6 +126,7 @@ class RuleState {
     uint32_t depth = 0;  ///< functions being evaluated, one inside the other
 
     CalledMapBuilder builder = nullptr;
+    CalledCards calledCards;
     const CalendarTime now;  ///< one time for the whole run
     DateRules dates;
 
@@ -161,6 +163,23 @@ class RuleState {
     std::unordered_map<const Card*, OuterDeclarations> outer_;
     std::vector<std::unique_ptr<RuleFrame>> stock_;
     uint32_t stepsUntilCall_ = kStepsBetweenCalls;
+};
+
+/// While something is evaluated for one member of a series: its texts, and the cards of the maps that it calls.
+class MemberScope {
+  public:
+    explicit MemberScope(RuleState& state) : texts_(state.run.arena), cards_(state.calledCards) {}
+
+    /// For a value that somebody may keep: its object goes with the card.
+    void Detach(Value& value) const {
+        if (cards_.IsEmpty()) return;
+        value.card = nullptr;
+        value.object = {};
+    }
+
+  private:
+    const Arena::Scope texts_;
+    const CalledCards::Scope cards_;
 };
 
 /// Made at the first call.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -100,6 +101,24 @@ struct OutsideFaults {
     }
 };
 
+struct Card;
+
+/// What called maps could not build as it has to be, when its value goes to a rule of an output card.
+struct WrongValues {
+    struct WrongValue {
+        uint32_t position;           ///< where the output card has come to
+        std::shared_ptr<Card> card;  ///< of the called map
+    };
+    std::vector<WrongValue> first;
+    uint32_t count = 0;
+
+    void Add(uint32_t position, std::shared_ptr<Card> card) {
+        constexpr size_t kMost = 5;
+        if (first.size() < kMost) first.push_back({position, std::move(card)});
+        ++count;
+    }
+};
+
 struct Card {
     Card(CardId cardIndex, const CardRecord& cardRecord, PagePool& pool, size_t typeCount,
          CardObjects::OpenWorkFile openWorkFile)
@@ -115,6 +134,7 @@ struct Card {
     Misfit misfit;
     Misfits misfits;
     OutsideFaults outsideFaults;
+    WrongValues wrongValues;
 
     ObjectRef root;               ///< the card's own object; none while it has no data
     bool emptyIsPresent = false;  ///< empty items are values, not NONE

@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
+#include <memory>
 
 #include "engine/engine.h"
 #include "engine/rules/debugger.h"
+#include "engine/rules/state.h"
 #include "engine/rules/value_forms.h"
 #include "host/blocks.h"
 #include "tests/engine_rules/bench.h"
@@ -62,6 +65,29 @@ TEST(MapCalls, InsideExpressionsTheyAreBuiltAside) {
                      {"G(Id:Order:Src) + \"b\"", "<G(A1)>b <G(A2)>b <G(A3)>b"},
                      {"F(Order[1]:Src, G(\"in\"))", "F(A1,x,3|<G(in)>)"},
                  });
+}
+
+TEST(MapCalls, TheirCardsGoWithTheMemberOfASeries) {
+    Bench bench;
+    bench.In(kOrders);
+    static size_t mostCards;
+    mostCards = 0;
+    bench.builder = [](engine::Run& run, Scope&) {
+        CalledCards& cards = RulesOf(run).calledCards;
+        cards.Take(CardId{0}, [&] {
+            return std::make_shared<CalledCard>(CardId{0}, run.map.file.Cards()[CardId{0}], run.pages,
+                                                run.map.file.Types().size(), CardObjects::OpenWorkFile());
+        });
+        mostCards = std::max(mostCards, cards.Count());
+        return MakeWholeNumber(7);
+    };
+    Check(bench, {
+                     {"SUM(G(Id:Order:Src))", "21"},
+                     {"SERIESTOTEXT(IF(G(Id:Order:Src) > 6, Id:Order:Src))", "A1A2A3"},
+                     {"EXTRACT(Id:Order:Src, G(Id:Order:Src) > 6)", "A1 A2 A3"},
+                     {"COUNT(EXTRACT(Id:Order:Src, MEMBER(7, G(Id:Line:Order:Src))))", "0"},
+                 });
+    EXPECT_EQ(mostCards, 1);
 }
 
 TEST(MapCalls, AnEmptyResultMakesRoomForTheNextOperand) {

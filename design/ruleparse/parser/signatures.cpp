@@ -328,7 +328,7 @@ constexpr SignatureRow kSignatures[] = {
      {{Any, u"item"}}},
     {Opcode::EchoIn,
      u"text",
-     u"An option for RUN: the text is what that input card reads.",
+     u"An option for RUN: the text is what that input card reads, also when it is empty.",
      {{Number, u"card number"}, {Text, u"text"}}},
     {Opcode::CountAbs,
      u"count",

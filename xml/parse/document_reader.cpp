@@ -3,6 +3,8 @@
 #include <cxxabi.h>
 
 #include <algorithm>
+#include <map>
+#include <optional>
 #include <utility>
 #include <xercesc/dom/DOMException.hpp>
 #include <xercesc/framework/XMLAttr.hpp>
@@ -288,6 +290,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         hasRoot_ = hasDeclaration_ = hasText_ = isInEntity_ = false;
         inCard_ = 0;
         addedLength_ = 0;
+        hints_.clear();
         files_.BeginDocument();
         stepBegin_ = stream_->Start();
     }
@@ -478,21 +481,34 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         return errors_.empty();
     }
 
-    /// Whether a schema that the document names is one without faults, and of a namespace that is not described yet.
-    /// All others are passed over: the card knows its own schemas.
+    /// What a file holds that a document takes for a schema. Without a namespace: no schema, or one with faults.
+    struct Hint {
+        std::optional<std::u16string> described;
+        bool importsAll = false;
+    };
+
+    /// Whether a schema that the document names is of a namespace that is not described yet. All others are passed
+    /// over: the card knows its own schemas.
     bool TakesHint(const std::string& nameSpace, const std::string& file) {
+        constexpr size_t kMostFiles = 100;
+        const std::u16string wanted = ToUtf16(nameSpace);
+        if (grammars_->getGrammar(wanted.c_str())) return false;
+        const auto known = hints_.find(file);
+        if (known == hints_.end() && hints_.size() == kMostFiles) return false;
+        const Hint& hint = known == hints_.end() ? hints_.emplace(file, ReadHint(file)).first->second : known->second;
+        scanner_->setHandleMultipleImports(hint.importsAll);
+        return hint.described == wanted;
+    }
+
+    Hint ReadHint(const std::string& file) {
         static constexpr ResultTexts kUnread{};
-        const std::u16string described = ToUtf16(nameSpace);
-        if (grammars_->getGrammar(described.c_str())) return false;
         Reports reports(kUnread);
-        Handler trial(settings_, {{nameSpace, file}});
+        Handler trial(settings_, {{{}, file}});
         trial.stream_ = stream_;
         trial.reports_ = &reports;
         try {
             trial.MakeScanner(false);
-            const bool isTaken = trial.ReadOwnSchemas() && trial.described_ == described;
-            scanner_->setHandleMultipleImports(trial.importsAll_);
-            return isTaken;
+            if (trial.ReadOwnSchemas()) return {trial.described_, trial.importsAll_};
         } catch (const ParseFailure& failure) {
             if (failure.code == kAborted) throw;
         } catch (const abi::__forced_unwind&) {
@@ -500,7 +516,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         } catch (...) {
             // The library gives up on some.
         }
-        return false;
+        return {};
     }
 
     // -------------------------------------------------------------------------------------------------------- places
@@ -732,8 +748,9 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     std::unique_ptr<CardScanner> scanner_;
     bool hasSchemas_ = true;  ///< those of the card, if it has any
     bool readsSchemas_ = false;
-    bool importsAll_ = false;   ///< schemas of one namespace
-    std::u16string described_;  ///< the namespace of the last one
+    bool importsAll_ = false;            ///< schemas of one namespace
+    std::u16string described_;           ///< the namespace of the last one
+    std::map<std::string, Hint> hints_;  ///< by the files that the document names
 
     CardStream* stream_ = nullptr;
     DocumentEvents* events_ = nullptr;

@@ -293,7 +293,7 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     const bool isAllowed =
         !isRemote && !isOfDocument && !(isEntity && inElements_) && (isOwn || isOfSchema || IsBeside(path));
     const bool isHint = isSchema && !isOfSchema;
-    if (isHint && isAllowed && !takesHint_(text(resource->getNameSpace()), path)) return nullptr;
+    if (isHint && isAllowed && FileExists(path) && !takesHint_(text(resource->getNameSpace()), path)) return nullptr;
     std::optional<std::string> content;
     if (isAllowed) content = ReadTextFile(path);
     if (!content) {

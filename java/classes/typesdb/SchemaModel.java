@@ -113,6 +113,9 @@ final class SchemaModel {
         SchemaType type = add(parent, element.getName(), "_element", Kind.ELEMENT, content(definition));
         name(type, element, definition);
         if (element.getNillable()) type.flags |= SchemaType.NILLABLE;
+        // Readers take an empty text for the default value.
+        if (element.getNillable() && element.getConstraintType() == XSConstants.VC_DEFAULT)
+            type.flags |= SchemaType.NEVER_EMPTY;
         elements.put(element, type);
         return type;
     }

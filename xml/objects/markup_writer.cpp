@@ -380,7 +380,7 @@ Result MarkupWriter::StartAttribute(const XmlExitCallBlock& call, Place& start, 
         state_.declaresInstance = true;
         prefix = "xsi:";
     } else if (LosesNameSpace(facts)) {
-        prefix = PrefixHere({}, InQuotes(facts.nameSpace), before) + ":";
+        prefix = PrefixHere(PrefixFor(facts.nameSpace), InQuotes(facts.nameSpace), before) + ":";
     }
     if (NamesType(facts)) PrepareTypeName(before);
     before += " " + prefix;
@@ -422,7 +422,7 @@ void MarkupWriter::PrepareTypeName(std::string& declarations) {
     if (nameSpace.empty() || nameSpace == state_.plainNameSpace) return;
     const std::string* prefix = nameSpaces_.PrefixOf(nameSpace);
     const bool hasPrefix = prefix && !prefix->empty();
-    typePrefix_ = (hasPrefix ? *prefix : PrefixHere({}, InQuotes(nameSpace), declarations)) + ":";
+    typePrefix_ = (hasPrefix ? *prefix : PrefixHere(PrefixFor(nameSpace), InQuotes(nameSpace), declarations)) + ":";
 }
 
 /// An attribute of any name may bring the declaration of its prefix, which could be another one's here:

@@ -525,13 +525,12 @@ void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag
     AddItem(node, markup.append(name.local) + ToUtf16(InQuotes(ToUtf8(attribute.value))), attribute.whole);
 }
 
-/// One that the document leaves out has the prefix that its namespace has there, if any.
-std::u16string ObjectReader::PrefixOf(const Name& attribute) const {
+/// One that the document leaves out has none there.
+std::u16string ObjectReader::PrefixOf(const Name& attribute) {
     if (!attribute.prefix.empty() || attribute.nameSpace.empty()) return std::u16string(attribute.prefix);
     if (attribute.nameSpace == kXmlNameSpace) return u"xml";
-    for (const Prefixes::Binding& one : prefixes ? prefixes->All() : std::vector<Prefixes::Binding>())
-        if (!one.prefix.empty() && one.nameSpace == attribute.nameSpace) return one.prefix;
-    return u"own";
+    const std::string prefix = PrefixFor(ToUtf8(attribute.nameSpace));
+    return prefix.empty() ? u"own" : ToUtf16(prefix);
 }
 
 /// An attribute may have its value in a part of its own, and one of any name its name in another one before.

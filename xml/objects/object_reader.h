@@ -99,7 +99,7 @@ class ObjectReader : public DocumentEvents {
     void EnterChosenType(const StartTag& tag, uint32_t begin);
     void TakeAttributes(const StartTag& tag, uint32_t begin);
     void TakeAttribute(const Attribute& attribute, const StartTag& tag);
-    std::u16string PrefixOf(const Name& attribute) const;
+    static std::u16string PrefixOf(const Name& attribute);
     void AddParts(const Attribute& attribute, bool isKnown);
     bool KeepsBlanks(const Match* next) const;
     /// Before an element: the text may belong to a place right in front of it.

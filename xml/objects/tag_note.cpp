@@ -51,4 +51,19 @@ TagNote TagNote::Read(std::string_view note) {
     return read;
 }
 
+std::string PrefixFor(std::string_view nameSpace) {
+    constexpr size_t kLongest = 8;
+    constexpr std::string_view kDividers = ":/#";
+    const auto isLetter = [](char c) { return c >= 'a' && c <= 'z'; };
+    if (const size_t host = nameSpace.find("://"); host != nameSpace.npos)
+        nameSpace.remove_prefix(std::min(nameSpace.find('/', host + 3), nameSpace.size()));
+    for (size_t divider; (divider = nameSpace.find_last_of(kDividers)) != nameSpace.npos;) {
+        const std::string_view word = nameSpace.substr(divider + 1);
+        if (!word.empty() && word.size() <= kLongest && !word.starts_with("xml") && std::ranges::all_of(word, isLetter))
+            return std::string(word);
+        nameSpace = nameSpace.substr(0, divider);
+    }
+    return {};
+}
+
 }  // namespace weft::xml

@@ -27,6 +27,10 @@ struct TagNote {
     static TagNote Read(std::string_view note);
 };
 
+/// What people would call a namespace: "xlink" for "http://www.w3.org/1999/xlink", "gml" for
+/// "http://www.opengis.net/gml/3.2". Empty when it has no short word behind its host.
+std::string PrefixFor(std::string_view nameSpace);
+
 /// Calls `visit` with the place and the length of each name's prefix in a list of names, such as "p:a b". One without a
 /// prefix has the length 0.
 template <class Text, class Visit>

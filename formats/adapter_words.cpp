@@ -2,47 +2,50 @@
 
 #include <algorithm>
 
+#include "formats/sealed_values.h"
+
 namespace weft {
+namespace {
 
-bool IsQuote(char c) {
-    return c == '"' || c == '\'';
-}
-
-QuotedWord ReadQuoted(std::string_view text, size_t start) {
+/// The word whose opening quote stands at `start`.
+AdapterWord ReadQuoted(std::string_view text, size_t start) {
     const char quote = text[start];
-    QuotedWord word{{}, start + 1};
-    bool isWithin = false;  // such quotes of the word's own
+    AdapterWord word{{}, start, start + 1, true};
+    bool isWithin = false;  // quotes behind backslashes
     for (; word.end < text.size(); ++word.end) {
         const std::string_view rest = text.substr(word.end);
+        word.end += SecondOfSealedQuotes(rest, quote);
         if (rest.size() > 1 && rest[0] == '\\' && rest[1] == quote) {
-            // The backslash at a folder's end is none for the quote behind it.
-            const bool mayEnd = rest.size() == 2 || rest[2] == ' ';
+            // The backslash at a folder's end is none for the quote behind it, nor is that of a value with its quotes
+            // doubled.
+            const bool mayEnd = rest.size() == 2 || kCommandBlanks.find(rest[2]) != rest.npos || rest[2] == quote;
             if (!mayEnd || isWithin) {
                 ++word.end;
                 isWithin = !isWithin;
             }
-        } else if (text[word.end] == quote) {
+        } else if (rest[0] == quote) {
             ++word.end;
-            if (word.end >= text.size() || text[word.end] != quote) return word;
+            if (rest.size() == 1 || rest[1] != quote) return word;
         }
         word.text += text[word.end];
     }
     return word;
 }
 
-std::vector<std::string> AdapterWords(std::string_view text) {
+}  // namespace
+
+std::optional<AdapterWord> NextAdapterWord(std::string_view command, size_t from) {
+    const size_t begin = command.find_first_not_of(kCommandBlanks, from);
+    if (begin == command.npos) return std::nullopt;
+    if (command[begin] == '"' || command[begin] == '\'') return ReadQuoted(command, begin);
+    const size_t end = std::min(command.find_first_of(kCommandBlanks, begin), command.size());
+    return AdapterWord{std::string(command.substr(begin, end - begin)), begin, end, false};
+}
+
+std::vector<std::string> AdapterWords(std::string_view command) {
     std::vector<std::string> words;
-    for (size_t at = 0; (at = text.find_first_not_of(' ', at)) != text.npos;) {
-        if (IsQuote(text[at])) {
-            QuotedWord word = ReadQuoted(text, at);
-            words.push_back(std::move(word.text));
-            at = word.end;
-        } else {
-            const size_t end = std::min(text.find(' ', at), text.size());
-            words.emplace_back(text.substr(at, end - at));
-            at = end;
-        }
-    }
+    for (std::optional<AdapterWord> word; (word = NextAdapterWord(command, word ? word->end : 0));)
+        words.push_back(std::move(word->text));
     return words;
 }
 

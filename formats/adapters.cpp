@@ -39,9 +39,9 @@ struct Adapter {
 
 using enum AdapterAbility;
 constexpr uint32_t kForAll = Bits({SourceWarnings, TargetWarnings, Retry, StartsRuns});
-constexpr uint32_t kPlugin = Bits({TargetWarnings, Retry, UsesResourceManager});
+constexpr uint32_t kPlugin = Bits({TargetWarnings, Retry, UsesResourceManager, OpensValues});
 constexpr uint32_t kManagedPlugin = kPlugin | Bits({SourceWarnings, SharesSource, SharesTarget, SendsAtEnd});
-constexpr uint32_t kDatabase = kForAll | Bits({UsesResourceManager, AsksDatabases, StartsUnnamed});
+constexpr uint32_t kDatabase = kForAll | Bits({UsesResourceManager, AsksDatabases, StartsUnnamed, OpensValues});
 constexpr Choices kAllOfSource{7, 7, 3}, kAllOfTarget{7, 15, 3};
 
 constexpr uint16_t kFirstPlugin = CARD_ADAPTER_FIRST_BY_NUMBER;

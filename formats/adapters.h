@@ -72,6 +72,7 @@ enum class AdapterAbility {
     StartsRuns,     ///< the Launcher can wait for its sources
     StartsUnnamed,  ///< what starts a run there has no name, so that no "*" can stand for it
     RunsPrograms,   ///< its commands may reach a shell
+    OpensValues,    ///< it knows that values may be sealed in its commands (sealed_values.h)
 };
 
 /// The adapter that a text names at its start, up to a blank; A to Z are folded. An empty text is the file adapter.
@@ -116,6 +117,8 @@ std::string PluginRecordName(std::string_view library);
 /// The command with "***" in place of every password: values of password options, passwords within a URL, and
 /// "PWD=" and "Password=" of connection texts. For everything that people or logs get to see.
 std::string GetAdptMaskedCmd(std::string_view command);
+/// Whether the command ends with a secret: a word behind it may be the rest of one with blanks.
+bool EndsInSecret(std::string_view command);
 /// The same for what a card names: its file, which has no passwords and is shown as it is, or its adapter's command.
 std::string ShownSource(uint16_t adapter, std::string_view text);
 

@@ -4,6 +4,7 @@
 
 #include "formats/adapters.h"
 #include "formats/masked_url.h"
+#include "formats/sealed_values.h"
 #include "host/texts.h"
 
 namespace weft {
@@ -150,6 +151,10 @@ std::string MaskUrlParameters(std::string url) {
     return url;
 }
 
+bool EndsInSecret(std::string_view command) {
+    return GetAdptMaskedCmd(command).ends_with(kMask);
+}
+
 std::string GetMaskedUrl(std::string_view url) {
     return MaskUrl(url, true);
 }
@@ -184,7 +189,7 @@ std::string GetAdptMaskedCmd(std::string_view command) {
                                                               : Next::Any;
     }
     masked = MaskTags(MaskKeys(std::move(masked)), kPasswordOptions, [](std::string_view) { return kMask; });
-    return MaskTags(std::move(masked), kUrlOptions, GetMaskedUrl);
+    return Opened(MaskTags(std::move(masked), kUrlOptions, GetMaskedUrl));
 }
 
 }  // namespace weft

@@ -11,9 +11,11 @@
 #include <utility>
 
 #include "formats/adapters.h"
+#include "formats/sealed_values.h"
 #include "host/texts.h"
 #include "maprun/card_preparation.h"
 #include "maprun/command_parser.h"
+#include "maprun/run_names.h"
 
 namespace weft::maprun {
 namespace {
@@ -193,7 +195,7 @@ void CommandParser::ReadBackup(CardReading& reading) {
     card.backupFile = Peek() == '\'' ? TakeName().text : "";
     if (card.backupFile.size() >= CARDINFO_TEXT_SIZE) Refuse(reading.code, "K");
     card.backup = card.uniqueBackup || !card.backupFile.empty();
-    card.backupInMapFolder = card.backupFile.find_first_of("/\\%") == std::string::npos;
+    card.backupInMapFolder = Opened(card.backupFile).find_first_of("/\\%") == std::string::npos;
 }
 
 void CommandParser::ReadCardText(CardReading& reading) {
@@ -204,6 +206,7 @@ void CommandParser::ReadCardText(CardReading& reading) {
     if (!text.wasClosed) Refuse(reading.code, option);
     if (text.text.size() >= CARDINFO_FILE_NAME_SIZE)
         Refuse(reading.code, option + ", as its text has more than 2,050 bytes");
+    if (isFile && IsOfRule() && !OpenPath(text.text)) Refuse(reading.code, option + " " + WhyNoPath(text.text));
     reading.card.text = text.text;
     reading.shown += " " + Quoted{GetAdptMaskedCmd(text.text), text.wasQuoted}.Again();
 }
@@ -228,14 +231,21 @@ void CommandParser::ReadMemoryCard(CardReading& reading) {
             Refuse(kMapEchoSizeInvalid);
         }
         if (at_ > text_.size() || text_.size() - at_ < *reading.size) Refuse(kMapEchoSizeInvalid);
-        memory.given = text_.substr(at_, *reading.size);
-        at_ += *reading.size;
+        const std::string_view rest = text_.substr(at_);
+        const size_t size = IsOfRule() ? SizeInSealed(rest, *reading.size) : *reading.size;
+        if (size == *reading.size) {
+            memory.given = rest.substr(0, size);
+        } else {
+            memory.own = Opened(rest.substr(0, size));
+            if (memory.own.size() < *reading.size) Refuse(kMapEchoSizeInvalid);
+        }
+        at_ += size;
     } else {
         if (!NextWord() || IsOption(Value::Data)) Refuse(kMapEchoSizeInvalid);
         const Quoted data = isList_ ? TakeRest() : TakeName();
         const bool isNumber = !data.text.empty() && data.text.find_first_not_of("0123456789") == data.text.npos;
         if (!data.wasClosed || (reading.isNumber && !isNumber)) Refuse(reading.code);
-        memory.own = data.text;
+        memory.own = IsOfRule() ? Opened(data.text) : data.text;
     }
     Map().memoryCards.push_back(std::move(memory));
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "formats/sealed_values.h"
 #include "host/paths.h"
 #include "host/texts.h"
 #include "maprun/outcome.h"
@@ -56,8 +57,7 @@ void Apply(const CardOption& option, CARDINFO& info) {
 
 void SetBackup(const RunCall& call, const MapRun& map, const CARDINFO& info, RunCard& card) {
     if (!info.bBackupSwitch) return;
-    const std::string setting = ResolveNames(call, std::string(TextView(info.szBackupFile, sizeof info.szBackupFile)));
-    TellNamesIn(setting);
+    const std::string setting = ResolvePlace(call, std::string(TextView(info.szBackupFile, sizeof info.szBackupFile)));
     const PathParts<std::string_view> parts = SplitPath(std::string_view(setting));
     std::string name(parts.Name());
     std::string folder(parts.folder);
@@ -127,6 +127,8 @@ void PrepareCards(const RunCall& call, MapRun& map) {
             card.text = ResolveNames(call, card.text, GetAdptString(card.adapter, AdapterText::OwnPlaces));
         if (card.text != kDataInMemory && !(card.input && info.bSourceEvent))
             TellNamesIn(card.text, GetAdptString(card.adapter, AdapterText::OwnPlaces));
+        const bool isCommand = PlaceOfData(card.adapter) == DataPlace::Adapter;
+        if (call.caller == Caller::RunFunction && !isCommand) card.text = Opened(card.text);
         card.hasArrived = card.input && card.IsFile() && call.TextsAreFinal() && info.bSourceEvent;
         if (card.IsFile() && !IsAbsolutePath(card.text)) card.text = JoinPath(map.folder, card.text);
         const bool isInline = PlaceOfData(card.adapter) == DataPlace::Memory;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "formats/adapters.h"
+#include "formats/sealed_values.h"
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
@@ -82,6 +84,7 @@ CommandParser::Quoted CommandParser::TakeName() {
     }
     ++at_;
     for (; !AtEnd(); ++at_) {
+        at_ += SecondOfSealedQuotes(text_.substr(at_), '\'');
         if (Peek() == '\'') {
             if (Peek(1) != '\'') {
                 ++at_;
@@ -152,6 +155,7 @@ void CommandParser::Parse() {
 
 void CommandParser::ReadMap() {
     const Quoted name = TakeValue();
+    if (IsOfRule() && HasMap()) Refuse(kMapBadCmdLine, "'" + GetAdptMaskedCmd(name.text) + "' stands behind no option");
     std::string path = name.text;
     const auto fileName = [&path] { return SplitPath(std::string_view(path)).Name(); };
     const std::string_view typed = fileName();
@@ -159,7 +163,6 @@ void CommandParser::ReadMap() {
         path += kMapExtension;
     if (ToUtf16(fileName()).size() > MAP_NAME_LETTERS + kExtensionLength)
         Refuse(kMapInvalidMapName, std::string(CutText(fileName(), kShownOfName)) + "...");
-    if (call_.caller == Caller::RunFunction && !call_.maps.empty()) Refuse(kMapBadCmdLine);
     if (!IsAbsolutePath(path)) {
         const std::string folder = CurrentFolder();
         if (folder.empty()) Refuse(kMapBadCmdLine, "The current folder cannot be read");

@@ -70,6 +70,8 @@ class CommandParser {
     void NeedBreak(RunCode code, std::string wrong = {}) const;
     [[noreturn]] void Refuse(RunCode code, std::string wrong = {}) const { throw CommandLineError{code, wrong}; }
 
+    /// The options of a RUN, in which values may be sealed.
+    bool IsOfRule() const { return call_.caller == Caller::RunFunction; }
     void ReadMap();
     void ReadOption();
     /// Options may change the map that the text named last; before the first one they are checked only.

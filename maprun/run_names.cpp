@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <random>
 
+#include "formats/sealed_values.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/paths.h"
@@ -27,8 +28,7 @@ bool WantsShortNames() {
 }
 
 std::string Absolute(const RunCall& call, const std::string& setting, const MapRun& map) {
-    const std::string path = ResolveNames(call, setting);
-    TellNamesIn(path);
+    const std::string path = ResolvePlace(call, setting);
     if (path.empty()) return map.folder;
     return IsAbsolutePath(path) ? path : JoinPath(map.folder, path);
 }
@@ -58,6 +58,12 @@ std::string ResolveNames(const RunCall& call, const std::string& text, std::stri
     return call.names ? call.names->Resolve(text, others).value_or(text) : text;
 }
 
+std::string ResolvePlace(const RunCall& call, const std::string& text) {
+    const std::string place = ResolveNames(call, text);
+    TellNamesIn(place);
+    return call.caller == Caller::RunFunction ? Opened(place) : place;
+}
+
 void TellNamesIn(std::string_view text, std::string_view others) {
     // As people write them. "%C3%A4" is a letter of a URL, "%Y%m%d" a date.
     const auto isName = [](std::string_view name) {
@@ -74,6 +80,28 @@ void TellNamesIn(std::string_view text, std::string_view others) {
             TellRemark(name, "no value is known for it, so it was used as it stands");
         open = close;
     }
+}
+
+std::optional<std::string> OpenPath(std::string_view sealed) {
+    constexpr std::string_view kSeparators = "/\\";
+    const size_t first = SealedBeginning(sealed);
+    const bool isFolder = first != 0 && (first == sealed.size() || kSeparators.find(sealed[first]) != kSeparators.npos);
+    const std::string text = isFolder ? WithOpenBeginning(sealed) : std::string(sealed);
+    // The same path with something harmless in place of the values.
+    const std::string own = Opened(text, [](const std::string& value, auto) { return std::string(value.size(), 'x'); });
+    std::string path = Opened(text);
+    if (path == own) return path;
+    if (path.find('\0') != path.npos || (IsAbsolutePath(path) && !IsAbsolutePath(own))) return std::nullopt;
+    for (size_t begin = 0, end; begin < path.size(); begin = end + 1) {
+        end = std::min(path.find_first_of(kSeparators, begin), path.size());
+        const std::string_view part = std::string_view(path).substr(begin, end - begin);
+        if (part == ".." && std::string_view(own).substr(begin, end - begin) != part) return std::nullopt;
+    }
+    return path;
+}
+
+std::string WhyNoPath(std::string_view path) {
+    return Opened(path) + ": a value in it leads out of its folder";
 }
 
 void SetRunFolder(MapRun& map) {

@@ -2,7 +2,9 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
+#include <string_view>
 
 #include "maprun/run_records.h"
 
@@ -10,8 +12,15 @@ namespace weft::maprun {
 
 /// The text with values in place of resource names.
 std::string ResolveNames(const RunCall& call, const std::string& text, std::string_view others = {});
+/// The same for a name of a file or folder, in which a RUN may have values of a rule.
+std::string ResolvePlace(const RunCall& call, const std::string& text);
 /// Names that are left in it have no value, and stand for themselves: people should know.
 void TellNamesIn(std::string_view text, std::string_view others = {});
+
+/// A path in which values are sealed. One that is all of it, or its folder with a "/" of the rule behind it, comes from
+/// settings and may lead anywhere; null when another leads out of the folder in front of it.
+std::optional<std::string> OpenPath(std::string_view path);
+std::string WhyNoPath(std::string_view path);
 
 /// Folder and name of the map.
 void SetRunFolder(MapRun& map);

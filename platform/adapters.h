@@ -21,7 +21,8 @@
  *     Name=QUEUE
  *     Library=/opt/queue/libqueueadapter.so
  *
- * ValidateProperties reads the command, QPI_ADAPT_COMMAND_LINE. -qty and -lsn are not in it then, but later.
+ * ValidateProperties reads the command, QPI_ADAPT_COMMAND_LINE. -qty and -lsn are not in it then, but later. A word
+ * with a value of a rule that is more than letters and digits stands in double quotes, with those inside doubled.
  *
  * A source of messages has Listener = 1. Get writes at most QPI_ADAPT_QUANTITY of them (0: all) to the output stream
  * and sets QPI_ADAPT_NUM_MESSAGES to how many; it may wait for them up to QPI_ADAPT_LISTEN_TIME seconds, and is called

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "formats/adapters.h"
+#include "formats/sealed_values.h"
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/texts.h"
@@ -54,14 +55,16 @@ BatchRun::BatchRun(adapters::CallFacts given) : RunContext(kModule, std::move(gi
 }
 
 std::vector<adapters::OptionEntry> BatchRun::OptionTable() {
+    constexpr adapters::ValueForm kCommand = adapters::ValueForm::Command;
     Options& g = given_;
     std::vector<adapters::OptionEntry> options = {
-        {.name = "-cmd", .shortName = "-c", .help = "command to execute", .value = &command.text},
+        {.name = "-cmd", .shortName = "-c", .help = "command to execute", .value = &command.text, .form = kCommand},
         {.name = "-cli",
          .shortName = "-cl",
          .help = "command line interpreter",
          .given = &g.hasInterpreter,
-         .value = &command.interpreter},
+         .value = &command.interpreter,
+         .form = kCommand},
         {.name = "-cli!", .shortName = "-cl!", .help = "no interpreter", .given = &g.hasNoInterpreter},
         {.name = "-nocli", .shortName = "-ncl", .help = "no interpreter", .given = &g.hasNoInterpreter},
         {.name = "-file",
@@ -74,7 +77,7 @@ std::vector<adapters::OptionEntry> BatchRun::OptionTable() {
         {.name = "-data", .shortName = "-d", .help = "data in the command line (%data%)", .given = &g.inCommand},
         {.name = "-inline", .shortName = "-i", .help = "inline output (data on command line)", .given = &g.inCommand},
         {.name = "-show", .shortName = "-s", .help = "window show mode", .value = &g.showMode},
-        {.name = adapters::kPositionalWords, .value = &g.oldStyle},
+        {.name = adapters::kPositionalWords, .value = &g.oldStyle, .form = kCommand, .unless = &command.text},
         {.name = "-timeout",
          .shortName = "-to",
          .help = "seconds between two polls",
@@ -93,7 +96,10 @@ std::vector<adapters::OptionEntry> BatchRun::OptionTable() {
 }
 
 void BatchRun::Prepare() {
-    ParseAdapterCommand(*this, OptionTable());
+    if (!ParseAdapterCommand(*this, OptionTable())) {
+        command = {};
+        return;
+    }
     if (wantsHelp) return;
     ReadTimes();
     ReadInterpreter();
@@ -152,7 +158,7 @@ void BatchRun::ReadOldStyle() {
     command.text = given_.oldStyle.substr(0, comma);
     if (comma < given_.oldStyle.size()) {
         const std::string rest = given_.oldStyle.substr(comma + 1);
-        given_.transferFile = rest.substr(0, rest.find(','));
+        given_.transferFile = Opened(rest.substr(0, rest.find(',')));
     }
     trace->Print(TraceLevel::Normal, "Old-style command line is '%s'.", GetAdptMaskedCmd(command.text));
     trace->Print(TraceLevel::Normal, "Old-style transfer file is '%s'.", given_.transferFile);
@@ -166,21 +172,20 @@ void BatchRun::CompleteCommand() {
         command.text.append(" ").append(kDataPlace);
     }
     const std::string& name = given_.transferFile;
-    const auto holds = [this](std::string_view text) { return command.text.find(text) != std::string::npos; };
-    if (hasTransferFile && !holds(kFilePlace) && (name.empty() || !holds(name))) {
+    const auto hasPlace = [this] { return command.text.find(kFilePlace) != std::string::npos; };
+    if (hasTransferFile && !hasPlace() && (name.empty() || Opened(command.text).find(name) == std::string::npos)) {
         trace->Write(TraceLevel::Normal,
                      "-file flag specified but %file% (and/or filename) missing; appending %file%.");
         command.text.append(" ").append(kFilePlace);
     }
     if (!name.empty()) {
         workFile = facts.mapFolder.empty() ? name : AbsolutePath(std::string_view(name), facts.mapFolder);
-    } else if (holds(kFilePlace)) {
+    } else if (hasPlace()) {
         workFile = File::CreateUnique(TemporaryFolder(), "weft-", ".tmp").Path();
         trace->Print(TraceLevel::Normal, "Using '%s' for transfer file.", workFile);
     }
     hasTransferFile = !workFile.empty();
-    if (hasTransferFile && holds(kFilePlace))
-        trace->Print(TraceLevel::Normal, "Substituted '%s' for %%file%%.", workFile);
+    if (hasTransferFile && hasPlace()) trace->Print(TraceLevel::Normal, "Substituted '%s' for %%file%%.", workFile);
 }
 
 }  // namespace weft::batch

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "formats/sealed_values.h"
 #include "host/child_process.h"
 #include "host/files.h"
 #include "host/paths.h"
@@ -22,22 +23,38 @@ std::string ParameterWithin(char quote, size_t number) {
     return quote == '\'' ? "'\"" + parameter + "\"'" : "\"" + parameter + "\"";
 }
 
+/// Adds a parameter for the shell's text at that place among the words, and gives what stands for it behind `before`.
+std::string AddParameter(std::vector<std::string>& words, size_t shellText, std::string_view before,
+                         std::string value) {
+    if (shellText + 1 == words.size()) words.push_back(words[0]);  // the shell's own name, parameter 0
+    words.push_back(std::move(value));
+    return ParameterWithin(OpenQuote(before), words.size() - shellText - 2);
+}
+
 /// In the first word that has the place. In a shell's text it becomes a parameter of the shell, which never reads what
 /// that holds as a command.
-void Fill(std::vector<std::string>& words, size_t shellText, std::string_view place, const std::string& value) {
+void Fill(std::vector<std::string>& words, size_t shellText, std::string_view place, std::string_view text) {
+    std::string value;
+    AddAsItStands(value, text);
     for (size_t i = 0; i < words.size(); ++i) {
         const size_t at = words[i].find(place);
         if (at == std::string::npos) continue;
-        if (i != shellText) {
-            words[i].replace(at, place.size(), value);
-            return;
-        }
-        if (i + 1 == words.size()) words.push_back(words[0]);  // the shell's own name, parameter 0
-        const char quote = OpenQuote(std::string_view(words[i]).substr(0, at));
-        words[i].replace(at, place.size(), ParameterWithin(quote, words.size() - i - 1));
-        words.push_back(value);
+        if (i == shellText) value = AddParameter(words, i, std::string_view(words[i]).substr(0, at), std::move(value));
+        words[i].replace(at, place.size(), value);
         return;
     }
+}
+
+/// What a rule has joined to the command is a part of its word, and in a shell's text a parameter, too.
+void OpenValues(std::vector<std::string>& words, size_t shellText) {
+    std::vector<std::string> opened = words;
+    for (std::string& word : opened) word = Opened(word);
+    if (shellText < words.size()) {
+        opened[shellText] = Opened(words[shellText], [&](std::string value, std::string_view before) {
+            return AddParameter(opened, shellText, before, std::move(value));
+        });
+    }
+    words = std::move(opened);
 }
 
 /// One word, for a shell and for CommandWords alike.
@@ -60,8 +77,9 @@ size_t FirstWordEnd(std::string_view text) {
 bool TakeProgramOfMap(CommandText& command, const std::string& mapFolder) {
     const size_t end = FirstWordEnd(command.text);
     const std::vector<std::string> first = CommandWords(command.text.substr(0, end));
-    if (mapFolder.empty() || first.empty() || IsAbsolutePath(std::string_view(first[0]))) return false;
-    const std::string path = mapFolder + std::string(SplitPath(std::string_view(first[0])).Name());
+    const std::string program = first.empty() ? "" : Opened(first[0]);
+    if (mapFolder.empty() || program.empty() || IsAbsolutePath(std::string_view(program))) return false;
+    const std::string path = mapFolder + std::string(SplitPath(std::string_view(program)).Name());
     if (!IsProgram(path)) return false;
     command.text = Quoted(path) + command.text.substr(end);
     return true;
@@ -78,6 +96,7 @@ std::vector<std::string> WordsOf(const CommandText& command, const std::string& 
     }
     Fill(words, shellText, kFilePlace, file);
     Fill(words, shellText, kDataPlace, data);  // last: data may hold the other place
+    OpenValues(words, shellText);
     return words;
 }
 

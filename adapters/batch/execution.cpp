@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "formats/adapters.h"
+#include "formats/sealed_values.h"
 #include "host/child_process.h"
 #include "host/clock.h"
 #include "host/notices.h"
@@ -93,7 +94,7 @@ class Execution {
     Attempt Try() {
         run_.output.Clear();
         run_.errors.clear();
-        const bool isInCommand = route_ == Route::SendInCommand;
+        const bool isInCommand = route_ == Route::SendInCommand, fillsData = isInCommand || route_ == Route::Receive;
         SentData sent(run_.data);
         ChildOptions options{.folder = run_.facts.mapFolder, .sharesStreams = true};
         if (run_.hasStandardInput && !isInCommand && !(route_ == Route::Receive && run_.hasTransferFile)) {
@@ -110,7 +111,7 @@ class Execution {
             };
             options.error = [this](std::string_view piece) { KeepError(piece); };
         }
-        ChildProcess child(WordsOf(run_.command, isInCommand ? std::string(run_.data) : std::string(), run_.workFile),
+        ChildProcess child(WordsOf(run_.command, fillsData ? std::string(run_.data) : std::string(), run_.workFile),
                            options);
         if (!child) {
             trace_.Print(TraceLevel::Error, "%s returned %d - %s", "CreateProcess", child.Error().value(),
@@ -187,8 +188,8 @@ class Execution {
     std::string ErrorText(const Attempt& attempt) const {
         constexpr size_t kLongestName = 30;
         const std::vector<std::string> words = CommandWords(run_.command.text);
-        const std::string_view program =
-            words.empty() ? std::string_view() : SplitPath(std::string_view(words[0])).Name();
+        const std::string first = words.empty() ? "" : Opened(words[0]);
+        const std::string_view program = SplitPath(std::string_view(first)).Name();
         std::string text = FormatTemplate("Error executing command '%s'", CutText(program, kLongestName));
         if (attempt.status) text += FormatTemplate(" (%d)", *attempt.status);
         const std::string reason = attempt.status ? GetAdptMaskedCmd(ReasonIn(run_.errors)) : attempt.problem;

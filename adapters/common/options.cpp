@@ -4,9 +4,12 @@
 #include <charconv>
 #include <optional>
 #include <set>
+#include <utility>
 
 #include "adapters/common/trace_log.h"
 #include "formats/adapter_words.h"
+#include "formats/adapters.h"
+#include "formats/sealed_values.h"
 #include "host/texts.h"
 
 namespace weft::adapters {
@@ -86,6 +89,24 @@ std::optional<Match> MatchEntry(std::string_view word, const OptionEntry& entry)
     return entry.subOptions.empty() ? std::nullopt : MatchCombined(word, entry);
 }
 
+/// What would end a URL, or begin its type, is a part of the value.
+std::string OpenedUrl(std::string_view word) {
+    return Opened(word, [](const std::string& value, auto) {
+        constexpr std::string_view kEncoded = " #;", kDigits = "0123456789ABCDEF";
+        constexpr char kDelete = 0x7F;
+        std::string url;
+        for (const char c : value) {
+            const auto byte = static_cast<uint8_t>(c);
+            if (byte < ' ' || c == kDelete || kEncoded.find(c) != kEncoded.npos) {
+                url.append({'%', kDigits[byte >> 4], kDigits[byte & 0xF]});
+            } else {
+                url += c;
+            }
+        }
+        return url;
+    });
+}
+
 int32_t NumberOf(const std::string& value, const OptionEntry& entry) {
     for (const OptionChoice& choice : entry.choices)
         if (EqualFolded(choice.name, value)) return choice.number;
@@ -94,16 +115,53 @@ int32_t NumberOf(const std::string& value, const OptionEntry& entry) {
     return number;
 }
 
+std::string_view ListedName(std::string_view name) {
+    return WithoutDash(name.substr(0, name.find(kAttached)));
+}
+
+/// The options that the word may have been meant to be: with a letter too many, too few, another one, or two that have
+/// changed places.
+std::string OptionsLike(std::string_view word, const Table& table) {
+    const auto isLike = [word](std::string_view name) {
+        const auto [a, b] = std::ranges::mismatch(word, name, {}, UpperAscii<char>, UpperAscii<char>);
+        const std::string_view rest(a, word.end()), other(b, name.end());
+        const auto follows = [](std::string_view text, size_t skipped, std::string_view second, size_t skippedToo) {
+            return EqualFolded(text.substr(std::min(skipped, text.size())),
+                               second.substr(std::min(skippedToo, second.size())));
+        };
+        const bool isSwapped = rest.size() > 1 && other.size() > 1 &&
+                               EqualFolded(rest.substr(0, 1), other.substr(1, 1)) &&
+                               EqualFolded(rest.substr(1, 1), other.substr(0, 1)) && follows(rest, 2, other, 2);
+        return follows(rest, 1, other, 0) || follows(rest, 0, other, 1) || follows(rest, 1, other, 1) || isSwapped;
+    };
+    std::string names;
+    for (const OptionEntry& entry : table) {
+        if (entry.name.size() < 4 || !isLike(entry.name.substr(0, entry.name.find(kAttached)))) continue;
+        names.append(names.empty() ? "" : ", ").append(entry.name);
+    }
+    return names;
+}
+
 class Parser {
   public:
     Parser(std::vector<std::string> words, const Table& table) : words_(std::move(words)), table_(table) {}
 
-    void Parse() {
-        while (next_ < words_.size())
-            if (!TakeOption(table_)) TakePositional();
+    /// Why not all words were taken, of the first such word; empty when they were.
+    std::string Parse() {
+        std::string fault;
+        while (next_ < words_.size()) {
+            if (TakeOption(table_) || TakePositional()) continue;
+            if (fault.empty()) fault = WhyNot(next_);
+            ++next_;
+        }
+        const bool isExtra = positional_ && positional_->unless && !positional_->unless->empty();
+        return isExtra ? WhyNot(firstPositional_) : fault;
     }
 
-    void Store(const OptionEntry& entry, const std::string& value) {
+    void Store(const OptionEntry& entry, const std::string& word) {
+        const std::string value = entry.form == ValueForm::Command ? word
+                                  : entry.form == ValueForm::Url   ? OpenedUrl(word)
+                                                                   : Opened(word);
         const bool isFirst = seen_.insert(&entry).second;
         if (auto* text = std::get_if<std::string*>(&entry.value)) **text = value;
         if (auto* number = std::get_if<int32_t*>(&entry.value)) **number = NumberOf(value, entry);
@@ -145,19 +203,39 @@ class Parser {
         Store(entry, words_[next_++]);
     }
 
-    void TakePositional() {
-        const std::string& word = words_[next_++];
+    bool TakePositional() {
         const auto entry = std::ranges::find(table_, kPositionalWords, &OptionEntry::name);
-        if (entry == table_.end()) return;
+        if (entry == table_.end()) return false;
+        if (!std::exchange(positional_, &*entry)) firstPositional_ = next_;
+        const std::string& word = words_[next_++];
         if (entry->given) *entry->given = true;
         auto* text = std::get_if<std::string*>(&entry->value);
         const bool isFirst = !seen_.contains(&*entry);
         Store(*entry, text && !isFirst ? **text + " " + word : word);
+        return true;
+    }
+
+    /// Short enough for callers with little room. A word behind a password may be its rest.
+    std::string WhyNot(size_t at) const {
+        constexpr size_t kLongestShown = 30;
+        const std::string& word = words_[at];
+        const std::string before = at > 1 ? words_[at - 2] + " " + words_[at - 1] : "", whole = Opened(word);
+        const bool endsLogin = whole.find('@') != whole.npos && whole.find("//") == whole.npos;
+        const std::string masked = endsLogin || EndsInSecret(before) ? "***" : GetAdptMaskedCmd(whole);
+        const std::string shown(CutText(masked, kLongestShown));
+        if (SealedBeginning(word) != 0 && whole.starts_with('-'))
+            return "'" + shown + "' is a value: options in a value stand in front of the command";
+        if (word.size() > 1 && word[0] == '-') {
+            const std::string others = OptionsLike(word, table_);
+            if (!others.empty()) return "There is no option " + shown + ", but " + others;
+        }
+        return "No option takes '" + shown + "'. Values with blanks stand in quotes: \"a b\"";
     }
 
     std::vector<std::string> words_;
     const Table& table_;
-    size_t next_ = 0;
+    size_t next_ = 0, firstPositional_ = 0;
+    const OptionEntry* positional_ = nullptr;
     std::set<const OptionEntry*> seen_;
 };
 
@@ -166,20 +244,14 @@ struct RestOption {
     size_t start = 0, valueStart = 0;
 };
 
-/// The first option that takes the rest of the text; it stands between blanks, outside quotes.
+/// The first option that takes the rest of the text; it stands outside quotes.
 RestOption FindRest(std::string_view text, const Table& table) {
-    for (size_t at = 0; (at = text.find_first_not_of(' ', at)) != text.npos;) {
-        if (IsQuote(text[at])) {
-            at = ReadQuoted(text, at).end;
-            continue;
-        }
-        const size_t end = text.find(' ', at);
-        if (end == text.npos) break;
-        const std::string_view word = text.substr(at, end - at);
+    for (std::optional<AdapterWord> word; (word = NextAdapterWord(text, word ? word->end : 0));) {
+        if (word->isQuoted || word->end == text.size()) continue;
         for (const OptionEntry& entry : table)
-            if (entry.takesRest && (word == entry.name || (word.size() > 1 && word == entry.shortName)))
-                return {&entry, at, end + 1};
-        at = end;
+            if (entry.takesRest &&
+                (word->text == entry.name || (word->text.size() > 1 && word->text == entry.shortName)))
+                return {&entry, word->begin, word->end + 1};
     }
     return {};
 }
@@ -187,10 +259,6 @@ RestOption FindRest(std::string_view text, const Table& table) {
 /// The one before it writes to the same places, as "-debug" does behind "-trace".
 bool IsAlias(const Table& table, size_t index) {
     return index > 0 && table[index].given == table[index - 1].given && table[index].value == table[index - 1].value;
-}
-
-std::string_view ListedName(std::string_view name) {
-    return WithoutDash(name.substr(0, name.find(kAttached)));
 }
 
 /// An option without a flag is given when it has a value.
@@ -232,26 +300,25 @@ void ResetOptions(const Table& table) {
     }
 }
 
-size_t ParseOptions(std::string_view text, const Table& table) {
+std::string ParseOptions(std::string_view text, const Table& table) {
     const RestOption rest = FindRest(text, table);
     const std::string restValue(rest.entry ? text.substr(rest.valueStart) : std::string_view());
     if (rest.entry) text = text.substr(0, rest.start);
 
     std::vector<std::string> words;
-    const size_t first = text.find_first_not_of(' ');
+    const size_t first = text.find_first_not_of(kCommandBlanks);
     if (first != text.npos && text[first] == '<') {
         ReadTags(text, words);
     } else {
         words = AdapterWords(text);
     }
-    const size_t count = words.size();
     Parser parser(std::move(words), table);
-    parser.Parse();
+    std::string fault = parser.Parse();
     if (rest.entry) {
         if (rest.entry->given) *rest.entry->given = true;
         parser.Store(*rest.entry, restValue);
     }
-    return count;
+    return fault;
 }
 
 std::string BuildHelpText(const Table& table) {

@@ -5,9 +5,7 @@
 //     ResetOptions(table);
 //     ParseOptions("-f 'my file.txt'", table);
 //
-// A command is words between blanks; a word that begins with ' or " runs to the next same quote, two of them, or one
-// behind a backslash, stand for one. Or it is tags: <file>my file.txt</file>. Options that nobody knows are passed
-// over.
+// formats/adapter_words.h says what the words of a command are. Or it is tags: <file>my file.txt</file>.
 #pragma once
 
 #include <cstdint>
@@ -25,6 +23,12 @@ struct OptionChoice {
     int32_t number;
 };
 
+enum class ValueForm : uint8_t {
+    Text,
+    Url,      ///< what a rule has joined to it is encoded where it would end it
+    Command,  ///< read again, as words or as an option's: what is sealed in it stays so
+};
+
 struct OptionEntry {
     /// With its "-". A name that ends in "~~~" has its value written right behind it: "-to~~~" takes "-to30".
     std::string_view name;
@@ -39,14 +43,17 @@ struct OptionEntry {
     std::vector<OptionChoice> choices = {};  ///< names of numbers; any other word is 0
     /// Everything behind the option is its value, quotes included.
     bool takesRest = false;
+    ValueForm form = ValueForm::Text;
+    const std::string* unless = nullptr;  ///< of kPositionalWords: with such a value there may be none
 };
 
 /// Name of the entry that gets the words which are no options, joined by blanks.
 inline constexpr std::string_view kPositionalWords = "*";
 
 void ResetOptions(const std::vector<OptionEntry>& table);
-/// Adds to what earlier texts gave; a later value takes the place of an earlier one. The number of words.
-size_t ParseOptions(std::string_view text, const std::vector<OptionEntry>& table);
+/// Adds to what earlier texts gave; a later value takes the place of an earlier one. Says of the first word that no
+/// option takes that it is one; else the answer is empty.
+std::string ParseOptions(std::string_view text, const std::vector<OptionEntry>& table);
 
 /// A line for each option that has a help text.
 std::string BuildHelpText(const std::vector<OptionEntry>& table);

@@ -214,6 +214,9 @@ void AddCommonOptions(std::vector<OptionEntry>& options, RunContext& run) {
          .value = &run.traceFile,
          .subOptions = traceDetails},
         {.name = "-help", .shortName = "-?", .help = "this text", .given = &run.wantsHelp},
+        // The resource manager says so to an adapter that works for another one.
+        {.name = "-encode"},
+        {.name = "-decode"},
         {.name = "-echo",
          .help = "data, to the end of the command",
          .given = &run.hasEchoData,
@@ -222,21 +225,30 @@ void AddCommonOptions(std::vector<OptionEntry>& options, RunContext& run) {
     options.insert(options.end(), common.begin(), common.end());
 }
 
-void ParseAdapterCommand(RunContext& run, const std::vector<OptionEntry>& options, const StartHooks& hooks) {
+bool ParseAdapterCommand(RunContext& run, const std::vector<OptionEntry>& options, const StartHooks& hooks) {
     ClearThreadError();
     if (run.facts.call) DumpExitParam(*run.facts.call);
     ResetOptions(options);
     const std::string name(run.module.name);
     const std::string defaults[] = {GetVariable(UpperAscii(name) + "_OPT").value_or(""),
                                     "@" + AdapterFolder() + name + ".ini", "@" + DefaultFolder(run) + name + ".ini"};
+    std::string fault;
+    const auto parse = [&](const std::string& source) {
+        const std::string found = ParseOptions(OptionText(run, source), options);
+        if (fault.empty()) fault = found;
+    };
     for (const std::string& source : defaults) {
-        ParseOptions(OptionText(run, source), options);
+        parse(source);
         ApplyKeepRules(run);
     }
-    ParseOptions(OptionText(run, run.facts.command), options);
+    parse(run.facts.command);
     ApplySettings(run, options, hooks);
     ApplyKeepRules(run);
     ApplyCardKeep(run);
+    if (fault.empty() || run.wantsHelp) return true;
+    constexpr int32_t kNoSuchOption = -120;
+    TraceErrorAndRecord(*run.trace, kNoSuchOption, "%s", fault);
+    return false;
 }
 
 void CloseAdapterLog(RunContext& run, CloseMode mode) {

@@ -102,8 +102,10 @@ struct StartHooks {
 };
 
 /// Reads the options from the variable <MODULE>_OPT, the files <module>.ini beside the library and beside the map, and
-/// the adapter's command, each of which may be "@" and a file; later ones count. Then opens the logs.
-void ParseAdapterCommand(RunContext& run, const std::vector<OptionEntry>& options, const StartHooks& hooks = {});
+/// the adapter's command, each of which may be "@" and a file; later ones count. Then opens the logs. False, with the
+/// thread's recorded error, when no option takes a word of them: nothing may be done then.
+[[nodiscard]] bool ParseAdapterCommand(RunContext& run, const std::vector<OptionEntry>& options,
+                                       const StartHooks& hooks = {});
 
 /// Ends the run's work files and logs. With CloseMode::Deferred its trace stays open for the cleanup call.
 void CloseAdapterLog(RunContext& run, CloseMode mode);

@@ -68,7 +68,7 @@ std::vector<adapters::OptionEntry> FtpRun::OptionTable(Given& given) {
         {.name = "-ignore", .shortName = "-i", .help = "replies that are no failures", .value = &given.ignored},
         {.name = "-site", .help = "parameters of a SITE command", .value = &s.siteCommand},
         {.name = "-smime", .given = &s.isMail},
-        {.name = "-url", .help = "URL of the file", .value = &s.url},
+        {.name = "-url", .help = "URL of the file", .value = &s.url, .form = adapters::ValueForm::Url},
         {.name = "-cpr", .help = "code page of the server", .value = &given.remoteCodePage},
         {.name = "-cpl", .help = "code page of this system", .value = &given.localCodePage},
         {.name = "-SOCKS", .help = "URL of a SOCKS server", .value = &s.socksServer},
@@ -94,7 +94,7 @@ std::vector<adapters::OptionEntry> FtpRun::OptionTable(Given& given) {
 
 bool FtpRun::ReadCommand() {
     Given given;
-    ParseAdapterCommand(*this, OptionTable(given));
+    if (!ParseAdapterCommand(*this, OptionTable(given))) return false;
     FtpSettings& s = settings;
     s.isImplicit = s.isImplicit || given.isImplicit;
     if (wantsHelp) return true;

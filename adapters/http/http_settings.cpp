@@ -199,7 +199,7 @@ bool HttpRun::ReadCommand() {
     Words words;
     std::vector<adapters::OptionEntry> options = OptionsOf(s, words);
     adapters::AddCommonOptions(options, *this);
-    adapters::ParseAdapterCommand(*this, options);
+    if (!adapters::ParseAdapterCommand(*this, options)) return false;
     if (wantsHelp) return true;
 
     if (s.hasStatusLine) s.hasHeader = true;

@@ -9,6 +9,7 @@
 #include "adapters/pgp/digest.h"
 #include "adapters/pgp/gpg_status.h"
 #include "formats/adapters.h"
+#include "formats/sealed_values.h"
 #include "host/files.h"
 #include "host/immortal.h"
 #include "host/paths.h"
@@ -105,7 +106,7 @@ std::vector<std::string> Operation::Arguments(const std::string& program, const 
     addValue("--compress-algo", settings.compression);
     if (settings.fileName.empty()) add({"--no-tty"});
     add({"--output", target.empty() ? "-" : target});
-    for (std::string& word : CommandWords(settings.moreArguments)) words.push_back(std::move(word));
+    for (const std::string& word : CommandWords(settings.moreArguments)) words.push_back(Opened(word));
 
     constexpr const char* kSignatures[] = {"--sign", "--detach-sign", "--clearsign"};
     const bool isSymmetric = settings.encryptionType == PgpSettings::EncryptionType::Symmetric;

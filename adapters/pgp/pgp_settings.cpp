@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "formats/adapters.h"
+#include "formats/sealed_values.h"
 #include "host/paths.h"
 #include "host/process.h"
 
@@ -35,6 +36,7 @@ std::vector<Word> SplitCommand(std::string_view command) {
             isQuoted = !isQuoted;
             continue;
         }
+        if (isQuoted) i += SecondOfSealedQuotes(command.substr(i), '"');
         words.back().text += c;
         if (isTwice) ++i;
     }
@@ -168,14 +170,15 @@ class Reader {
         const bool isSecret = hadPassphrase_ || EqualFolded(word.text.substr(0, kPassphrase.size()), kPassphrase);
         constexpr std::string_view kHint =
             ". It stands behind the password, which needs double quotes when it has blanks";
-        return Refuse(kWrongCommand, "Unknown adapter command: %s has been detected%s", isSecret ? "***" : word.text,
-                      isSecret ? kHint : std::string_view());
+        return Refuse(kWrongCommand, "Unknown adapter command: %s has been detected%s",
+                      isSecret ? "***" : Opened(word.text), isSecret ? kHint : std::string_view());
     }
 
     PgpCode ReadValue(const ValueOption& option) {
         if (next_ == words_.size() || words_[next_].isOption)
             return Refuse(kWrongCommand, "%s has no value", option.name);
-        const std::string& value = words_[next_++].text;
+        const std::string& word = words_[next_++].text;
+        const std::string value = option.name == kMoreArguments ? word : Opened(word);
         hadPassphrase_ = hadPassphrase_ || option.name == kPassphrase;
         Show(option.name);
         if (option.name == kPassphrase) {
@@ -204,7 +207,7 @@ class Reader {
         Show(option.name);
         std::string path = "pgpadapter.qtr";
         if (next_ < words_.size() && !words_[next_].isOption) {
-            path = words_[next_++].text;
+            path = Opened(words_[next_++].text);
             Show(path, path.starts_with('-'));
         }
         if (trace_.IsOpen() || settings_.commonTrace != adapters::CommonTrace::Own) return kDone;

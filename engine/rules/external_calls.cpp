@@ -6,10 +6,12 @@
 #include <vector>
 
 #include "engine/exits/exit_call.h"
+#include "engine/rules/command_text.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/state.h"
 #include "engine/values/text_convert.h"
+#include "formats/sealed_values.h"
 
 namespace weft::engine {
 namespace {
@@ -78,7 +80,13 @@ constexpr ExternalFunction kExternals[] = {
     {Opcode::PutOp, EXIT_CALL_PUT, true},
 };
 
-/// A command, for some functions the name of the data, and the data.
+std::optional<std::string> OutsideArgument(Call& call, size_t index) {
+    const Value value = call.Argument(index);
+    return value.IsNone() ? std::nullopt : std::optional(OutsideText(call.run, value));
+}
+
+/// A command, for some functions the name of the data, and the data. Those of RUN and of questions to databases are
+/// options.
 Value CallOutside(Call& call) {
     const ExternalFunction& function = *std::ranges::find(kExternals, call.Code(), &ExternalFunction::code);
     ExitCall outside(call.run, function.callType);
@@ -89,28 +97,29 @@ Value CallOutside(Call& call) {
     const Value command = call.Argument(0);
     if (command.IsNone()) return {};
     const std::string commandText = OutsideText(call.run, command);
+    const bool isRun = function.callType == EXIT_CALL_RUN, isGet = function.callType == EXIT_CALL_GET;
+    const bool usesAdapter = isGet || function.callType == EXIT_CALL_PUT;
     std::string dataName;
     if (function.hasDataName) {
-        const Value name = call.Argument(1);
-        if (name.IsNone()) return {};
-        dataName = OutsideText(call.run, name);
+        std::optional<std::string> name = usesAdapter ? CommandArgument(call, 1) : OutsideArgument(call, 1);
+        if (!name) return {};
+        dataName = std::move(*name);
     }
 
-    const bool isRun = function.callType == EXIT_CALL_RUN, isGet = function.callType == EXIT_CALL_GET;
     const size_t front = isRun ? kRoomForCommand : 0;
     const size_t dataAt = function.hasDataName ? 2 : 1;
     if (const uint16_t entry = call.Node().number) {
         SetData(outside, call.run, call.run.map.file.Text(Pool::Database, entry));
     } else {
         const bool isOmitted = (isRun || isGet) && !call.IsWritten(dataAt);
-        const Value data = isOmitted ? Value() : call.Argument(dataAt);
-        if (data.IsNone() && !isRun && !isGet) return {};
-        if (!data.IsNone() || isRun)
-            SetData(outside, call.run, data.IsNone() ? std::string() : OutsideText(call.run, data), front);
+        std::optional<std::string> data;
+        if (!isOmitted) data = function.hasDataName ? OutsideArgument(call, dataAt) : CommandArgument(call, dataAt);
+        if (!data && !isRun && !isGet) return {};
+        if (!function.hasDataName && data && SealedBeginning(*data) != 0) data = WithOpenBeginning(*data);
+        if (data || isRun) SetData(outside, call.run, data.value_or(""), front);
     }
     const Value answer = Ask(call.run, outside, commandText.c_str(), function.hasDataName ? dataName.c_str() : nullptr);
     // An adapter may have done its work in part.
-    const bool usesAdapter = isGet || function.callType == EXIT_CALL_PUT;
     if (usesAdapter && outside.Parameters().nReturn > 0) KeepError(call.Frame().state, outside.Parameters());
     handedOver = handedOverBefore;
     return answer;

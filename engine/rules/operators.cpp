@@ -1,5 +1,7 @@
 // Arithmetic, and "+" between texts.
 
+#include "engine/rules/operators.h"
+
 #include "engine/rules/joined_text.h"
 #include "engine/rules/plan.h"
 #include "engine/rules/rule_functions.h"
@@ -42,10 +44,16 @@ bool IsZero(Run& run, const Value& value) {
 Value Add(Call& call) {
     Value left = call.Argument(0);
     Value right = call.Argument(1);
-    // No number and 0 are still no number.
-    if (left.IsNone()) return IsZero(call.run, right) && LacksNumber(call, 0) ? left : right;
-    if (right.IsNone()) return left;
-    if (left.IsNumeric() && right.IsNumeric()) return CalculateBoth(call.run, Arithmetic::Add, left, right);
+    switch (KindOfSum(call, left, right)) {
+        case Sum::Left:
+            return left;
+        case Sum::Right:
+            return right;
+        case Sum::Number:
+            return AddNumbers(call.run, left, right);
+        case Sum::Text:
+            break;
+    }
     return JoinTexts(call.run, left, right);
 }
 
@@ -59,6 +67,17 @@ constexpr FunctionEntry kFunctions[] = {
 };
 
 }  // namespace
+
+Sum KindOfSum(Call& call, const Value& left, const Value& right) {
+    // No number and 0 are still no number.
+    if (left.IsNone()) return IsZero(call.run, right) && LacksNumber(call, 0) ? Sum::Left : Sum::Right;
+    if (right.IsNone()) return Sum::Left;
+    return left.IsNumeric() && right.IsNumeric() ? Sum::Number : Sum::Text;
+}
+
+Value AddNumbers(Run& run, const Value& left, const Value& right) {
+    return CalculateBoth(run, Arithmetic::Add, left, right);
+}
 
 void AddOperators(FunctionTable& table) {
     table.Add(kFunctions);

@@ -15,6 +15,7 @@
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/host_calls.h"
+#include "maprun/run_names.h"
 #include "maprun/settlement.h"
 
 namespace weft::maprun {
@@ -22,15 +23,19 @@ namespace {
 
 constexpr size_t kLongestName = 260;
 
-/// Names are relative to the map's folder. Empty when there is none, or too long a one.
-std::string PathOf(const OutsideCall& call) {
+/// Names are relative to the map's folder. Empty when there is none, or too long a one, and when a value of the rule
+/// leads elsewhere.
+std::string PathOf(OutsideCall& call) {
+    std::optional<std::string> path = OpenPath(call.name);
+    if (!path) call.reason = WhyNoPath(call.name);
+    call.name = path.value_or("");
     if (call.name.empty() || call.name.size() > kLongestName) return {};
     return IsAbsolutePath(call.name) ? call.name : JoinPath(call.map.folder, call.name);
 }
 
 bool GetFile(OutsideCall& call) {
     const std::string path = PathOf(call);
-    if (path.empty()) return NotFound(call);
+    if (path.empty()) return NotFound(call, call.reason);
     const auto fail = [&](const std::error_code& error) { return NotFound(call, call.name + ": " + error.message()); };
     std::error_code error;
     uint64_t end = 0;
@@ -65,7 +70,7 @@ bool TakeData(OutsideCall& call, AdapterUse& use) {
 
 bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
-    if (path.empty()) return NotFound(call);
+    if (path.empty()) return NotFound(call, call.reason);
     const std::error_code error = WriteForRule(call.files, path, call.Data());
     call.map.hasStored = true;
     return !error || NotFound(call, call.name + ": " + error.message());

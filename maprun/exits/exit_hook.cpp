@@ -6,6 +6,7 @@
 
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
+#include "formats/sealed_values.h"
 #include "host/blocks.h"
 #include "host/paths.h"
 #include "host/texts.h"
@@ -146,7 +147,9 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     call.command = ResolveNames(call.run, std::string(TextView(command)));
     const bool usesAdapter = type == EXIT_CALL_GET || type == EXIT_CALL_PUT;
     const uint16_t adapter = usesAdapter ? GetAdptFromString(call.command) : kAdapterUnknown;
-    call.name = ResolveNames(call.run, std::string(TextView(name)), GetAdptString(adapter, AdapterText::OwnPlaces));
+    call.name = TextView(name);
+    if (usesAdapter && !IsFileAdapter(adapter)) call.name = WithOpenBeginning(call.name);
+    call.name = ResolveNames(call.run, call.name, GetAdptString(adapter, AdapterText::OwnPlaces));
     if (usesAdapter) TellNamesIn(call.name, GetAdptString(adapter, AdapterText::OwnPlaces));
     const std::string_view callee = call.command;
     const bool isClass = type == EXIT_CALL_JAVA;  // "shop.Prices"

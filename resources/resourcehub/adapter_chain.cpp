@@ -25,14 +25,12 @@ constexpr const char* kBadCommand = "RMParseChainingAdapterCommand fails:  Bad c
 
 /// Behind the parenthesis that closes the one at `open`; npos when none does.
 size_t BehindParentheses(std::string_view text, size_t open) {
-    char quote = '\0';
     int depth = 0;
     for (size_t at = open; at < text.size(); ++at) {
         const char c = text[at];
-        if (quote) {
-            if (c == quote) quote = '\0';
-        } else if (c == '"' || c == '\'') {
-            quote = c;
+        const bool beginsWord = at > 0 && (text[at - 1] == '(' || kCommandBlanks.find(text[at - 1]) != text.npos);
+        if (beginsWord && (c == '"' || c == '\'')) {
+            at = NextAdapterWord(text, at)->end - 1;
         } else if (c == '(') {
             ++depth;
         } else if (c == ')' && --depth == 0) {
@@ -50,8 +48,8 @@ struct OptionRow {
 
 std::optional<OptionRow> FindOptions(std::string_view command) {
     OptionRow row{};
-    for (std::optional<CommandWord> word; (word = NextWord(command, word ? word->end : 0));) {
-        const Flags<ChainRole> roles = RolesOf(command.substr(word->begin, word->end - word->begin));
+    for (std::optional<AdapterWord> word; (word = NextOption(command, word ? word->end : 0));) {
+        const Flags<ChainRole> roles = word->isQuoted ? Flags<ChainRole>() : RolesOf(word->text);
         if (roles != Flags<ChainRole>()) {
             if (row.roles == Flags<ChainRole>()) row.begin = word->begin;
             row.roles.bits |= roles.bits;

@@ -6,6 +6,8 @@
 #include <optional>
 #include <string_view>
 
+#include "formats/adapters.h"
+#include "formats/sealed_values.h"
 #include "host/texts.h"
 #include "platform/object_values.h"
 #include "resources/resourcehub/adapter_types.h"
@@ -46,7 +48,11 @@ ListenOptions ReadListenOptions(const std::string& command) {
 
 int32_t ParseCommand(Hub& hub, const AdapterType& type, QPIOBJ* adapter, bool isSource, ListenOptions& options) {
     const bool mayListen = isSource && type.Listens();
-    const std::string command = TextOf(adapter, QPI_ADAPT_COMMAND_LINE);
+    std::string command = TextOf(adapter, QPI_ADAPT_COMMAND_LINE);
+    if (HasSealed(command) && !AdptTestCondition(type.Id(), AdapterAbility::OpensValues)) {
+        command = QuotedCommand(command);
+        SetText(adapter, QPI_ADAPT_COMMAND_LINE, command);
+    }
     if (mayListen) {
         options = ReadListenOptions(command);
         SetInteger(adapter, QPI_ADAPT_QUANTITY, options.quantity);

@@ -30,7 +30,9 @@ std::unique_ptr<RunContext> Start(EXITPARAM& call, Direction direction = Directi
     auto run = std::make_unique<RunContext>(kModule, FactsOf(call, direction));
     std::vector<OptionEntry> options;
     AddCommonOptions(options, *run);
-    ParseAdapterCommand(*run, options);
+    std::string password;
+    options.push_back({.name = "-pass", .value = &password});
+    EXPECT_TRUE(ParseAdapterCommand(*run, options));
     return run;
 }
 

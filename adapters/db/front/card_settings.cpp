@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <charconv>
 
+#include "formats/adapter_words.h"
+#include "formats/adapters.h"
 #include "formats/query_blocks.h"
 #include "formats/scrambled_text.h"
-#include "host/child_process.h"
+#include "formats/sealed_values.h"
 #include "host/texts.h"
 
 namespace weft::db {
@@ -103,7 +105,7 @@ bool IsOption(std::string_view word) {
 }
 
 void ReadOptions(CardSettings& settings, std::string_view text) {
-    const std::vector<std::string> words = CommandWords(text);
+    const std::vector<std::string> words = AdapterWords(text);
     for (size_t i = 0; i < words.size(); ++i) {
         const std::string name = UpperAscii(words[i]);
         const bool hasValue = i + 1 < words.size();
@@ -111,7 +113,7 @@ void ReadOptions(CardSettings& settings, std::string_view text) {
             trace != std::end(kTraceOptions)) {
             settings.traceMode = trace->mode;
             settings.appendsTrace = trace->appends;
-            if (hasValue && !IsOption(words[i + 1])) settings.traceFile = words[++i];
+            if (hasValue && !IsOption(words[i + 1])) settings.traceFile = Opened(words[++i]);
             continue;
         }
         if (name == "-GTX") {
@@ -120,20 +122,22 @@ void ReadOptions(CardSettings& settings, std::string_view text) {
         }
         if (name == "-AUDIT" || name == "-AUDIT+" || name == "-AUDITG" || name == "-AUDITG+") {
             settings.audit = {.isOfRun = name.find('G') != name.npos, .appends = name.ends_with('+')};
-            settings.audit->file = hasValue && !IsOption(words[i + 1]) ? words[++i] : "dbadapter.log";
+            settings.audit->file = hasValue && !IsOption(words[i + 1]) ? Opened(words[++i]) : "dbadapter.log";
             continue;
         }
         const auto option = std::ranges::find(kOptions, name, &Option::name);
         const bool isKnown = option != std::end(kOptions);
         const bool needsValue = isKnown && (option->text || option->number);
         if (!isKnown || (needsValue && !hasValue)) {
-            settings.wrongWord = words[i];
+            // It may be the rest of a password with blanks.
+            const bool isSecret = i > 1 && EndsInSecret(words[i - 2] + " " + words[i - 1]);
+            settings.wrongWord = isSecret ? "***" : Opened(words[i]);
             return;
         }
         settings.flags |= option->flags;
         if (option->text == &CardSettings::source) settings.server = settings.database = "";
-        if (option->text) settings.*option->text = words[++i];
-        if (option->number) settings.*option->number = atoi(words[++i].c_str());
+        if (option->text) settings.*option->text = Opened(words[++i]);
+        if (option->number) settings.*option->number = atoi(Opened(words[++i]).c_str());
         if (option->flags == DB_UPDATE && hasValue && EqualFolded(words[i + 1], "ONLY")) {
             settings.flags |= DB_NO_INSERT;
             ++i;

@@ -41,7 +41,7 @@ import org.apache.xerces.xs.XSWildcard;
  * the element's own parts.
  */
 final class SchemaModel {
-    private static final int MAX_TYPES = 60_000;
+    private static final int MAX_TYPES = 60_000, MAX_PARTS = 65_280;
     private static final String SCHEMA = "http://www.w3.org/2001/XMLSchema", INSTANCE = SCHEMA + "-instance";
 
     private final XSModel model;
@@ -50,15 +50,28 @@ final class SchemaModel {
     private final Map<XSTypeDefinition, SchemaType> complexTypes = new IdentityHashMap<>();
     private final Map<XSTypeDefinition, SchemaType> choicesOfTypes = new IdentityHashMap<>();
     private final Map<XSElementDeclaration, SchemaType> substitutes = new IdentityHashMap<>();
+    /** Layers with what the types that are derived from one have of it: only in a large tree. */
+    private final Map<XSTypeDefinition, SchemaType> inheritedElements = new IdentityHashMap<>();
+    private final Map<XSTypeDefinition, SchemaType> inheritedAttributes = new IdentityHashMap<>();
+    private final boolean isLarge;
     private int count = 1;
 
-    private SchemaModel(XSModel model) {
+    private SchemaModel(XSModel model, boolean isLarge) {
         this.model = model;
+        this.isLarge = isLarge;
     }
 
-    /** The root of the tree. */
+    /** The root of the tree. Types have what they inherit as their own, unless these are too many parts. */
     static SchemaType read(XSModel model) throws SchemaException {
-        SchemaModel reader = new SchemaModel(model);
+        try {
+            return read(new SchemaModel(model, false));
+        } catch (SchemaException.TooLarge e) {
+            return read(new SchemaModel(model, true));
+        }
+    }
+
+    private static SchemaType read(SchemaModel reader) throws SchemaException {
+        XSModel model = reader.model;
         XSNamedMap globals = model.getComponents(XSConstants.ELEMENT_DECLARATION);
         List<XSElementDeclaration> elements = new ArrayList<>();
         for (int i = 0; i < globals.getLength(); i++) elements.add((XSElementDeclaration) globals.item(i));
@@ -72,12 +85,14 @@ final class SchemaModel {
             reader.root.parts.add(new Part(type, 0, 1));
             reader.document(type);
         }
+        int parts = reader.root.countParts();
+        if (parts > MAX_PARTS) throw new SchemaException.TooLarge(reader.count + " types with " + parts + " parts");
         return reader.root;
     }
 
     private SchemaType add(SchemaType parent, String name, String ending, Kind kind, Content content)
             throws SchemaException {
-        if (++count > MAX_TYPES) throw SchemaException.tooLarge("more than " + MAX_TYPES + " types");
+        if (++count > MAX_TYPES) throw new SchemaException.TooLarge("more than " + MAX_TYPES + " types");
         return parent.add(name, ending, kind, content);
     }
 
@@ -229,7 +244,7 @@ final class SchemaModel {
             group.flags |= SchemaType.MIXED;
             mixed(group, definition.getParticle());
         } else if (definition.getParticle() != null) {
-            particle(group, definition.getParticle());
+            children(group, definition);
         }
         // They come first, but elements keep their names.
         attributes(group, definition);
@@ -242,11 +257,60 @@ final class SchemaModel {
         }
     }
 
+    /** What the type of a schema is derived from, where a large tree has a layer for it. */
+    private XSComplexTypeDefinition sharedBase(XSComplexTypeDefinition definition) {
+        boolean isExtension = definition.getDerivationMethod() == XSConstants.DERIVATION_EXTENSION;
+        return isLarge && isExtension && definition.getBaseType() instanceof XSComplexTypeDefinition base ? base : null;
+    }
+
+    private void children(SchemaType group, XSComplexTypeDefinition definition) throws SchemaException {
+        XSComplexTypeDefinition base = sharedBase(definition);
+        XSParticle all = definition.getParticle(), inherited = base == null ? null : base.getParticle();
+        List<?> parts = all.getTerm() instanceof XSModelGroup sequence ? sequence.getParticles() : List.of();
+        if (inherited == null || (all != inherited && !parts.contains(inherited))) {
+            particle(group, all);
+            return;
+        }
+        SchemaType layer = inheritedElements.get(base);
+        if (layer == null) {
+            layer = add(root, base.getName() + "_elements", "", Kind.SEQUENCE, Content.GROUP);
+            inheritedElements.put(base, layer);
+            particle(layer, inherited);
+        }
+        group.parts.add(new Part(layer, 1, 1));
+        for (Object part : all == inherited ? List.of() : parts)
+            if (part != inherited) particle(group, (XSParticle) part);
+    }
+
     private void attributes(SchemaType group, XSComplexTypeDefinition definition) throws SchemaException {
-        XSObjectList uses = definition.getAttributeUses();
+        List<Object> uses = new ArrayList<>();
+        for (Object use : definition.getAttributeUses()) uses.add(use);
+        XSComplexTypeDefinition base = sharedBase(definition);
         int place = 0;
-        for (int i = 0; i < uses.getLength(); i++) {
-            XSAttributeUse use = (XSAttributeUse) uses.item(i);
+        if (base != null && base.getAttributeUses().getLength() > 1) {
+            SchemaType layer = inheritedAttributes.get(base);
+            if (layer == null) {
+                layer = add(root, base.getName() + "_attributes", "", Kind.SEQUENCE, Content.GROUP);
+                inheritedAttributes.put(base, layer);
+                attributes(layer, base.getAttributeUses(), 0);
+            }
+            boolean isRequired = layer.parts.stream().anyMatch(part -> part.minimum() > 0);
+            group.parts.add(place++, new Part(layer, isRequired ? 1 : 0, 1));
+            uses.removeAll(base.getAttributeUses());
+        }
+        place = attributes(group, uses, place);
+        if (definition.getAttributeWildcard() != null) {
+            group.flags |= SchemaType.WILDCARDS;
+            SchemaType any = wildcard(group, "anyAttr", Kind.ATTRIBUTE);
+            group.parts.add(place, new Part(any, 0, UNBOUNDED));
+        }
+    }
+
+    /** Answers the place behind them. */
+    private int attributes(SchemaType group, List<?> uses, int first) throws SchemaException {
+        int place = first;
+        for (Object one : uses) {
+            XSAttributeUse use = (XSAttributeUse) one;
             XSAttributeDeclaration attribute = use.getAttrDeclaration();
             XSSimpleTypeDefinition definitionOfValue = attribute.getTypeDefinition();
             SchemaType type =
@@ -254,11 +318,7 @@ final class SchemaModel {
             name(type, attribute, definitionOfValue);
             group.parts.add(place++, new Part(type, use.getRequired() ? 1 : 0, 1));
         }
-        if (definition.getAttributeWildcard() != null) {
-            group.flags |= SchemaType.WILDCARDS;
-            SchemaType any = wildcard(group, "anyAttr", Kind.ATTRIBUTE);
-            group.parts.add(place, new Part(any, 0, UNBOUNDED));
-        }
+        return place;
     }
 
     private SchemaType wildcard(SchemaType group, String name, Kind kind) throws SchemaException {

@@ -97,6 +97,11 @@ final class SchemaType {
         return content == Content.GROUP;
     }
 
+    /** Of this type and all below it. */
+    int countParts() {
+        return parts.size() + subtypes.stream().mapToInt(SchemaType::countParts).sum();
+    }
+
     boolean has(SchemaType type) {
         return parts.stream().anyMatch(part -> part.type == type);
     }

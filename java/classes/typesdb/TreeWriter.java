@@ -18,8 +18,6 @@ final class TreeWriter {
     private static final int FILES = 10, LOCATION = 11;
     private static final int UTF8 = 10;
     private static final byte ADD_LAST = 4;
-    /** Of all types. */
-    private static final int MAX_PARTS = 65_280;
     /** Year, month and day with dashes between them. */
     private static final byte[] DATE = {2, (byte) 0x81, '-', 6, (byte) 0x81, '-', 9, 0x60};
 
@@ -38,9 +36,6 @@ final class TreeWriter {
         String path = files.get(0);
         TreeWriter writer = new TreeWriter(path.indexOf(' ') < 0 ? path : new File(path).toURI().toString());
         writer.number(root);
-        int parts = writer.types.stream().mapToInt(type -> type.parts.size()).sum();
-        if (parts > MAX_PARTS)
-            throw SchemaException.tooLarge(writer.types.size() + " types with " + parts + " parts");
         writer.tree = writer.store.createTypeDBEx(files.get(0), root.subtypes.size(), first(root));
         if (writer.tree == 0) throw new SchemaException("The store makes no tree");
         writer.addTypes();

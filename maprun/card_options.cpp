@@ -51,7 +51,8 @@ void CommandParser::ReadCard(bool input) {
     reading.card.number = static_cast<uint16_t>(TakeNumber(3).value_or(0));
     if (reading.card.number == 0) Refuse(reading.code, std::string(text_.substr(numberAt, 1)));
     while (!AtBreak()) ReadCardSetting(reading);
-    reading.shown = std::string(" -") + letter + std::string(text_.substr(start, at_ - start));
+    const std::string option(text_.substr(start, at_ - start));
+    reading.shown = std::string(" -") + letter + (IsOfRule() ? Opened(option) : option);
 
     if (reading.isMemory) {
         ReadMemoryCard(reading);
@@ -194,6 +195,7 @@ void CommandParser::ReadBackup(CardReading& reading) {
     }
     card.backupFile = Peek() == '\'' ? TakeName().text : "";
     if (card.backupFile.size() >= CARDINFO_TEXT_SIZE) Refuse(reading.code, "K");
+    if (IsOfRule() && !OpenPath(card.backupFile)) Refuse(reading.code, WhyNoPath(card.backupFile));
     card.backup = card.uniqueBackup || !card.backupFile.empty();
     card.backupInMapFolder = Opened(card.backupFile).find_first_of("/\\%") == std::string::npos;
 }
@@ -208,7 +210,7 @@ void CommandParser::ReadCardText(CardReading& reading) {
         Refuse(reading.code, option + ", as its text has more than 2,050 bytes");
     if (isFile && IsOfRule() && !OpenPath(text.text)) Refuse(reading.code, option + " " + WhyNoPath(text.text));
     reading.card.text = text.text;
-    reading.shown += " " + Quoted{GetAdptMaskedCmd(text.text), text.wasQuoted}.Again();
+    reading.shown += " " + Quoted{GetAdptMaskedCmd(text.text), text.wasQuoted || HasSealed(text.text)}.Again();
 }
 
 void CommandParser::ReadMemoryCard(CardReading& reading) {

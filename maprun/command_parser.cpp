@@ -10,6 +10,7 @@
 #include "host/texts.h"
 #include "maprun/command_line.h"
 #include "maprun/outcome.h"
+#include "maprun/run_names.h"
 
 namespace weft::maprun {
 namespace {
@@ -27,9 +28,9 @@ constexpr std::string_view kBlanks = " \t\r\n";
 // -------------------------------------------------------------------------------------------------------------- texts
 
 std::string CommandParser::Quoted::Again() const {
-    if (!wasQuoted) return text;
+    if (!wasQuoted && !HasSealed(text)) return text;
     std::string quoted = "'";
-    for (const char c : text) quoted.append(c == '\'' ? 2 : 1, c);
+    for (const char c : Opened(text)) quoted.append(c == '\'' ? 2 : 1, c);
     return quoted += '\'';
 }
 
@@ -122,6 +123,7 @@ std::string CommandParser::TakeFileSetting() {
     lastFile_.clear();
     if (!Take('=')) return {};
     const Quoted name = TakeValue();
+    if (IsOfRule() && !OpenPath(name.text)) Refuse(kMapBadCmdLine, WhyNoPath(name.text));
     lastFile_ = "=" + name.Again();
     return name.text;
 }

@@ -5,6 +5,7 @@
 
 #include "design/compiler/model/type_names.h"
 #include "design/mapcheck/appliance.h"
+#include "design/mapcheck/joined_statements.h"
 #include "design/mapcheck/names_that_fit.h"
 #include "design/ruleparse/ruleparse.h"
 #include "formats/patterns.h"
@@ -279,6 +280,9 @@ void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReade
     if (function.Is(Opcode::SortUp) || function.Is(Opcode::SortDown))
         return CheckOrder(function, Infer(arguments.front()));
 
+    constexpr Opcode kAskDatabases[] = {Opcode::DbLookupOp, Opcode::DbQueryOp, Opcode::GetOp, Opcode::PutOp};
+    if (isOneOf(kAskDatabases)) return CheckStatement(function, arguments);
+
     const bool isOfDate = isOneOf(kWithDatePattern);
     if (!isOfDate && !isOneOf(kWithNumberPattern)) return;
     const std::optional<RuleRecord> pattern = arguments.back().Peek();
@@ -343,6 +347,19 @@ void RuleTypes::CheckPieces(RuleReader call) {
     if (!isSteppedOver || type == kNoType || rule_.rule.find(u"ISERROR") != rule_.rule.npos) return;
     const std::u16string text = OperandText(call.Next().value_or(RuleRecord()));
     Warn(Message::TakesPieces, function, FormatTemplate(Text("TakesPieces"), text), text);
+}
+
+void RuleTypes::CheckStatement(const RuleRecord& function, const std::vector<RuleReader>& arguments) {
+    const bool isCommand = function.Is(Opcode::GetOp) || function.Is(Opcode::PutOp);
+    if (arguments.size() < 2 || (isCommand && !EqualFolded(OperandText(*arguments[0].Peek()), u"\"DB\""))) return;
+    const auto isText = [this](RuleReader reference) {
+        const ObjectDescriptor object = Infer(reference);
+        return !object.IsItem() || object.Kind() == kItemText;
+    };
+    const std::optional<RuleRecord> joined = FindJoinedText(arguments[isCommand ? 1 : 0], isCommand, isText);
+    if (!joined) return;
+    const std::u16string text = OperandText(*joined);
+    Warn(Message::JoinsStatement, *joined, FormatTemplate(Text("JoinsStatement"), text), text);
 }
 
 RuleTypes::Operands RuleTypes::CheckOperator(RuleReader& in, uint16_t code) {

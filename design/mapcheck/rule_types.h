@@ -66,6 +66,8 @@ class RuleTypes {
     void CheckOrder(const RuleRecord& function, const ObjectDescriptor& sorted);
     /// "Contains no errors" also holds for pieces of data that are no object at all.
     void CheckPieces(RuleReader call);
+    /// Data in SQL are values only where it says so.
+    void CheckStatement(const RuleRecord& function, const std::vector<RuleReader>& arguments);
     void CheckUse(const RuleRecord& function, const std::vector<RuleReader>& arguments);
     bool AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) const;
     /// The operands of an operator have to go together, and with it.

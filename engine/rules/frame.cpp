@@ -72,8 +72,11 @@ void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuest
     begun_ = readsOpenCard_ = false;
     objectOnly_ = nullptr;
     places_.assign(rule.steps.size(), Place());
-    if (selections_.size() < rule.selectionCount) selections_.resize(rule.selectionCount);
-    for (size_t i = 0; i < rule.selectionCount; ++i) selections_[i].Clear();
+    if (selections_.size() < rule.leadCount) selections_.resize(rule.leadCount);
+    for (size_t i = 0; i < rule.leadCount; ++i) selections_[i].Clear();
+    if (copies_.size() < rule.copiesCount) copies_.resize(rule.copiesCount);
+    for (size_t i = 0; i < rule.copiesCount; ++i) copies_[i].Clear();
+    if (rule.hasBranches) entered_.assign(rule.series.size(), false);
     if (component) {
         const uint8_t level = component->level != 0 ? component->level - 1 : UINT8_MAX;
         group_.assign(1, {component->group, level, component->groupMark});
@@ -107,12 +110,12 @@ Value RuleFrame::ValueOf(const RuleNode& node) {
             return ApplyRow<Value>(node, [this](const auto& next, Value* first) { return CallFunction(next, first); });
         case NodeKind::If: {
             const Evaluation evaluation(*this, node);
-            return Evaluate(node.operands[Holds(node.operands[0]) ? 1 : 2]);
+            return Evaluate(Enter(node, Holds(node.operands[0]) ? 1 : 2));
         }
         case NodeKind::Either: {
             const Evaluation evaluation(*this, node);
             Value first = Evaluate(node.operands[0]);
-            return first.IsNone() ? Evaluate(node.operands[1]) : first;
+            return first.IsNone() ? Evaluate(Enter(node, 1)) : first;
         }
         case NodeKind::MapCall: {
             const Evaluation evaluation(*this, node);
@@ -217,7 +220,9 @@ void RuleFrame::Resolve(uint16_t index) {
     const RuleStep& step = rule_->steps[index];
     const Place& whole = places_[step.parent];
     Place& place = places_[index];
-    if (!whole.Exists()) {
+    if (IsBeside(step)) {
+        place = places_[step.beside];
+    } else if (!whole.Exists()) {
         place = {};
     } else if (IsTested(step)) {
         place = {component->card, component->object, 0, nullptr, component->occurrence, component->occurrence};
@@ -247,13 +252,17 @@ bool RuleFrame::IsTested(const RuleStep& step) const {
     return rule_->steps[step.parent].relation == Relation::Card && !rule_->everyCombination;
 }
 
+bool RuleFrame::IsBeside(const RuleStep& step) const {
+    return step.beside != RuleStep::kNone && (step.lead == RuleStep::kNone || selections_[step.lead].HasAny());
+}
+
 /// Cards that are being built grow between two combinations. References to the groups around the object that the rule
 /// fills stay on those, and what is asked for by its number may be another one now.
 void RuleFrame::FollowOutput() {
     const RuleSeries& series = rule_->series[0];
     const auto ranges = [this](const RuleSeries::Member& member) { return rule_->steps[member.step].Ranges(); };
     for (size_t i = 0, next; i < series.members.size(); i = next) {
-        const auto [index, end, isRoot] = series.members[i];
+        const uint16_t index = series.members[i].step, end = series.members[i].end;
         next = end;
         const RuleStep& step = rule_->steps[index];
         const Place& whole = places_[step.parent];
@@ -265,7 +274,7 @@ void RuleFrame::FollowOutput() {
         } else if (now.Exists() && (step.pick == Pick::Every ||
                                     std::none_of(&series.members[i] + 1, series.members.data() + end, ranges))) {
             place = now;
-            ResolveMembers(series, i + 1, end);
+            ResolveMembers(series.members, i + 1, end);
         }
     }
 }
@@ -273,59 +282,155 @@ void RuleFrame::FollowOutput() {
 bool RuleFrame::StepForward(uint16_t index) {
     const RuleStep& step = rule_->steps[index];
     Place& place = places_[index];
-    if (step.pick != Pick::Every || !place.Exists() || IsTested(step)) return false;
+    if (step.pick != Pick::Every || !place.Exists() || IsTested(step) || IsBeside(step)) return false;
     const Place next = PartSearch(places_[step.parent], step).Next(place);
     if (!next.Exists()) return false;
     place = next;
     return true;
 }
 
-void RuleFrame::ResolveMembers(const RuleSeries& series, size_t begin, size_t end) {
-    for (size_t i = begin; i < end; ++i) Resolve(series.members[i].step);
+void RuleFrame::ResolveMembers(const RuleSeries::Members& members, size_t begin, size_t end) {
+    bool mayBeEmpty = false;
+    for (size_t i = begin; i < end; ++i) {
+        if (!members[i].isLed) Resolve(members[i].step);
+        mayBeEmpty |= members[i].mayBeEmpty;
+    }
+    for (size_t i = end; mayBeEmpty && i-- > begin;)
+        if (members[i].mayBeEmpty) PassOver(members, i);
 }
 
-/// Moves the first of the series' steps that can move; those before it begin anew.
-bool RuleFrame::Advance(const RuleSeries& series, size_t begin, size_t end) {
+/// Whether the object has something in it that the expression is about.
+bool RuleFrame::IsFilled(const RuleSeries::Members& members, size_t index) const {
+    for (size_t i = index; i < members[index].end; ++i)
+        if (members[i].isNeeded && places_[members[i].step].Exists()) return true;
+    return false;
+}
+
+/// Goes on to the first object that is filled; without any, the first of all stays.
+void RuleFrame::PassOver(const RuleSeries::Members& members, size_t index) {
+    if (IsFilled(members, index)) return;
+    const Place first = places_[members[index].step];
+    if (StepForward(members, index)) return;
+    places_[members[index].step] = first;
+    ResolveMembers(members, index + 1, members[index].end);
+}
+
+bool RuleFrame::StepForward(const RuleSeries::Members& members, size_t index) {
+    const RuleSeries::Member& member = members[index];
+    while (!member.isLed && StepForward(member.step)) {
+        ResolveMembers(members, index + 1, member.end);
+        if (!member.mayBeEmpty || IsFilled(members, index)) return true;
+        state.CountStep();
+    }
+    return false;
+}
+
+/// Moves the first of the steps that can move; those before it begin anew.
+bool RuleFrame::Advance(const RuleSeries::Members& members, size_t begin, size_t end) {
     for (size_t i = begin; i < end;) {
-        const RuleSeries::Member& member = series.members[i];
-        if (Advance(series, i + 1, member.end)) return true;
-        if (StepForward(member.step)) {
-            ResolveMembers(series, i + 1, member.end);
-            return true;
-        }
-        if (member.end < end) ResolveMembers(series, i, member.end);
+        const RuleSeries::Member& member = members[i];
+        if (Advance(members, i + 1, member.end) || StepForward(members, i)) return true;
+        if (member.end < end) ResolveMembers(members, i, member.end);
         i = member.end;
     }
     return false;
 }
 
-/// Functions that select go on together, each as long as it has members.
-bool RuleFrame::NextSelected(const RuleSeries& series) {
-    bool more = false;
-    for (const RuleSeries::Selected& function : series.selected) more |= selections_[function.place].Next(*this);
-    if (more) return true;
-    for (const RuleSeries::Selected& function : series.selected) selections_[function.place].Clear();
+void RuleFrame::Start(const RuleSeries& series) {
+    ResolveMembers(series.members, 0, series.members.size());
+    for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Clear();
+    for (const RuleSeries::Copies& copies : series.copies) copies_[copies.place].Clear();
+    for (const uint16_t branch : series.branches) entered_[branch] = false;
+}
+
+/// The next combination of the series. What leads has still to do so.
+bool RuleFrame::GoOn(const RuleSeries& series) {
+    if (series.GivesEach() && GoOnInside(series)) return true;
+    return Advance(series.members, 0, series.members.size());
+}
+
+/// While `members` stay where they are.
+bool RuleFrame::GoOnInside(const RuleSeries& series) {
+    bool hasMore = false;
+    for (const RuleSeries::Copies& copies : series.copies) hasMore |= copies_[copies.place].Next();
+    if (hasMore) return true;
+    for (const RuleSeries::Copies& copies : series.copies) copies_[copies.place].Clear();
+
+    for (const uint16_t branch : series.branches) {
+        if (entered_[branch] && GoOn(rule_->series[branch])) return true;
+        entered_[branch] = false;
+    }
+    if (Advance(series.following, 0, series.following.size())) return true;
+    for (const RuleSeries::Lead& lead : series.leads) hasMore |= selections_[lead.place].Next(*this);
+    if (hasMore) {
+        Follow(series);
+        return true;
+    }
+    for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Clear();
     return false;
 }
 
-bool RuleFrame::HasSelected(const RuleSeries& series) const {
-    bool lacksMember = false;
-    for (const RuleSeries::Selected& function : series.selected) {
-        const Selection& selection = selections_[function.place];
-        if (selection.HasMembers()) return true;
-        lacksMember |= selection.FoundNone() && !function.mayMiss;
+/// Functions begin to select where the expression stands now.
+void RuleFrame::Lead(const RuleSeries& series) {
+    if (series.leads.empty() || selections_[series.leads[0].place].IsMade()) return;
+    for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Make(*this, lead);
+    Follow(series);
+}
+
+/// Puts the steps on the members in turn. Where two lie in one kind of object, the first function tells in which.
+void RuleFrame::Follow(const RuleSeries& series) {
+    for (size_t i = series.leads.size(); i-- > 0;) {
+        const RuleSeries::Lead& lead = series.leads[i];
+        const Selection& selection = selections_[lead.place];
+        const Place* const way = selection.HasMember() ? selection.Way() : nullptr;
+        for (size_t step = 0; step < lead.way.size(); ++step) places_[lead.way[step].to] = way ? way[step] : Place();
     }
-    return !lacksMember;
+    ResolveMembers(series.following, 0, series.following.size());
+}
+
+/// A part of an expression that is not left out.
+const RuleNode& RuleFrame::Enter(const RuleNode& choice, size_t operand) {
+    const RuleNode& part = choice.operands[operand];
+    if (part.branch != 0) {
+        const RuleSeries& series = rule_->series[part.branch];
+        if (!entered_[part.branch]) Start(series);
+        entered_[part.branch] = true;
+        Lead(series);
+    }
+    return part;
+}
+
+/// Whether functions have found a member, or the rule has something else.
+bool RuleFrame::HasAnyMember(const RuleSeries& series) const {
+    bool lacks = false;
+    for (const RuleSeries::Copies& copies : series.copies) {
+        const CopiedValue& copied = copies_[copies.place];
+        if (copied.IsMade() && copied.HasAny()) return true;
+        lacks |= copied.IsMade() && !copies.mayMiss;
+    }
+    for (const RuleSeries::Lead& lead : series.leads) {
+        if (selections_[lead.place].HasAny()) return true;
+        lacks |= !lead.mayMiss;
+    }
+    for (const uint16_t branch : series.branches) lacks |= entered_[branch] && !HasAnyMember(rule_->series[branch]);
+    return !lacks;
+}
+
+bool RuleFrame::Counts(const RuleSeries& series) const {
+    if (!series.leads.empty()) {
+        const auto hasAny = [this](const RuleSeries::Lead& lead) { return selections_[lead.place].HasAny(); };
+        if (std::ranges::none_of(series.leads, hasAny))
+            return std::ranges::all_of(series.leads, &RuleSeries::Lead::mayMiss);
+    }
+    return series.needed.empty() ||
+           std::ranges::any_of(series.needed, [this](uint16_t step) { return places_[step].Exists(); });
 }
 
 bool RuleFrame::BeginSeries(uint16_t index) {
     const RuleSeries& series = rule_->series[index];
-    for (const RuleSeries::Selected& function : series.selected) selections_[function.place].Clear();
-    ResolveMembers(series, 0, series.members.size());
-    const auto stands = [this](const RuleSeries::Member& member) {
-        return member.isRoot && places_[member.step].Exists();
-    };
-    return series.members.empty() || std::ranges::any_of(series.members, stands);
+    Start(series);
+    Lead(series);
+    return Counts(series) || NextCombination(index);
 }
 
 uint16_t RuleFrame::OnlyRange(uint16_t index) const {
@@ -359,16 +464,21 @@ void RuleFrame::BeginAround(uint16_t step, uint16_t index) {
 }
 
 bool RuleFrame::NextCombination(uint16_t index) {
-    state.CountStep();
     const RuleSeries& series = rule_->series[index];
-    return (!series.selected.empty() && NextSelected(series)) || Advance(series, 0, series.members.size());
+    do {
+        state.CountStep();
+        if (!GoOn(series)) return false;
+        Lead(series);
+    } while (!Counts(series));
+    return true;
 }
 
 void RuleFrame::Stand(uint16_t index, const Place& place, uint16_t seriesIndex) {
     places_[index] = place;
     const RuleSeries& series = rule_->series[seriesIndex];
     const auto member = std::ranges::find(series.members, index, &RuleSeries::Member::step);
-    if (member != series.members.end()) ResolveMembers(series, member - series.members.begin() + 1, member->end);
+    if (member != series.members.end())
+        ResolveMembers(series.members, member - series.members.begin() + 1, member->end);
 }
 
 void RuleFrame::StandFor(const RuleNode& reference, uint16_t step, const Place& place) {
@@ -388,16 +498,16 @@ void RuleFrame::ResolveBelow(uint16_t step, uint16_t last) {
 bool RuleFrame::Next() {
     if (!begun_) {
         begun_ = true;
-        ResolveMembers(rule_->series[0], 0, rule_->series[0].members.size());
+        Start(rule_->series[0]);
         return true;
     }
-    const RuleSeries& series = rule_->series[0];
-    return NextSelected(series) || Advance(series, 0, series.members.size());
+    return GoOn(rule_->series[0]);
 }
 
 RuleResult RuleFrame::Result() {
     alternatives_.clear();
     if (readsOpenCard_) FollowOutput();
+    Lead(rule_->series[0]);
     return Tail(rule_->nodes[0]);
 }
 
@@ -418,7 +528,7 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
     switch (node.kind) {
         case NodeKind::If: {
             const Evaluation evaluation(*this, node);
-            return Tail(node.operands[Holds(node.operands[0]) ? 1 : 2]);
+            return Tail(Enter(node, Holds(node.operands[0]) ? 1 : 2));
         }
         case NodeKind::Either: {
             const Evaluation evaluation(*this, node);
@@ -465,7 +575,7 @@ bool RuleFrame::IsOfSeries(const RuleNode& node) const {
 /// The first operand of an EITHER gave nothing.
 RuleResult RuleFrame::TailBehind(const RuleNode& either) {
     if (run.debugger) run.debugger->EndInside(*rule_, either);
-    return Tail(either.operands[1]);
+    return Tail(Enter(either, 1));
 }
 
 // ---------------------------------------------------------------------------------------------------------- map calls
@@ -523,10 +633,10 @@ bool RuleFrame::IsBoundAsObject(const RuleNode& argument) const {
 
 bool RuleFrame::Bind(const RuleNode& argument, CardBinding& binding, KeptArgument& kept, bool takesEmpty) {
     if (argument.kind == NodeKind::If)
-        return BindArgument(argument.operands[Holds(argument.operands[0]) ? 1 : 2], binding, kept, takesEmpty);
+        return BindArgument(Enter(argument, Holds(argument.operands[0]) ? 1 : 2), binding, kept, takesEmpty);
     if (argument.kind == NodeKind::Either)
         return BindArgument(argument.operands[0], binding, kept, false) ||
-               BindArgument(argument.operands[1], binding, kept, takesEmpty);
+               BindArgument(Enter(argument, 1), binding, kept, takesEmpty);
 
     if (IsBoundAsObject(argument)) {
         const Place& place = At(argument);

@@ -4,6 +4,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <vector>
@@ -59,18 +60,22 @@ class RuleFrame {
     const Place& At(uint16_t step) const { return places_[step]; }
     const Place& At(const RuleNode& reference) const { return places_[reference.step]; }
 
-    // Series. After BeginSeries its steps stand on the first combination; false when there is none. With functions that
-    // select in its expression there is a combination for each of their members, too.
+    // Series. After BeginSeries its steps stand on the first combination that counts; false when there is none.
     bool BeginSeries(uint16_t series);
     /// The only step of the series that goes through several objects, when nothing hangs on it; kNone without one.
     uint16_t OnlyRange(uint16_t series) const;
     /// The same whatever hangs on it.
     uint16_t OnlyMover(uint16_t series) const;
     bool NextCombination(uint16_t series);
-    /// Asked when the expression was evaluated: false when it is about members that such a function did not find.
+    /// Asked when the expression was evaluated: false when it is about members that a function did not find in a part
+    /// of it, or about no copies.
     bool HasMember(uint16_t series) const {
         const RuleSeries& asked = rule_->series[series];
-        return asked.selected.empty() || !asked.members.empty() || HasSelected(asked);
+        return !asked.GivesEach() || HasAnyMember(asked);
+    }
+    /// Whether some objects of the series are passed over, as nothing is in them.
+    bool PassesOver(uint16_t series) const {
+        return std::ranges::any_of(rule_->series[series].members, &RuleSeries::Member::mayBeEmpty);
     }
     /// Like BeginSeries, but for one step and those that hang on it.
     void BeginAround(uint16_t step, uint16_t series);
@@ -80,7 +85,7 @@ class RuleFrame {
     void StandFor(const RuleNode& reference, uint16_t step, const Place& place);
     /// Whether it has several combinations, or may have.
     bool IsSeries(uint16_t series) const {
-        return !rule_->series[series].members.empty() || !rule_->series[series].selected.empty();
+        return !rule_->series[series].members.empty() || rule_->series[series].GivesEach();
     }
 
     /// For PageWalk, which knows what Next would do.
@@ -97,7 +102,8 @@ class RuleFrame {
     bool Next();
     RuleResult Result();
     RuleResult OtherResult();
-    Selection& SelectionOf(const RuleNode& node) { return selections_[node.selection - 1]; }
+    const Selection& SelectionOf(const RuleNode& node) const { return selections_[node.selection - 1u]; }
+    CopiedValue& CopiesOf(const RuleNode& node) { return copies_[node.selection - 1u]; }
 
   private:
     /// What a binding refers to when the argument is no object.
@@ -120,12 +126,23 @@ class RuleFrame {
     void ResolveBelow(uint16_t step, uint16_t last);
     Place OpenAround(uint16_t step) const;
     bool IsTested(const RuleStep& step) const;
-    void ResolveMembers(const RuleSeries& series, size_t begin, size_t end);
+    bool IsBeside(const RuleStep& step) const;
+    void ResolveMembers(const RuleSeries::Members& members, size_t begin, size_t end);
+    void PassOver(const RuleSeries::Members& members, size_t index);
+    bool IsFilled(const RuleSeries::Members& members, size_t index) const;
     bool StepForward(uint16_t step);
+    bool StepForward(const RuleSeries::Members& members, size_t index);
     void FollowOutput();
-    bool Advance(const RuleSeries& series, size_t begin, size_t end);
-    bool NextSelected(const RuleSeries& series);
-    bool HasSelected(const RuleSeries& series) const;
+    bool Advance(const RuleSeries::Members& members, size_t begin, size_t end);
+
+    void Start(const RuleSeries& series);
+    bool GoOn(const RuleSeries& series);
+    bool GoOnInside(const RuleSeries& series);
+    void Lead(const RuleSeries& series);
+    void Follow(const RuleSeries& series);
+    bool Counts(const RuleSeries& series) const;
+    bool HasAnyMember(const RuleSeries& series) const;
+    const RuleNode& Enter(const RuleNode& choice, size_t operand);
 
     RuleResult Tail(const RuleNode& node);
     RuleResult Copy(const RuleNode& node, Value value);
@@ -142,6 +159,8 @@ class RuleFrame {
     RowFields fields_;
     std::vector<Place> places_;
     std::deque<Selection> selections_;
+    std::deque<CopiedValue> copies_;
+    std::vector<bool> entered_;  // series of branches: those that were not left out
     bool begun_ = false;
     bool readsOpenCard_ = false;                 ///< one that is being built
     std::vector<const RuleNode*> alternatives_;  // each EITHER whose second operand was not needed so far

@@ -46,7 +46,9 @@ struct RuleStep {
     bool seesInvalid = false;  ///< the rule asks about errors, so invalid objects count
     bool repeats = false;      ///< there may be several in one whole
     uint16_t series = 0;
-    RowField field;  ///< of a part of a row
+    uint16_t beside = kNone;  ///< this step stands where that one does,
+    uint16_t lead = kNone;    ///< ... as long as the function with that place among RuleSeries::leads has found any
+    RowField field;           ///< of a part of a row
 
     bool Ranges() const { return repeats && pick == Pick::Every; }
 
@@ -56,24 +58,51 @@ struct RuleStep {
     bool isInput = false;
 };
 
-/// Steps that move together, without those that stay on one object: the first named moves fastest.
+struct RuleNode;
+
+/// The steps of an expression that has a value for each of their combinations: that of the rule, or that of which SUM,
+/// COUNT and their like want every value. The first named moves fastest.
 ///
-/// Functions that select (EXTRACT, SORTUP, CLONE ...) give the expression around them one member after the other: that
-/// of the rule, or that of which SUM, COUNT and their like want every value.
+/// Functions that hand out members (EXTRACT, SORTUP ...) lead: `following` stands on the member in turn, on what that
+/// one lies in, and on their parts. It moves faster than `members`, for each of whose combinations a function selects
+/// anew.
 struct RuleSeries {
     struct Member {
         uint16_t step;
-        uint16_t end;  ///< the steps below this one end here, counted in members
-        bool isRoot;   ///< the object around it does not move with the series
+        uint16_t end;             ///< the steps below this one end here, counted in members
+        bool isLed = false;       ///< only a function moves it
+        bool isNeeded = false;    ///< see `needed`
+        bool mayBeEmpty = false;  ///< without any of what is needed in it, an object is passed over
     };
-    struct Selected {
-        uint16_t place;  ///< where the frame keeps what the function has selected
+    using Members = std::vector<Member>;
+
+    /// A step of the function that leads, and the one of the expression that follows it.
+    struct Led {
+        uint16_t from, to;
+    };
+    struct Lead {
+        const RuleNode* function;
+        uint16_t place;  ///< where the frame keeps what it has selected
         bool mayMiss;    ///< EITHER has something else when there is no member
+        std::vector<Led> way;
+    };
+    struct Copies {
+        uint16_t place;
+        bool mayMiss;
     };
 
     uint16_t parent = 0;
-    std::vector<Member> members;
-    std::vector<Selected> selected;
+    Members members;
+    Members following;
+    std::vector<Lead> leads;
+    std::vector<Copies> copies;      ///< what CLONE gives several times
+    std::vector<uint16_t> branches;  ///< series of parts that IF or EITHER may leave out, as functions lead there
+    /// A function goes through what is there: a combination counts when one of these steps stands on an object, or when
+    /// there are no such steps.
+    std::vector<uint16_t> needed;
+
+    /// Whether there is a value for each member that a function hands out.
+    bool GivesEach() const { return !leads.empty() || !copies.empty() || !branches.empty(); }
 };
 
 enum class NodeKind : uint8_t {
@@ -98,7 +127,6 @@ struct RuleLiteral {
     bool isAscii = false;
 };
 
-struct RuleNode;
 struct RowSum;
 
 /// Two values that are equal for the members that are wanted.
@@ -131,10 +159,11 @@ struct RuleNode {
     Opcode code = Opcode::None;
     NodeKind kind = NodeKind::Nothing;
     uint16_t operandCount = 0;
-    uint16_t step = RuleStep::kNone;    ///< of Reference: the last one of its path
+    uint16_t step = RuleStep::kNone;    ///< of Reference: the last one of its path; of what leads: its member in turn
     uint16_t series = 0;                ///< of functions that go through one: theirs
     uint16_t around = RuleStep::kNone;  ///< the value is always the same for the object that this step stands on
-    uint16_t selection = 0;             ///< 1 + the place where the frame keeps what it selected; 0 when it gives one
+    uint16_t selection = 0;             ///< 1 + RuleSeries::Lead::place or Copies::place; 0 when it gives one value
+    uint16_t branch = 0;                ///< the series that begins with this part; 0 for none
     bool isList = false;                ///< a function that selects, and all of its members are wanted
     bool mayBeNone = false;  ///< the rule has something else when this gives nothing, or asks whether it does
     uint16_t number = 0;     ///< a map, a type, a database entry, or a ComponentQuestion
@@ -160,11 +189,12 @@ struct Rule {
     std::vector<RuleSeries> series;  ///< the first is the rule's own
     std::deque<KeyedCondition> keyed;
     std::vector<std::shared_ptr<const RowSum>> rowSums;
-    uint16_t selectionCount = 0;
+    uint16_t leadCount = 0;
+    uint16_t copiesCount = 0;
+    bool hasBranches = false;
     bool everyCombination = false;  ///< a component rule that must hold for each
 
-    /// Whether the rule has a value for each member that a function selects.
-    bool GivesEach() const { return !series[0].selected.empty(); }
+    bool GivesEach() const { return series[0].GivesEach(); }
 };
 
 /// A type as readers of its objects need it.

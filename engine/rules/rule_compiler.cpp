@@ -101,6 +101,13 @@ bool AsksAboutErrors(Opcode code) {
     return code == Opcode::RejectOp || code == Opcode::ContainsErrors || code == Opcode::IsError;
 }
 
+/// The reference at the bottom of functions that select, if there is one.
+const RuleNode& SourceOf(const RuleNode& function) {
+    const RuleNode* node = &function;
+    while (node->kind == NodeKind::Function && node->operandCount != 0) node = node->operands;
+    return *node;
+}
+
 uint16_t FirstWord(ByteView data) {
     return ReadLe16(data, 0).value_or(0);
 }
@@ -127,7 +134,6 @@ Rule RuleCompiler::Compile(uint32_t id) {
     const std::optional<RuleBody> body = OpenRule(map_.file.Entry(Pool::Rules, id));
     rule_.id = id;
     rule_.series.resize(1);
-    through_.resize(1);
     const ByteView records = body ? body->code : ByteView();
     rule_.nodes.reserve(CountNodes(records));
     RuleNode* root = TakeNodes(1);
@@ -145,10 +151,11 @@ Rule RuleCompiler::Compile(uint32_t id) {
         waiting_.pop_back();
         Build(reader, *next.node, next.context);
     }
-    FindOwnSteps();
     DealOutSteps();
     OrderSteps();
+    FillLeads();
     FillSeries();
+    FindNeeded();
     FindFields();
     FindSums();
     FindKeys();
@@ -189,8 +196,8 @@ void RuleCompiler::Build(RuleReader& reader, RuleNode& node, Context context) {
             return SetReference(node, ReadObjectSteps(record->data).value_or(std::vector<ObjectStep>()), context);
         case Opcode::ComponentOp: {
             const Pick pick = context.series == 0 ? Pick::Last : Pick::Every;
-            const uint16_t group = AddRoot({}, context);
-            const uint16_t path = AddStep({group, TypeId{FirstWord(record->data)}, Relation::Anywhere, pick}, context);
+            const uint16_t group = AddRoot({});
+            const uint16_t path = AddStep({group, TypeId{FirstWord(record->data)}, Relation::Anywhere, pick});
             rule_.steps[path].repeats = true;
             return AddReference(node, path, context);
         }
@@ -235,35 +242,34 @@ void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
     node.operands = operands;
 
     const SeriesCall* call = FindSeriesCall(node.code);
-    node.series = call && !context.isSource ? OpenSeries(context.series) : context.series;
-    const bool gives = Selects(node.code) || node.code == Opcode::Clone;
-    if (gives && context.givesEach && !context.isSource) {
-        rule_.series[context.series].selected.push_back({rule_.selectionCount, context.mayMiss});
-        node.selection = ++rule_.selectionCount;
-    }
+    node.series = call && !context.isSource ? OpenSeries(context) : context.series;
+    if ((Selects(node.code) || node.code == Opcode::Clone) && !context.isSource)
+        selecting_.push_back({&node, context.series, context.branch, context.givesEach, context.mayMiss});
     node.isList = context.isSource;
 
-    // What is handed out one by one keeps to the objects that are named beside it.
-    const uint16_t own = node.selection != 0 ? context.series : context.isSource ? context.through : node.series;
     for (int i = node.operandCount; i-- > 0;) {
         const bool inSeries = call && (call->operands >> i & 1);
         const bool isSource = call && call->source == i;
         const bool isFolded = inSeries && call->use == SeriesUse::Folds;
         const bool isCondition = IsCondition(code) || (node.code == Opcode::If && i == 0);
         const bool isAsked = isCondition && context.isAsked && !AsksIfAny(node.code);
-        waiting_.push_back({&operands[i],
-                            {.series = inSeries ? node.series : context.series,
-                             .through = isSource   ? own
-                                        : inSeries ? kNoSeries
-                                                   : context.through,
-                             .isSource = isSource && call->takesList,
-                             .givesEach = isFolded || (context.givesEach && !inSeries && (!isCondition || isAsked)),
-                             .mayMiss = !isFolded && (context.mayMiss || (node.code == Opcode::Either && i == 0)),
-                             .mayBeNone = !inSeries && MayBeNone(node.code, i, context.mayBeNone),
-                             .isAsked = isFolded ? !call->takesList : isAsked && !inSeries,
-                             .aboutErrors = AsksAboutErrors(node.code),
-                             .depth = context.depth + 1,
-                             .first = i == 0 ? &node : nullptr}});
+        const bool mayBeLeftOut = i != 0 && (node.code == Opcode::If || node.code == Opcode::Either);
+        waiting_.push_back(
+            {&operands[i],
+             {.series = inSeries ? node.series : context.series,
+              .branch = inSeries       ? uint16_t{0}
+                        : mayBeLeftOut ? OpenBranch(operands[i], context)
+                                       : context.branch,
+              .isMember = isSource ? !context.isSource || context.isMember : !inSeries && context.isMember,
+              .isSource = isSource && call->takesList,
+              .givesEach = isFolded || (context.givesEach && !inSeries && (!isCondition || isAsked)),
+              .mayMiss = !isFolded && (context.mayMiss || (node.code == Opcode::Either && i == 0)),
+              .mayBeNone = !inSeries && MayBeNone(node.code, i, context.mayBeNone),
+              .isAsked = isFolded ? !call->takesList : isAsked && !inSeries,
+              .asksPresence = AsksIfAny(node.code),
+              .aboutErrors = AsksAboutErrors(node.code),
+              .depth = context.depth + 1,
+              .first = i == 0 ? &node : nullptr}});
     }
 }
 
@@ -288,7 +294,8 @@ void RuleCompiler::AddArguments(RuleReader arguments, RuleNode& node, const Cont
     while (count-- > 0) {
         waiting_.push_back({&operands[count],
                             {.series = context.series,
-                             .through = context.through,
+                             .branch = context.branch,
+                             .isMember = context.isMember,
                              .givesEach = context.givesEach,
                              .mayMiss = context.mayMiss,
                              .isArgument = true,
@@ -339,7 +346,7 @@ void RuleCompiler::SetSeries(RuleNode& node, ByteView data) {
 void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& path, const Context& context) {
     if (path.empty()) return;
     const size_t first = isComponentRule_ ? 0 : 1;
-    uint16_t step = AddRoot(isComponentRule_ ? std::nullopt : std::optional(path[0].Card()), context);
+    uint16_t step = AddRoot(isComponentRule_ ? std::nullopt : std::optional(path[0].Card()));
     TypeId around = rule_.steps[step].type, beyond{};
     for (size_t i = first; i < path.size(); ++i) {
         ObjectStep next = path[i];
@@ -352,7 +359,7 @@ void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& p
         // A component rule looks at what was read last, unless it asks for a whole series.
         const bool isCurrent = isFirstOfGroup && next.pick == Pick::Every && context.series == 0;
         const Pick pick = isCurrent && !rule_.everyCombination ? Pick::Last : next.pick;
-        step = AddStep({step, next.Type(), relation, pick, next.occurrence}, context);
+        step = AddStep({step, next.Type(), relation, pick, next.occurrence});
         rule_.steps[step].repeats = MayRepeat(next.Type(), around, relation);
         beyond = std::exchange(around, next.Type());
     }
@@ -362,10 +369,13 @@ void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& p
 void RuleCompiler::AddReference(RuleNode& node, uint16_t path, const Context& context) {
     node.step = path;
     node.kind = NodeKind::Reference;
-    references_.push_back({&node, context.series, context.aboutErrors});
-    uint16_t last = path;
-    while (last != RuleStep::kNone && !rule_.steps[last].Ranges()) last = rule_.steps[last].parent;
-    if (context.through != kNoSeries && last != RuleStep::kNone) through_[context.through].push_back(last);
+    names_.push_back({.node = &node,
+                      .path = path,
+                      .series = context.series,
+                      .branch = context.branch,
+                      .isMember = context.isMember,
+                      .asksPresence = context.asksPresence,
+                      .aboutErrors = context.aboutErrors});
 }
 
 Relation RuleCompiler::RelationOf(TypeId type, TypeId around, TypeId beyond) const {
@@ -394,9 +404,9 @@ bool RuleCompiler::MayRepeat(TypeId type, TypeId around, Relation relation) cons
 }
 
 /// The card's step, or without a card the one of the group that is being read.
-uint16_t RuleCompiler::AddRoot(std::optional<CardId> card, const Context& context) {
+uint16_t RuleCompiler::AddRoot(std::optional<CardId> card) {
     const TypeId type = card ? map_.file.Cards()[*card].type : kNoType;
-    const uint16_t index = AddStep({.type = type, .relation = Relation::Card, .card = card}, context);
+    const uint16_t index = AddStep({.type = type, .relation = Relation::Card, .card = card});
     if (!card) return index;
     RuleStep& step = rule_.steps[index];
     for (const MapId number : map_.file.Maps().Ids()) {
@@ -410,7 +420,7 @@ uint16_t RuleCompiler::AddRoot(std::optional<CardId> card, const Context& contex
     return index;
 }
 
-uint16_t RuleCompiler::AddStep(const StepKey& key, const Context& context) {
+uint16_t RuleCompiler::AddStep(const StepKey& key) {
     const auto [found, isNew] = known_.try_emplace(key, static_cast<uint16_t>(rule_.steps.size()));
     if (isNew) {
         rule_.steps.push_back({.parent = key.parent,
@@ -418,74 +428,57 @@ uint16_t RuleCompiler::AddStep(const StepKey& key, const Context& context) {
                                .relation = key.relation,
                                .pick = key.pick,
                                .occurrence = key.occurrence});
-        namedIn_.emplace_back();
     }
-    namedIn_[found->second].push_back(context.series);
     return found->second;
 }
 
-uint16_t RuleCompiler::OpenSeries(uint16_t parent) {
-    rule_.series.push_back({parent, {}, {}});
-    through_.emplace_back();
+uint16_t RuleCompiler::OpenSeries(const Context& context) {
+    rule_.series.push_back({.parent = context.series});
+    seriesBranches_.push_back(context.branch);
     return static_cast<uint16_t>(rule_.series.size() - 1);
 }
 
-bool RuleCompiler::IsNamedIn(uint16_t path, uint16_t series) const {
-    return std::ranges::find(namedIn_[path], series) != namedIn_[path].end();
-}
-
-/// A function goes through a series of its own: through what it alone names, as the rows in SUM(Price:Row * Rate:Day)
-/// beside a Day of the rule, or else through the last objects on its path that may be several, whoever names them, too.
-/// What lies above those stays with the expression around it.
-void RuleCompiler::FindOwnSteps() {
-    const auto isNamedAround = [this](uint16_t path, uint16_t series) {
-        while (series != 0) {
-            series = rule_.series[series].parent;
-            if (IsNamedIn(path, series)) return true;
-        }
-        return false;
-    };
-    for (uint16_t series = 1; series < through_.size(); ++series) {
-        std::vector<uint16_t>& own = through_[series];
-        const std::vector<uint16_t> all = own;
-        std::erase_if(own, [&](uint16_t step) {
-            return std::ranges::any_of(all, [&](uint16_t other) { return other != step && HangsOn(other, step); });
-        });
-        if (!std::ranges::all_of(own, [&](uint16_t step) { return isNamedAround(step, series); })) own.clear();
-    }
-}
-
-/// The outermost of the series around an expression that itself names the path, as far as it is not a function's own.
-/// So what a rule names only inside COUNT moves with COUNT, and two functions that name the same objects go through
-/// them each for itself.
-uint16_t RuleCompiler::OwnerOf(uint16_t path, uint16_t series) const {
-    const auto isOwn = [&](uint16_t step) { return HangsOn(path, step); };
-    uint16_t owner = 0;
-    for (;; series = rule_.series[series].parent) {
-        if (IsNamedIn(path, series)) owner = series;
-        if (series == 0 || std::ranges::any_of(through_[series], isOwn)) return owner;
-    }
+uint16_t RuleCompiler::OpenBranch(RuleNode& node, const Context& context) {
+    branches_.push_back({context.branch, &node});
+    return static_cast<uint16_t>(branches_.size() - 1);
 }
 
 /// So far each path of the rule has its steps once. Now every owner gets its own.
 void RuleCompiler::DealOutSteps() {
+    for (SelectingFunction& function : selecting_) {
+        const RuleNode& source = SourceOf(*function.node);
+        if (source.kind == NodeKind::Reference) function.path = source.step;
+    }
+    StepOwners owners(rule_.steps, rule_.series, names_, selecting_, branches_);
+    owners.Find(seriesBranches_);
+
     std::vector<RuleStep> dealt;
     std::map<std::pair<uint16_t, uint16_t>, uint16_t> made;
     const auto make = [&](auto& self, uint16_t path, uint16_t series) -> uint16_t {
         RuleStep step = rule_.steps[path];
-        step.series = step.relation == Relation::Card ? uint16_t{0} : OwnerOf(path, series);
+        step.series = step.relation == Relation::Card ? uint16_t{0} : owners.Of(path, series);
         if (const auto found = made.find({path, step.series}); found != made.end()) return found->second;
         if (step.parent != RuleStep::kNone) step.parent = self(self, step.parent, step.series);
         dealt.push_back(step);
         return made[{path, step.series}] = static_cast<uint16_t>(dealt.size() - 1);
     };
-    for (const Reference& reference : references_) {
-        uint16_t& last = reference.node->step;
-        last = make(make, last, reference.series);
-        if (!reference.aboutErrors) continue;
+    for (const NamedPath& name : names_) {
+        const uint16_t last = make(make, name.path, name.series);
+        name.node->step = last;
+        if (!name.aboutErrors) continue;
         for (uint16_t step = last; step != RuleStep::kNone; step = dealt[step].parent) dealt[step].seesInvalid = true;
     }
+    for (const SelectingFunction& function : selecting_)
+        if (function.leads && function.path != RuleStep::kNone)
+            function.node->step = make(make, function.path, function.series);
+    for (const SelectingFunction& function : selecting_) {
+        if (function.beside == RuleStep::kNone) continue;
+        const uint16_t step = make(make, function.member, function.node->series);
+        const uint16_t other = make(make, function.member, function.beside);
+        if (step != other) dealt[step].beside = other;
+    }
     rule_.steps = std::move(dealt);
+    rule_.hasBranches = std::ranges::any_of(branches_, &RuleBranch::series);
 }
 
 /// Every step directly before those that hang on it, in the order in which the rule names them.
@@ -506,9 +499,37 @@ void RuleCompiler::OrderSteps() {
         if (ordered.back().parent != RuleStep::kNone) ordered.back().parent = newNumber[ordered.back().parent];
         waiting.insert(waiting.end(), below[old].rbegin(), below[old].rend());
     }
+    for (RuleStep& step : ordered)
+        if (step.beside != RuleStep::kNone) step.beside = newNumber[step.beside];
     rule_.steps = std::move(ordered);
     for (RuleNode& node : rule_.nodes)
         if (node.step != RuleStep::kNone) node.step = newNumber[node.step];
+}
+
+/// The steps of each function that leads, and those of the expression around it which follow them.
+void RuleCompiler::FillLeads() {
+    const std::vector<RuleStep>& steps = rule_.steps;
+    for (const SelectingFunction& function : selecting_) {
+        RuleNode& node = *function.node;
+        RuleSeries& series = rule_.series[function.series];
+        if (node.code == Opcode::Clone && function.givesEach) {
+            series.copies.push_back({rule_.copiesCount, function.mayMiss});
+            node.selection = ++rule_.copiesCount;
+        } else if (function.leads) {
+            RuleSeries::Lead lead{&node, rule_.leadCount, function.mayMiss, {}};
+            node.selection = ++rule_.leadCount;
+            for (uint16_t from = SourceOf(node).step, to = node.step; from != to;
+                 from = steps[from].parent, to = steps[to].parent)
+                lead.way.insert(lead.way.begin(), {from, to});
+            series.leads.push_back(std::move(lead));
+        }
+    }
+    for (const SelectingFunction& function : selecting_) {
+        if (!function.lead) continue;
+        const RuleNode& source = SourceOf(*function.node);
+        for (uint16_t step = source.step; step != RuleStep::kNone; step = steps[step].parent)
+            if (steps[step].beside != RuleStep::kNone) rule_.steps[step].lead = function.lead->node->selection - 1u;
+    }
 }
 
 void RuleCompiler::FillSeries() {
@@ -518,18 +539,113 @@ void RuleCompiler::FillSeries() {
         behind[i] = std::max(behind[i], static_cast<uint16_t>(i + 1));
         if (steps[i].parent != RuleStep::kNone) behind[steps[i].parent] = std::max(behind[steps[i].parent], behind[i]);
     }
+    std::vector<bool> isLed(steps.size()), follows(steps.size());
+    for (const RuleSeries& series : rule_.series)
+        for (const RuleSeries::Lead& lead : series.leads)
+            for (const RuleSeries::Led& led : lead.way) isLed[led.to] = true;
     for (size_t i = 0; i < steps.size(); ++i) {
         if (steps[i].relation == Relation::Card) continue;
-        const RuleStep& around = steps[steps[i].parent];
-        const bool isRoot = around.relation == Relation::Card || around.series != steps[i].series;
-        rule_.series[steps[i].series].members.push_back({static_cast<uint16_t>(i), 0, isRoot});
+        const bool isBelow = steps[steps[i].parent].series == steps[i].series && follows[steps[i].parent];
+        follows[i] = isLed[i] || isBelow;
+        RuleSeries& series = rule_.series[steps[i].series];
+        (follows[i] ? series.following : series.members)
+            .push_back({.step = static_cast<uint16_t>(i), .end = 0, .isLed = isLed[i]});
     }
+    const auto findEnds = [&](RuleSeries::Members& members) {
+        for (RuleSeries::Member& member : members) {
+            const auto isBehind = [&](const RuleSeries::Member& other) { return other.step >= behind[member.step]; };
+            member.end = static_cast<uint16_t>(std::ranges::find_if(members, isBehind) - members.begin());
+        }
+    };
     for (RuleSeries& series : rule_.series) {
-        const auto begin = series.members.begin(), end = series.members.end();
-        for (auto member = begin; member != end; ++member) {
-            const uint16_t last = behind[member->step];
-            member->end = static_cast<uint16_t>(
-                std::find_if(member, end, [last](const auto& other) { return other.step >= last; }) - begin);
+        findEnds(series.members);
+        findEnds(series.following);
+    }
+}
+
+// ----------------------------------------------------------------------------------------------------- what is needed
+
+/// Whether there is nothing without this object: it is one of several, or of one kind of several.
+bool RuleCompiler::IsNeeded(uint16_t index) const {
+    const std::vector<RuleStep>& steps = rule_.steps;
+    for (; index != RuleStep::kNone; index = steps[index].parent) {
+        const RuleStep& step = steps[index];
+        if (step.Ranges()) return true;
+        if (step.relation == Relation::Partition) continue;
+        if (step.relation != Relation::Component || !map_.input) return false;
+        const InputType& around = map_.input->Type(steps[step.parent].type);
+        if (!around.group || around.group->order != InputGroup::Order::Choice) return false;
+    }
+    return false;
+}
+
+/// What a function of the series is about: the innermost objects that its operand names. Empty when it has a value
+/// without any of them.
+std::vector<uint16_t> RuleCompiler::NeededOf(uint16_t series) const {
+    const std::vector<RuleStep>& steps = rule_.steps;
+    struct Named {
+        uint16_t step, member;
+        bool asksPresence;
+    };
+    std::vector<Named> named;
+    const auto add = [&](uint16_t step, bool asksPresence) {
+        uint16_t member = step;
+        while (member != RuleStep::kNone && !steps[member].Ranges()) member = steps[member].parent;
+        named.push_back({step, member, asksPresence});
+    };
+    for (const NamedPath& name : names_)
+        if (name.series == series) add(name.node->step, name.asksPresence);
+    for (const RuleSeries::Lead& lead : rule_.series[series].leads)
+        if (lead.function->step != RuleStep::kNone) add(lead.function->step, false);
+
+    std::vector<uint16_t> needed;
+    bool movesAny = false, isAlways = false;
+    for (const Named& one : named) {
+        const auto isFurtherIn = [&](const Named& other) {
+            return other.member != one.member && other.member != RuleStep::kNone && HangsOn(other.member, one.member);
+        };
+        if (one.member != RuleStep::kNone && std::ranges::any_of(named, isFurtherIn)) continue;
+        bool moves = false;
+        for (uint16_t step = one.step; step != RuleStep::kNone; step = steps[step].parent)
+            moves = moves || (steps[step].series == series && steps[step].relation != Relation::Card && IsNeeded(step));
+        if (!moves) continue;
+        movesAny = true;
+        uint16_t step = one.asksPresence ? steps[one.step].parent : one.step;
+        while (step != RuleStep::kNone && !IsNeeded(step)) step = steps[step].parent;
+        isAlways = isAlways || step == RuleStep::kNone;
+        needed.push_back(step);
+    }
+    if (!movesAny) {  // of what occurs once, the object itself
+        for (const Named& one : named) {
+            isAlways = isAlways || one.asksPresence || steps[one.step].relation == Relation::Card;
+            needed.push_back(one.step);
+        }
+    }
+    return isAlways ? std::vector<uint16_t>() : needed;
+}
+
+void RuleCompiler::FindNeeded() {
+    for (const RuleNode& node : rule_.nodes) {
+        const SeriesCall* call = FindSeriesCall(node.code);
+        if (!call || node.isList || node.series == 0) continue;
+        RuleSeries& series = rule_.series[node.series];
+        const bool isFold = call->use == SeriesUse::Folds && !node.operands[call->source].isList;
+        if (isFold) {
+            series.needed = NeededOf(node.series);
+        } else {
+            uint16_t step = SourceOf(node.operands[call->source]).step, first = RuleStep::kNone;
+            for (; step != RuleStep::kNone && rule_.steps[step].series == node.series; step = rule_.steps[step].parent)
+                if (rule_.steps[step].relation != Relation::Card) first = step;
+            if (first != RuleStep::kNone) series.needed = {first};
+        }
+        if (!isFold || !series.leads.empty()) continue;
+        for (RuleSeries::Member& member : series.members)
+            member.isNeeded = std::ranges::find(series.needed, member.step) != series.needed.end();
+        for (size_t i = 0; i < series.members.size(); ++i) {
+            RuleSeries::Member& member = series.members[i];
+            const auto inside = std::span(series.members).subspan(i + 1, member.end - i - 1);
+            member.mayBeEmpty =
+                rule_.steps[member.step].Ranges() && std::ranges::any_of(inside, &RuleSeries::Member::isNeeded);
         }
     }
 }
@@ -676,7 +792,7 @@ KeyedCondition RuleCompiler::ConditionOf(const RuleNode& call) const {
         keyed.condition = &call.operands[1];
         return keyed;
     }
-    if (!rule_.series[call.series].selected.empty()) return keyed;
+    if (rule_.series[call.series].GivesEach()) return keyed;
     if (call.code == Opcode::MemberOp) {
         keyed.member = keyed.key = &call.operands[1];
         keyed.wanted = &source;
@@ -716,7 +832,8 @@ void RuleCompiler::FindKeys() {
         bool areNested = true;
         for (const RuleSeries::Member& member : rule_.series[node.series].members) {
             if (!rule_.steps[member.step].Ranges()) continue;
-            areNested = areNested && (keyed.steps.empty() || HangsOn(member.step, keyed.steps.back()));
+            areNested = areNested && rule_.steps[member.step].beside == RuleStep::kNone &&
+                        (keyed.steps.empty() || HangsOn(member.step, keyed.steps.back()));
             keyed.steps.push_back(member.step);
         }
         if (keyed.steps.empty() || !areNested) continue;

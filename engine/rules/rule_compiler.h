@@ -1,5 +1,5 @@
 // Makes one rule of a compiled map ready (plan.h): records become nodes, paths become steps, and every step finds the
-// series that moves it.
+// series that moves it (step_owners.h).
 
 #pragma once
 
@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/rules/plan.h"
+#include "engine/rules/step_owners.h"
 
 namespace weft::engine {
 
@@ -21,18 +22,18 @@ class RuleCompiler {
     Rule Compile(uint32_t id);
 
   private:
-    static constexpr uint16_t kNoSeries = UINT16_MAX;
-
     /// Where an expression stands in its rule.
     struct Context {
         uint16_t series = 0;
-        uint16_t through = kNoSeries;  ///< the references here name what this series goes through
-        bool isSource = false;         ///< a function goes through all that this one selects, if it selects
-        bool givesEach = false;        ///< what this selects is handed out one by one (RuleSeries::selected)
-        bool mayMiss = false;          ///< EITHER has something else when there is none
-        bool mayBeNone = false;        ///< see RuleNode
-        bool isAsked = false;          ///< a condition that ALL or OR ask of every member
-        bool isArgument = false;       ///< of a map or an external function
+        uint16_t branch = 0;      ///< RuleBranch
+        bool isMember = false;    ///< NamedPath
+        bool isSource = false;    ///< a function goes through all that this one selects, if it selects
+        bool givesEach = false;   ///< what this selects is handed out one by one (RuleSeries)
+        bool mayMiss = false;     ///< EITHER has something else when there is none
+        bool mayBeNone = false;   ///< see RuleNode
+        bool isAsked = false;     ///< a condition that ALL or OR ask of every member
+        bool isArgument = false;  ///< of a map or an external function
+        bool asksPresence = false;
         bool aboutErrors = false;
         int depth = 0;
         const RuleNode* first = nullptr;  ///< the operation whose first operand it is
@@ -63,18 +64,20 @@ class RuleCompiler {
 
     void SetReference(RuleNode& node, const std::vector<ObjectStep>& path, const Context& context);
     void AddReference(RuleNode& node, uint16_t path, const Context& context);
-    uint16_t AddStep(const StepKey& key, const Context& context);
-    uint16_t AddRoot(std::optional<CardId> card, const Context& context);
+    uint16_t AddStep(const StepKey& key);
+    uint16_t AddRoot(std::optional<CardId> card);
     Relation RelationOf(TypeId type, TypeId around, TypeId beyond) const;
     bool MayRepeat(TypeId type, TypeId around, Relation relation) const;
 
-    uint16_t OpenSeries(uint16_t parent);
-    void FindOwnSteps();
-    bool IsNamedIn(uint16_t path, uint16_t series) const;
-    uint16_t OwnerOf(uint16_t path, uint16_t series) const;
+    uint16_t OpenSeries(const Context& context);
+    uint16_t OpenBranch(RuleNode& node, const Context& context);
     void DealOutSteps();
     void OrderSteps();
     void FillSeries();
+    void FillLeads();
+    void FindNeeded();
+    bool IsNeeded(uint16_t step) const;
+    std::vector<uint16_t> NeededOf(uint16_t series) const;
     void FindFields();
     void FindSums();
     void FindLasting();
@@ -101,14 +104,10 @@ class RuleCompiler {
     bool isComponentRule_ = false;
     std::vector<Operand> waiting_;  // for their part of the code: the next one last
     std::map<StepKey, uint16_t> known_;
-    std::vector<std::vector<uint16_t>> namedIn_;  // for each step, the series whose expressions name it
-    struct Reference {
-        RuleNode* node;
-        uint16_t series;
-        bool aboutErrors;
-    };
-    std::vector<Reference> references_;           // in the order of the rule
-    std::vector<std::vector<uint16_t>> through_;  // for each series, the steps of what it goes through
+    std::vector<NamedPath> names_;  // in the order of the rule
+    std::vector<SelectingFunction> selecting_;
+    std::vector<RuleBranch> branches_ = {{}};
+    std::vector<uint16_t> seriesBranches_ = {0};  // where the function of each series stands
 };
 
 }  // namespace weft::engine

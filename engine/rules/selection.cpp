@@ -236,11 +236,12 @@ bool ShowMembers(RuleFrame& frame, const RuleNode& source, uint16_t series, cons
     return isWhole;
 }
 
-/// The function's value: its member in turn where the rule gives one after the other, else the first.
+/// The function's value: its member in turn where it leads, else the first.
 Value SelectMember(Call& call) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
-    if (node.selection != 0) return frame.SelectionOf(node).Current(frame, node);
+    if (node.selection != 0)
+        return frame.SelectionOf(node).HasMember() ? frame.ReadMember(frame.At(node), node) : Value();
     Place first;
     ForEachMember(frame, node, node.series, [&first](const Place& place) {
         first = place;
@@ -252,7 +253,7 @@ Value SelectMember(Call& call) {
 Value Clone(Call& call) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
-    if (node.selection != 0) return frame.SelectionOf(node).Current(frame, node);
+    if (node.selection != 0) return frame.CopiesOf(node).Current(frame, node);
     Value value = call.Argument(0);
     return !value.IsNone() && call.WholeArgument(1).value_or(0) > 0 ? value : Value();
 }
@@ -294,61 +295,67 @@ void MetObjects::Clear() {
 
 // --------------------------------------------------------------------------------------------------------- selection
 
-bool Selection::IsSearch() const {
-    return node_->code == Opcode::Extract && !node_->operands[0].isList;
+void Selection::Keep(RuleFrame& frame) {
+    for (const RuleSeries::Led& led : lead_->way) places_.push_back(frame.At(led.from));
 }
 
-void Selection::Make(RuleFrame& frame, const RuleNode& node) {
+void Selection::Make(RuleFrame& frame, const RuleSeries::Lead& lead) {
+    const RuleNode& function = *lead.function;
+    const RuleNode& source = function.operands[0];
     made_ = true;
-    node_ = &node;
+    lead_ = &lead;
     next_ = count_ = 0;
-    if (node.code == Opcode::Clone) {
-        copy_.Set(frame.Evaluate(node.operands[0]));
-        if (copy_->IsNone()) return;
-        count_ = static_cast<size_t>(std::max<int64_t>(WholeOf(frame.run, frame.Evaluate(node.operands[1])), 0));
-    } else if (IsSearch()) {
-        const RuleNode& source = node.operands[0];
-        candidates_ = source.kind == NodeKind::Reference ? KeyIndex::Find(frame, node) : std::nullopt;
-        atEnd_ =
-            source.kind != NodeKind::Reference || !(candidates_ ? candidates_->Next() : frame.BeginSeries(node.series));
+    isSearch_ = function.code == Opcode::Extract && !source.isList;
+    if (isSearch_) {
+        candidates_ = source.kind == NodeKind::Reference ? KeyIndex::Find(frame, function) : std::nullopt;
+        atEnd_ = source.kind != NodeKind::Reference ||
+                 !(candidates_ ? candidates_->Next() : frame.BeginSeries(function.series));
         count_ = !atEnd_ && Search(frame);
     } else {
-        ForEachMember(frame, node, node.series, [this](const Place& place) {
-            places_.push_back(place);
+        ForEachMember(frame, function, function.series, [&](const Place&) {
+            Keep(frame);
+            ++count_;
             return true;
         });
-        count_ = places_.size();
     }
 }
 
 bool Selection::NextCandidate(RuleFrame& frame) {
-    return candidates_ ? candidates_->Next() : frame.NextCombination(node_->series);
+    return candidates_ ? candidates_->Next() : frame.NextCombination(lead_->function->series);
 }
 
-/// From the current combination on. The steps then stay on the member that was found.
+/// From the current combination on.
 bool Selection::Search(RuleFrame& frame) {
-    const RuleNode& source = node_->operands[0];
+    const RuleNode* const operands = lead_->function->operands;
     do {
-        const Place& place = frame.At(source);
-        const bool holds = place.object && (candidates_ ? candidates_->Holds() : HoldsHere(frame, node_->operands[1]));
-        if (holds && met_.Add(place.object)) return true;
+        const Place& place = frame.At(operands[0]);
+        const bool holds = place.object && (candidates_ ? candidates_->Holds() : HoldsHere(frame, operands[1]));
+        if (!holds || !met_.Add(place.object)) continue;
+        places_.clear();
+        Keep(frame);
+        return true;
     } while (NextCandidate(frame));
     atEnd_ = true;
     return false;
 }
 
 bool Selection::Next(RuleFrame& frame) {
-    if (!made_ || next_ >= count_) return false;
+    if (!HasMember()) return false;
     ++next_;
-    if (node_->code != Opcode::Clone && IsSearch()) count_ += !atEnd_ && NextCandidate(frame) && Search(frame);
+    if (isSearch_) count_ += !atEnd_ && NextCandidate(frame) && Search(frame);
     return next_ < count_;
 }
 
-Value Selection::Current(RuleFrame& frame, const RuleNode& node) {
-    if (!made_) Make(frame, node);
+Value CopiedValue::Current(RuleFrame& frame, const RuleNode& clone) {
+    if (!made_) {
+        made_ = true;
+        next_ = 0;
+        value_.Set(frame.Evaluate(clone.operands[0]));
+        const int64_t times = value_->IsNone() ? 0 : WholeOf(frame.run, frame.Evaluate(clone.operands[1]));
+        count_ = static_cast<size_t>(std::max<int64_t>(times, 0));
+    }
     if (next_ >= count_) return {};
-    if (node.code == Opcode::Clone) return copy_;
-    return frame.ReadMember(IsSearch() ? frame.At(node.operands[0]) : places_[next_], node);
+    return value_;
 }
 
 }  // namespace weft::engine

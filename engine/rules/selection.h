@@ -1,8 +1,9 @@
 // Functions that select objects of a series: EXTRACT, LOOKUP, UNIQUE, REJECT, SORTUP, SORTDOWN; and CLONE, which gives
 // one value several times.
 //
-// As a rule's value they give one member for each step of the rule's walk, and so they do inside SUM, COUNT and others
-// that want every value of their operand, whatever else stands around them there. Anywhere else the first one counts.
+// Where an expression has a value for each member, of a rule or of what SUM, COUNT and others go through, they lead:
+// all of it stands on the member in turn (RuleSeries). Anywhere else they tell of the member that stands there, or else
+// of their first one.
 
 #pragma once
 
@@ -49,7 +50,7 @@ class MetObjects {
     std::unordered_set<uint32_t> others_;
 };
 
-/// What a function has selected for the rule's walk.
+/// What a function that leads has selected.
 class Selection {
   public:
     void Clear() {
@@ -58,30 +59,46 @@ class Selection {
         candidates_.reset();
         met_.Clear();
     }
+    bool IsMade() const { return made_; }
+    /// Stands on the first member. `lead` stays where it is.
+    void Make(RuleFrame& frame, const RuleSeries::Lead& lead);
     /// Goes on to the next member; false without one.
     bool Next(RuleFrame& frame);
-    bool HasMembers() const { return made_ && count_ != 0; }
-    bool FoundNone() const { return made_ && count_ == 0; }
-
-    /// The member in turn, NONE behind the last one.
-    Value Current(RuleFrame& frame, const RuleNode& node);
+    bool HasAny() const { return count_ != 0; }
+    bool HasMember() const { return made_ && next_ < count_; }
+    /// Where the member in turn and what it lies in are, as RuleSeries::Lead::way has them.
+    const Place* Way() const { return &places_[(isSearch_ ? 0 : next_) * lead_->way.size()]; }
 
   private:
-    void Make(RuleFrame& frame, const RuleNode& node);
-    /// EXTRACT looks for one member after the other, as nobody may want the next.
-    bool IsSearch() const;
+    void Keep(RuleFrame& frame);
     bool NextCandidate(RuleFrame& frame);
     bool Search(RuleFrame& frame);
 
     bool made_ = false;
+    bool isSearch_ = false;  ///< EXTRACT looks for one member after the other, as nobody may want the next
     bool atEnd_ = false;
-    const RuleNode* node_ = nullptr;
+    const RuleSeries::Lead* lead_ = nullptr;
     size_t next_ = 0;
     size_t count_ = 0;
     std::vector<Place> places_;
     std::optional<Candidates> candidates_;
     MetObjects met_;
-    KeptValue copy_;  // of CLONE
+};
+
+/// What CLONE gives several times.
+class CopiedValue {
+  public:
+    void Clear() { made_ = false; }
+    bool Next() { return made_ && next_ < count_ && ++next_ < count_; }
+    bool IsMade() const { return made_; }
+    bool HasAny() const { return count_ != 0; }
+    Value Current(RuleFrame& frame, const RuleNode& clone);
+
+  private:
+    bool made_ = false;
+    size_t next_ = 0;
+    size_t count_ = 0;
+    KeptValue value_;
 };
 
 /// A function that is called for every member; false ends the walk. Refers to what it was made of.

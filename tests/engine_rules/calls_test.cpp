@@ -185,7 +185,8 @@ TEST(Debuggers, SeeEveryExpressionAndItsValue) {
     day.classes.Set(TypeClass::Binary);
     day.item.flags.bits = static_cast<uint8_t>(BinaryKind::BinaryCoded);
     day.item.maxSize = 8;
-    bench.In("Binary=%00%C8 Total=7.50 Packed=%12%34%5D Day=%20%24%02%29 Order{Id=a Name=%C1%82} Order{Id=c} Order{Id=b}");
+    bench.In(
+        "Binary=%00%C8 Total=7.50 Packed=%12%34%5D Day=%20%24%02%29 Order{Id=a Name=%C1%82} Order{Id=c} Order{Id=b}");
     static std::string seen;
     static Debugger* debugger;
     bench.files.Slots().debugCall = [](void*, int16_t, InstanceContext*) -> int32_t {
@@ -215,9 +216,9 @@ TEST(Debuggers, SeeEveryExpressionAndItsValue) {
           {"COUNT(SORTDOWN(Id:Order:Src))", "(((a)(c)(b)c | b | a)3)"},
           {"SERIESTOTEXT(SORTDOWN(EXTRACT(Id:Order:Src, Id:Order:Src > \"a\")))", "((((a)(c)(c)(b)(b)c | b)c | b)cb)"},
           {"COUNT(EXTRACT(Id:Order:Src, Id:Order:Src > \"x\"))", "(((a)(c)(b))0)"},
-          // A called map gets one member after the other.
-          {"G(SORTDOWN(Id:Order:Src))", "(((a)(c)(b)c)((b)((a)"},
-          {"G(EXTRACT(Order:Src, Id:Order:Src > \"a\"))", "(((a)(c)c)(b)((b)"},
+          // A called map gets one member after the other. What they are told by comes before.
+          {"G(SORTDOWN(Id:Order:Src))", "(a)(c)(b)((c)((b)((a)"},
+          {"G(EXTRACT(Order:Src, Id:Order:Src > \"a\"))", "(a)(c)((c)(b)((b)"},
           {"TODATETIME(\"20240305\", \"{CCYYMMDD}\")", "((20240305)({CCYYMMDD})3/5/2024 )"},
           {"TODATETIME(\"1405\", \"{HH24MM}\")", "((1405)({HH24MM})14:5)"}}) {
         seen.clear();

@@ -28,7 +28,7 @@ TEST(Series, OneValueOfAll) {
                      {"MAX(Name:Order:Src)", "smith"},
                      {"MAX(Total:Order:Src)", "NONE"},
                      {"SERIESTOTEXT(Code:Line:Order:Src)", "xyz"},
-                     {"SERIESTOTEXT(Code:Line:Order:Src + \";\")", "x;y;z;;"},
+                     {"SERIESTOTEXT(Code:Line:Order:Src + \";\")", "x;y;z;"},
                      // What the rule names outside too stays with the rule: one value for each order.
                      {"Id:Order:Src + SERIESTOTEXT(Code:Line:Order:Src)", "A1xy A2z A3"},
                      // Two functions go through the same objects each for itself.

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/output/output_state.h"
+#include "engine/output/trial.h"
 #include "engine/rules/debugger.h"
 
 namespace weft::engine {
@@ -17,14 +18,18 @@ CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, Recording rec
       text_(card, state.literals),
       fields_(run, state.literals),
       objects_(run, card, state.literals, state.losses, text_, fields_, recording),
-      values_(run, objects_, text_, card.source.adapter == CARD_ADAPTER_DATABASE),
+      values_(run, objects_, text_, state.losses, card.source.adapter == CARD_ADAPTER_DATABASE),
       rows_(run, text_, fields_, state.losses) {}
 
-bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
+void CardBuilder::Begin(Scope& scope) {
     text_.Begin();
     objects_.Begin();
     values_.Begin();
     SetScope(&scope);
+}
+
+bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
+    Begin(scope);
     BindOutput(scope, output);
     Course course;
     const bool isBuilt = BuildObject(root, nullptr, course, 1, true);
@@ -75,36 +80,44 @@ void CardBuilder::BuildParts(const OutputPart& whole, OpenGroup& group, Course* 
         const OutputPart& part = whole.parts[i];
         Course own;
         Course& course = courses ? courses[i] : own;
+        bool isFull = false;
         if (!isChoice) {
-            BuildPart(part, group, course);
+            isFull = BuildPart(part, group, course);
         } else if (text_.Placed() == group.placed || (chosen != 0 && part.component == chosen)) {
-            BuildAlternative(part, group, course);
+            isFull = BuildAlternative(part, group, course);
             if (text_.Placed() != group.placed) chosen = part.component;
         } else {
             Skip(part, course);
         }
+        // Where the group itself occurs again, the next one goes on with what is left.
+        if (isFull && !courses && part.movesOn && !part.OccursOnce() && !state_.isTrial &&
+            HasMore(part, course, group.nextOccurrence))
+            state_.losses.AddLeftOut(run_, text_.Position(), group.type.input->number, part.type,
+                                     group.nextOccurrence - 1);
     }
 }
 
-void CardBuilder::BuildAlternative(const OutputPart& part, OpenGroup& group, Course& course) {
+bool CardBuilder::BuildAlternative(const OutputPart& part, OpenGroup& group, Course& course) {
     if (!part.movesOn) course.Restart();
     const bool isOnce = part.OccursOnce();
     const uint64_t most = uint64_t{part.required} + part.optional;
     ComponentPlace place{.type = part.type, .component = part.component};
     uint32_t occurrence = part.firstOccurrence != 0 ? part.firstOccurrence : group.nextOccurrence;
     const auto build = [&] { return BuildObject(part, &group, course, occurrence, isOnce); };
-    for (uint64_t i = 0; i < most && (objects_.FillPlace(group, place, build) || place.isRequired); ++i, ++occurrence)
+    uint64_t i = 0;
+    for (; i < most && (objects_.FillPlace(group, place, build) || place.isRequired); ++i, ++occurrence)
         place.isRequired = i + 1 < part.required;
     group.nextOccurrence = occurrence;
+    return i == most;
 }
 
-void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& course) {
+bool CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& course) {
     const bool staysEmpty = part.keepsPlaces && (!part.isLast || group.sharesDelimiter);
     const bool isNeeded = part.required == 0 && part.optional != 0 && group.nextOccurrence <= part.minimum;
     const uint32_t required = isNeeded ? 1 : part.required, optional = isNeeded ? part.optional - 1 : part.optional;
     if (part.kind == OutputPart::Kind::Nothing && required == 0 && !staysEmpty) {
         group.nextOccurrence = part.firstOccurrence;
-        return;
+        return false;
     }
     // A rule that knows only one value gives it to every occurrence of the group.
     if (!part.movesOn) course.Restart();
@@ -120,7 +133,8 @@ void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& co
 
     place.isRequired = false;
     place.sharedDelimiters = part.sharedDelimiters;
-    for (uint32_t i = 0; i < optional; ++i, ++occurrence) {
+    uint32_t i = 0;
+    for (; i < optional; ++i, ++occurrence) {
         const bool isBuilt = objects_.FillPlace(group, place, build);
         if (!isBuilt && !place.staysEmpty) break;
         if (!isBuilt || part.kind != OutputPart::Kind::Rule) continue;
@@ -129,6 +143,7 @@ void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& co
         occurrence += more;
     }
     group.nextOccurrence = occurrence;
+    return i == optional;
 }
 
 /// `isOnce`: the object occurs once, so it takes the first combination of its rule whatever that gives.
@@ -179,23 +194,34 @@ bool CardBuilder::BuildRepeated(const OutputPart& part, const OpenGroup* around,
 }
 
 /// Moves the rules inside to their next combinations; false when there are none left.
-bool CardBuilder::Advance(const OutputPart& whole, Course& course) {
-    if (!course.parts) course.parts = std::make_unique<Course[]>(whole.parts.size());
-    bool hasMore = false;
-    for (size_t i = 0; i < whole.parts.size(); ++i) {
-        const OutputPart& part = whole.parts[i];
-        Course& next = course.parts[i];
-        if (!part.movesOn) continue;
-        if (part.kind != OutputPart::Kind::Rule) {
-            hasMore |= Advance(part, next);
-        } else if (!next.isAhead && !next.hasEnded) {
-            if (!next.walk) next.walk.emplace(run_, part.rule, *scope_, part.type);
-            next.isAhead = next.walk->Next();
-            next.hasEnded = !next.isAhead;
+bool CardBuilder::Advance(const OutputPart& part, Course& course) {
+    if (part.kind == OutputPart::Kind::Rule) {
+        if (!course.isAhead && !course.hasEnded) {
+            if (!course.walk) course.walk.emplace(run_, part.rule, *scope_, part.type);
+            course.isAhead = course.walk->Next();
+            course.hasEnded = !course.isAhead;
         }
-        hasMore |= next.isAhead;
+        return course.isAhead;
     }
+    if (!course.parts) course.parts = std::make_unique<Course[]>(part.parts.size());
+    bool hasMore = false;
+    for (size_t i = 0; i < part.parts.size(); ++i)
+        if (part.parts[i].movesOn) hasMore |= Advance(part.parts[i], course.parts[i]);
     return hasMore;
+}
+
+/// Whether the part's rules have something for one more occurrence. Those that call out are not evaluated for that:
+/// whatever they would go on with counts.
+bool CardBuilder::HasMore(const OutputPart& part, Course& course, uint32_t occurrence) {
+    if (part.callsOut == OutputPart::CallsOut::InSelection) return false;
+    if (part.callsOut == OutputPart::CallsOut::InValue) return Advance(part, course);
+    const Trial trial(run_, state_);
+    return state_.TakeAside(card_.index)->builder.Tries(part, *scope_, course, occurrence);
+}
+
+bool CardBuilder::Tries(const OutputPart& part, Scope& scope, Course& course, uint32_t occurrence) {
+    Begin(scope);
+    return BuildObject(part, nullptr, course, occurrence, false);
 }
 
 // --------------------------------------------------------------------------------------------------------------- rules

@@ -50,6 +50,7 @@ class CardBuilder {
     bool HasInvalid() const { return objects_.HasInvalid(); }
 
   private:
+    void Begin(Scope& scope);
     void BindOutput(Scope& scope, size_t output);
     void SetScope(Scope* scope) {
         scope_ = scope;
@@ -57,8 +58,9 @@ class CardBuilder {
     }
 
     void BuildParts(const OutputPart& whole, OpenGroup& group, Course* courses);
-    void BuildPart(const OutputPart& part, OpenGroup& group, Course& course);
-    void BuildAlternative(const OutputPart& part, OpenGroup& group, Course& course);
+    /// True when no place is left for more; so the next.
+    bool BuildPart(const OutputPart& part, OpenGroup& group, Course& course);
+    bool BuildAlternative(const OutputPart& part, OpenGroup& group, Course& course);
     bool BuildObject(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence, bool isOnce);
     bool BuildGroup(const OutputPart& part, const OpenGroup* around, Course* courses, uint32_t occurrence);
     bool BuildRepeated(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence);
@@ -67,7 +69,9 @@ class CardBuilder {
     bool HasNoParts(TypeId type) const;
     bool BuildWithoutParts(TypeId type, const OpenGroup* around);
     bool BuildCall(TypeId type, const OpenGroup* around, Scope& called);
-    bool Advance(const OutputPart& whole, Course& course);
+    bool Advance(const OutputPart& part, Course& course);
+    bool HasMore(const OutputPart& part, Course& course, uint32_t occurrence);
+    bool Tries(const OutputPart& part, Scope& scope, Course& course, uint32_t occurrence);
 
     bool TakesRows(const RowMap* map, TypeId type, const OpenGroup* around) const;
     /// What BuildCall does, the short way. Null when the general one has to be taken.

@@ -66,6 +66,18 @@ void Losses::Add(Run& run, uint32_t offset, const InputType& type, const Value& 
         if (read) sentence += " is read as " + read->ToDecimal().ToText();
     }
     if (!field.end.empty()) sentence += " holds the delimiter " + ReadableText(field.end);
+    Add(offset, std::move(sentence));
+}
+
+void Losses::AddLeftOut(const Run& run, uint32_t offset, TypeId group, TypeId part, uint32_t room) {
+    const bool isFull = IsFull();
+    ++count_;
+    if (isFull) return;
+    Add(offset, std::string(run.map.file.TypeName(group)) + " has room for only " + std::to_string(room) + " " +
+                    std::string(run.map.file.TypeName(part)) + ": the others are left out");
+}
+
+void Losses::Add(uint32_t offset, std::string sentence) {
     if (std::ranges::find(first_, sentence, &Loss::text) == first_.end())
         first_.push_back({offset, std::move(sentence)});
 }

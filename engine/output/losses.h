@@ -17,6 +17,8 @@ class Losses {
   public:
     /// `offset`: in the card.
     void Add(Run& run, uint32_t offset, const InputType& type, const Value& value, const FieldWriter::Field& field);
+    /// Objects that a group has no room for.
+    void AddLeftOut(const Run& run, uint32_t offset, TypeId group, TypeId part, uint32_t room);
     /// Whether all are there that anybody will see; the others need only be counted.
     bool IsFull() const { return first_.size() == kMostKept || count_ >= kMostLooked; }
     void Count(uint32_t more) { count_ += more; }
@@ -24,6 +26,8 @@ class Losses {
     void Tell(Run& run, Card& card);
 
   private:
+    void Add(uint32_t offset, std::string sentence);
+
     static constexpr size_t kMostKept = 5, kMostLooked = 100;
     struct Loss {
         uint32_t offset;

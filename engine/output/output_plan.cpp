@@ -1,5 +1,7 @@
 #include "engine/output/output_plan.h"
 
+#include <algorithm>
+
 #include "engine/rules/plan.h"
 
 namespace weft::engine {
@@ -38,6 +40,56 @@ class ReadTypes {
     ById<TypeId, bool> hasContent_;  // all inside is recorded
 };
 
+/// Finds the parts whose rules must not be evaluated once more than they have to.
+class OutsideCalls {
+  public:
+    OutsideCalls(const LoadedMap& map, const ById<CardId, OutputPart>& cards)
+        : map_(map), callOut_(map.file.Maps().size()) {
+        for (bool isNew = true; isNew;) {
+            isNew = false;
+            for (const MapId number : callOut_.Ids()) {
+                if (callOut_[number]) continue;
+                for (const CardId card : map.file.Maps()[number].Outputs())
+                    ForEachRule(cards[card], [&](const OutputPart& part) {
+                        callOut_[number] = callOut_[number] || Of(part) != OutputPart::CallsOut::No;
+                    });
+                isNew |= callOut_[number];
+            }
+        }
+    }
+
+    void Mark(OutputPart& part) const {
+        if (part.kind == OutputPart::Kind::Rule) part.callsOut = Of(part);
+        for (OutputPart& inner : part.parts) {
+            Mark(inner);
+            part.callsOut = std::max(part.callsOut, inner.callsOut);
+        }
+    }
+
+  private:
+    OutputPart::CallsOut Of(const OutputPart& part) const {
+        auto found = OutputPart::CallsOut::No;
+        for (const RuleNode& node : map_.rules->Find(part.rule)->nodes) {
+            if (IsCall(node)) found = std::max(found, OutputPart::CallsOut::InValue);
+            if (node.selection != 0 && HasCall(node)) found = OutputPart::CallsOut::InSelection;
+        }
+        return found;
+    }
+    bool IsCall(const RuleNode& node) const {
+        if (node.kind == NodeKind::MapCall) return callOut_[MapId{node.number}];
+        const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
+        return (info && info->family == OpcodeFamily::External) || node.code == Opcode::GetAndSet ||
+               node.code == Opcode::Fail;
+    }
+    bool HasCall(const RuleNode& node) const {
+        return IsCall(node) || std::any_of(node.operands, node.operands + node.operandCount,
+                                           [this](const RuleNode& operand) { return HasCall(operand); });
+    }
+
+    const LoadedMap& map_;
+    ById<MapId, bool> callOut_;
+};
+
 }  // namespace
 
 bool IsOfType(const LoadedMap& map, TypeId type, TypeId wanted) {
@@ -50,6 +102,9 @@ OutputPlan::OutputPlan(const LoadedMap& map)
     : types_(*map.outputTypes), isRecorded_(map.outputTypes->Count()), cards_(map.file.Cards().size()) {
     for (const CardId card : cards_.Ids())
         if (!map.file.Cards()[card].IsInput()) cards_[card] = ReadProgram(map, card);
+
+    const OutsideCalls outside(map, cards_);
+    for (OutputPart& card : cards_) outside.Mark(card);
 
     ReadTypes readTypes(map, isRecorded_);
     for (const OutputPart& card : cards_)

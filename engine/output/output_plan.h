@@ -26,12 +26,19 @@ struct OutputPart {
         Group,   ///< its parts are filled one by one
         Choice,  ///< among partitions: the first that its rule gives something for
     };
+    /// Whether its rules do something outside of the map when they are evaluated.
+    enum class CallsOut : uint8_t {
+        No,
+        InValue,
+        InSelection,  ///< already to find out for which objects they have a value
+    };
     static constexpr uint32_t kUnlimited = UINT32_MAX;
 
     Kind kind = Kind::Nothing;
-    bool movesOn = false;           ///< the rule goes through several combinations
-    bool keepsPlaces = false;       ///< the delimiters of missing occurrences stay when something follows
-    bool isLast = false;            ///< nothing can follow in its group
+    bool movesOn = false;      ///< the rule goes through several combinations
+    bool keepsPlaces = false;  ///< the delimiters of missing occurrences stay when something follows
+    bool isLast = false;       ///< nothing can follow in its group
+    CallsOut callsOut = CallsOut::No;
     TypeId type{};                  ///< none when the program does not tell
     uint16_t component = 0;         ///< its number in the group, from 1; 0 unknown
     uint32_t rule = 0;              ///< Pool::Rules

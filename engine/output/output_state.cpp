@@ -52,7 +52,7 @@ Value BuildAside(Run& run, Scope& called) {
     state.literals.BeginScope();
     const bool isBuilt = aside->builder.Build(run.map.output->Card(index), called, 0);
     state.literals.Restore(literals);
-    if (aside->builder.HasInvalid())
+    if (aside->builder.HasInvalid() && !state.isTrial)
         state.card->wrongValues.Add(state.card->data.Written(), std::shared_ptr<Card>(aside, &aside->card));
     return isBuilt ? ReadObject(run, aside->card, aside->card.objects.Latest()) : Value();
 }

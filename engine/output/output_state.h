@@ -29,6 +29,7 @@ class OutputState {
     /// Of the card that is being built, with all that called maps add.
     Losses losses;
     Card* card = nullptr;
+    bool isTrial = false;  ///< see Trial
     CalledCards& cards;
 
     /// An object with all of its parts, in one of `cards` perhaps. Who copies a group needs them, also those of a row

@@ -3,11 +3,14 @@
 #include <algorithm>
 
 #include "engine/exits/exit_call.h"
+#include "engine/output/output_state.h"
 
 namespace weft::engine {
 
 bool OutsideTexts::Ask(const OutputType& type, uint16_t exit, std::string_view value, bool isDropped) {
     constexpr size_t kUsualRoom = 4096;
+    startLength_ = endLength_ = escapedLength_ = takenBack_ = 0;
+    if (run_.output->isTrial) return true;  // the writer of the form knows one card only
     start_.resize(XML_EXIT_BUFFER_SIZE);
     end_.resize(XML_EXIT_BUFFER_SIZE);
     escaped_.resize(std::max(escaped_.size(), kUsualRoom));

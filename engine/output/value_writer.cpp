@@ -123,6 +123,12 @@ void ValueWriter::CopyParts(OpenGroup& group, Card& from, size_t next, bool isWh
         while (input.comment && next < end && objects_.IsOfType(originals_[next].type, input.comment->number))
             copy(input.comment->number, {.type = input.comment->number});
     };
+    const auto leaveOut = [&](const InputComponent& component) {
+        const bool isThere = !from.objects.Get(originals_[next++].object).IsOnlyPlace();
+        if (isThere)
+            losses_.AddLeftOut(run_, text_.Position(), group.type.input->number, component.type->number,
+                               component.maximum);
+    };
     const auto isComponent = [&](const Original& part) {
         return std::ranges::any_of(input.components, [&](const InputComponent& component) {
             return component.type && objects_.IsOfType(part.type, component.type->number);
@@ -131,12 +137,16 @@ void ValueWriter::CopyParts(OpenGroup& group, Card& from, size_t next, bool isWh
 
     copyComments();
     if (input.order != InputGroup::Order::Sequence) {
+        std::vector<uint32_t> copied(input.components.size());
         for (; next < end; copyComments()) {
             const auto component = std::ranges::find_if(input.components, [&](const InputComponent& candidate) {
                 return candidate.type && objects_.IsOfType(originals_[next].type, candidate.type->number);
             });
             if (component == input.components.end()) {
                 ++next;
+            } else if (!isWhole && component->maximum != 0 &&
+                       ++copied[static_cast<size_t>(component - input.components.begin())] > component->maximum) {
+                leaveOut(*component);
             } else {
                 copy(component->type->number, {.type = component->type->number});
             }
@@ -164,6 +174,15 @@ void ValueWriter::CopyParts(OpenGroup& group, Card& from, size_t next, bool isWh
             if (!copy(place.type, place) && !place.isRequired && !keepsPlaces) break;
             copyComments();
         }
+        const auto isTakenLater = [&](const Original& part) {
+            return std::any_of(input.components.begin() + static_cast<ptrdiff_t>(i) + 1, input.components.end(),
+                               [&](const InputComponent& later) {
+                                   return later.type && objects_.IsOfType(part.type, later.type->number);
+                               });
+        };
+        while (next < end && objects_.IsOfType(originals_[next].type, component.type->number) &&
+               !isTakenLater(originals_[next]))
+            leaveOut(component);
     }
 }
 

@@ -14,8 +14,8 @@ namespace weft::engine {
 class ValueWriter {
   public:
     /// `isTable`: there is no use for rows of nothing but delimiters.
-    ValueWriter(Run& run, ObjectWriter& objects, OutputText& text, bool isTable)
-        : run_(run), plan_(*run.map.output), objects_(objects), text_(text), isTable_(isTable) {}
+    ValueWriter(Run& run, ObjectWriter& objects, OutputText& text, Losses& losses, bool isTable)
+        : run_(run), plan_(*run.map.output), objects_(objects), text_(text), losses_(losses), isTable_(isTable) {}
 
     void Begin() { originals_.clear(); }
     /// False when the value gives nothing.
@@ -46,6 +46,7 @@ class ValueWriter {
     const OutputPlan& plan_;
     ObjectWriter& objects_;
     OutputText& text_;
+    Losses& losses_;
     const bool isTable_;
     std::vector<Original> originals_;  // parts of the groups that are being copied
 };

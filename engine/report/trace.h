@@ -135,17 +135,21 @@ class Trace {
     /// Of a rule that calls out of the engine: what was answered.
     void WriteFailedCall(int32_t code, std::string_view text);
 
-    /// A search for valid data tries much that nobody wants to read about: nothing is written until it is over.
+    /// Who tries something does much that nobody wants to read about: nothing is written until it is over.
     class Silence {
       public:
-        explicit Silence(Trace& trace) : trace_(trace), input_(std::exchange(trace.input_, false)) {}
-        ~Silence() { trace_.input_ = input_; }
+        explicit Silence(Trace& trace)
+            : trace_(trace), input_(std::exchange(trace.input_, false)), output_(std::exchange(trace.output_, false)) {}
+        ~Silence() {
+            trace_.input_ = input_;
+            trace_.output_ = output_;
+        }
         Silence(const Silence&) = delete;
         Silence& operator=(const Silence&) = delete;
 
       private:
         Trace& trace_;
-        bool input_;
+        bool input_, output_;
     };
 
     // For the run driver.

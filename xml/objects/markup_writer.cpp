@@ -159,14 +159,21 @@ std::string MarkupWriter::PrefixHere(const std::string& prefix, const std::strin
     const bool isOfCard = ofCard != nameSpaces_.Entries().end();
     if (isOfCard && !prefix.empty() && InQuotes(ofCard->nameSpace) == nameSpace && state_.hasDeclarations)
         return prefix;
-    const auto same = std::ranges::find(state_.kept, nameSpace, &Binding::nameSpace);
-    if (same != state_.kept.end()) return same->prefix;
-    const bool isTaken = prefix.empty() || isOfCard || prefix == "xsi" || prefix.starts_with(kOwn) ||
-                         std::ranges::find(state_.kept, prefix, &Binding::prefix) != state_.kept.end();
+    const auto ofTag = std::ranges::find(state_.kept, prefix, &Binding::prefix);
+    const bool isOfTag = ofTag != state_.kept.end();
+    if (isOfTag && ofTag->nameSpace == nameSpace) return prefix;
+    const bool isTaken = prefix.empty() || isOfCard || isOfTag || prefix == "xsi" || prefix.starts_with(kOwn);
     const std::string here = isTaken ? OwnPrefix() : prefix;
     declarations += " xmlns:" + here + nameSpace;
     state_.kept.push_back({here, nameSpace});
     return here;
+}
+
+/// Any prefix does for an attribute, while only some values tell that they hold names.
+std::string MarkupWriter::PrefixOfAttribute(const std::string& prefix, const std::string& nameSpace,
+                                            std::string& declarations) {
+    const auto same = std::ranges::find(state_.kept, nameSpace, &Binding::nameSpace);
+    return same == state_.kept.end() ? PrefixHere(prefix, nameSpace, declarations) : same->prefix;
 }
 
 /// The declarations that a copied value needs, where its prefixes are not those of here. Names whose prefix is taken
@@ -211,7 +218,7 @@ std::string MarkupWriter::KeptAttributes(const TagNote& note, bool isNil) {
             if (!state_.declaresInstance) kept += " xmlns:xsi" + InQuotes(kInstance);
             state_.declaresInstance = true;
         } else if (prefix.empty() && !attribute.nameSpace.empty()) {
-            prefix = PrefixHere(attribute.prefix, InQuotes(attribute.nameSpace), kept);
+            prefix = PrefixOfAttribute(attribute.prefix, InQuotes(attribute.nameSpace), kept);
         }
         const bool isName = isOfInstance && attribute.name == "type";
         kept += " " + (prefix.empty() ? std::string() : prefix + ":") + attribute.name +
@@ -380,7 +387,7 @@ Result MarkupWriter::StartAttribute(const XmlExitCallBlock& call, Place& start, 
         state_.declaresInstance = true;
         prefix = "xsi:";
     } else if (LosesNameSpace(facts)) {
-        prefix = PrefixHere(PrefixFor(facts.nameSpace), InQuotes(facts.nameSpace), before) + ":";
+        prefix = PrefixOfAttribute(PrefixFor(facts.nameSpace), InQuotes(facts.nameSpace), before) + ":";
     }
     if (NamesType(facts)) PrepareTypeName(before);
     before += " " + prefix;
@@ -422,7 +429,8 @@ void MarkupWriter::PrepareTypeName(std::string& declarations) {
     if (nameSpace.empty() || nameSpace == state_.plainNameSpace) return;
     const std::string* prefix = nameSpaces_.PrefixOf(nameSpace);
     const bool hasPrefix = prefix && !prefix->empty();
-    typePrefix_ = (hasPrefix ? *prefix : PrefixHere(PrefixFor(nameSpace), InQuotes(nameSpace), declarations)) + ":";
+    typePrefix_ =
+        (hasPrefix ? *prefix : PrefixOfAttribute(PrefixFor(nameSpace), InQuotes(nameSpace), declarations)) + ":";
 }
 
 /// An attribute of any name may bring the declaration of its prefix, which could be another one's here:
@@ -439,7 +447,7 @@ std::string MarkupWriter::WithPrefixOfHere(std::string_view markup) {
     for (const CardNameSpaces::Entry& entry : nameSpaces_.Entries())
         if (!entry.prefix.empty() && InQuotes(entry.nameSpace) == declared) return entry.prefix + rest;
     std::string declaration;
-    const std::string here = PrefixHere(std::string(prefix), declared, declaration);
+    const std::string here = PrefixOfAttribute(std::string(prefix), declared, declaration);
     return declaration.empty() ? here + rest : declaration.substr(1) + " " + here + rest;
 }
 

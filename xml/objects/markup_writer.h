@@ -115,6 +115,7 @@ class MarkupWriter {
     Result StartElement(const XmlExitCallBlock& call, bool breaksLine, Place& start, bool isNil = false);
     TagNote NoteOf(const XmlExitCallBlock& call) const;
     std::string PrefixHere(const std::string& prefix, const std::string& nameSpace, std::string& declarations);
+    std::string PrefixOfAttribute(const std::string& prefix, const std::string& nameSpace, std::string& declarations);
     std::string KeptPrefixes(const TagNote& note);
     void LeaveNameSpace(const TypeFacts& facts, std::string& name, std::string& declarations);
     std::string KeptAttributes(const TagNote& note, bool isNil);

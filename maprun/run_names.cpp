@@ -82,11 +82,12 @@ void TellNamesIn(std::string_view text, std::string_view others) {
     }
 }
 
-std::optional<std::string> OpenPath(std::string_view sealed) {
+std::optional<std::string> OpenPath(std::string_view sealed, bool isOfOption) {
     constexpr std::string_view kSeparators = "/\\";
     const size_t first = SealedBeginning(sealed);
-    const bool isFolder = first != 0 && (first == sealed.size() || kSeparators.find(sealed[first]) != kSeparators.npos);
-    const std::string text = isFolder ? WithOpenBeginning(sealed) : std::string(sealed);
+    const bool isWhole = first == sealed.size();
+    const bool isFree = first != 0 && (isWhole ? isOfOption : kSeparators.find(sealed[first]) != kSeparators.npos);
+    const std::string text = isFree ? WithOpenBeginning(sealed) : std::string(sealed);
     // The same path with something harmless in place of the values.
     const std::string own = Opened(text, [](const std::string& value, auto) { return std::string(value.size(), 'x'); });
     std::string path = Opened(text);

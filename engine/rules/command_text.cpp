@@ -38,6 +38,7 @@ struct CommandPart {
     Value value;
     Origin origin = Origin::Data;
     std::optional<std::string> joined{};  ///< a text of several parts; the value only says that it is one
+    bool isAlone = true;                  ///< the rule joins nothing to it, not even what has no value
 };
 
 class CommandReader {
@@ -96,6 +97,7 @@ class CommandReader {
 
     void Join(CommandPart& left, const RuleNode& sum) {
         CommandPart right = Read(sum.operands[1]);
+        left.isAlone = right.isAlone = false;
         Call call(run_, frame_, sum, &left.value);
         switch (KindOfSum(call, left.value, right.value)) {
             case Sum::Left:
@@ -104,7 +106,8 @@ class CommandReader {
                 left = std::move(right);
                 break;
             case Sum::Number:
-                left = {AddNumbers(run_, left.value, right.value), std::max(left.origin, right.origin)};
+                left.value = AddNumbers(run_, left.value, right.value);
+                left.origin = std::max(left.origin, right.origin);
                 break;
             case Sum::Text:
                 if (!left.joined) {
@@ -134,7 +137,8 @@ std::optional<std::string> CommandArgument(Call& call, size_t index) {
     CommandReader reader(call.Frame());
     CommandPart whole = reader.Read(call.Node().operands[index]);
     if (whole.value.IsNone()) return std::nullopt;
-    if (!whole.joined) whole.origin = Origin::Rule;
+    if (whole.joined) return std::move(whole.joined);
+    if (whole.isAlone) whole.origin = Origin::Rule;
     std::string command;
     reader.Add(command, whole);
     return command;

@@ -26,7 +26,7 @@ constexpr size_t kLongestName = 260;
 /// Names are relative to the map's folder. Empty when there is none, or too long a one, and when a value of the rule
 /// leads elsewhere.
 std::string PathOf(OutsideCall& call) {
-    std::optional<std::string> path = OpenPath(call.name);
+    std::optional<std::string> path = OpenPath(call.name, false);
     if (!path) call.reason = WhyNoPath(call.name);
     call.name = path.value_or("");
     if (call.name.empty() || call.name.size() > kLongestName) return {};

@@ -14,9 +14,11 @@ namespace {
 
 /// The system's clock may be set while a schedule is waited for.
 constexpr auto kLongestWait = std::chrono::seconds(1);
-/// After which a thread without a run ends.
-constexpr auto kIdleTime = std::chrono::seconds(5);
 constexpr uint16_t kNormalPriority = 3;
+
+Moment Now() {
+    return static_cast<Moment>(NanosecondsSince1970()) / kNanosecondsPerSecond;
+}
 
 }  // namespace
 
@@ -27,12 +29,11 @@ Dispatcher::Dispatcher(const RunServices& services, Watches& watches, Triggers& 
 Dispatcher::~Dispatcher() {
     Close();
     if (thread_) thread_.Join();
-    for (auto& [number, thread] : threads_) thread.Join();
 }
 
 void Dispatcher::Prepare() {
     mostRuns_ = services_.settings.MostRunsOf(watches_.size());
-    const int64_t now = SecondsSince1970();
+    const Moment now = Now();
     for (const std::unique_ptr<Watch>& watch : watches_)
         watch->waiting = std::make_unique<WaitingRuns>(watch->Definition(), now);
 }
@@ -56,7 +57,7 @@ void Dispatcher::Arrived(Watch& watch, const ArrivedInput& given) {
     {
         const std::lock_guard guard(watch.lock);
         const size_t count = watch.waiting->Count(), complete = watch.waiting->Complete();
-        isNew = watch.waiting->Add(input, SecondsSince1970());
+        isNew = watch.waiting->Add(input, Now());
         CountWaiting(watch, count, complete);
     }
     if (!isNew) {
@@ -114,9 +115,8 @@ uint32_t Dispatcher::Loop() {
     Clock::time_point earliest = Clock::now();
     size_t first = 0;  // where there is room for few runs, watches take turns
     while (!isClosed_) {
-        JoinEnded();
         bool hasStarted = false;
-        std::optional<int64_t> next;
+        std::optional<Moment> next;
         {
             const std::lock_guard guard(lock_);
             hasNews_ = false;
@@ -139,8 +139,8 @@ uint32_t Dispatcher::Loop() {
         }
         const auto hasWork = [this] { return isClosed_ || hasNews_; };
         if (next) {
-            const auto ahead = std::chrono::nanoseconds(*next * kNanosecondsPerSecond - NanosecondsSince1970());
-            changed_.wait_for(guard, std::clamp<std::chrono::nanoseconds>(ahead, {}, kLongestWait), hasWork);
+            const std::chrono::duration<Moment> ahead(*next - Now());
+            changed_.wait_for(guard, std::clamp<std::chrono::duration<Moment>>(ahead, {}, kLongestWait), hasWork);
         } else {
             changed_.wait(guard, hasWork);
         }
@@ -159,11 +159,11 @@ bool Dispatcher::HasRoom(const Watch& watch) {
     return !isForOthers;
 }
 
-bool Dispatcher::Look(Watch& watch, std::optional<int64_t>& next) {
+bool Dispatcher::Look(Watch& watch, std::optional<Moment>& next) {
     std::unique_ptr<WaitingRun> run;
     {
         const std::lock_guard guard(watch.lock);
-        const int64_t now = SecondsSince1970();  // under the lock: an older one would look like a clock set back
+        const Moment now = Now();  // under the lock: an older one would look like a clock set back
         WaitingRuns& waiting = *watch.waiting;
         const size_t count = waiting.Count(), complete = waiting.Complete();
         if (!isFinishing_) waiting.Tick(now, watch.running != 0);
@@ -171,18 +171,13 @@ bool Dispatcher::Look(Watch& watch, std::optional<int64_t>& next) {
             run = isFinishing_ ? waiting.TakeFetched() : waiting.TakeNext(now);
         if (run) ++watch.running;
         CountWaiting(watch, count, complete);
-        if (const std::optional<int64_t> time = waiting.NextTime(now); time && (!next || *time < *next)) next = time;
+        if (const std::optional<Moment> time = waiting.NextTime(now); time && (!next || *time < *next)) next = time;
     }
     HoldTriggers(watch);
     return run && StartRun(watch, std::move(run));
 }
 
 bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {
-    const bool takesMore = watch.Definition().priority == kNormalPriority;
-    auto job = std::make_unique<Job>();
-    job->watch = &watch;
-    job->run = std::make_unique<TriggeredRun>(services_, watch, std::move(waiting), ++instances_);
-    uint32_t number = 0;
     {
         const std::lock_guard guard(lock_);
         ++running_;
@@ -190,52 +185,24 @@ bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {
             ++working_;
             isTurnOfOld_ = true;
         }
-        if (takesMore && idle_ > jobs_.size()) {
-            jobs_.push_back(std::move(job));
-            hasJob_.notify_one();
-            return true;
-        }
-        number = ++threadCount_;
     }
-    std::error_code error;
     // Shared, as functions of threads can be copied.
-    Thread thread = Thread::Start([this, first = std::shared_ptr<Job>(std::move(job)), number,
-                                   takesMore]() mutable { return Work(std::move(first), number, takesMore); },
-                                  {}, &error);
-    if (thread) {
-        const std::lock_guard guard(lock_);
-        threads_.emplace(number, std::move(thread));
-        return true;
-    }
+    auto first = std::make_shared<TriggeredRun>(services_, watch, std::move(waiting), ++instances_);
+    // A priority that was lowered may never rise again.
+    const bool isShared = watch.Definition().priority == kNormalPriority;
+    const std::error_code error = threads_.Do(
+        [this, &watch, run = std::move(first)]() mutable {
+            while (std::unique_ptr<WaitingRun> again = run->Run())
+                run = std::make_shared<TriggeredRun>(services_, watch, std::move(again), ++instances_);
+            run.reset();
+            RunEnded(watch);
+        },
+        isShared);
+    if (!error) return true;
     RunEnded(watch);
     Trace(LauncherEvent::RunHasNoThread, error.message());
     onFailure_(error);
     return false;
-}
-
-uint32_t Dispatcher::Work(std::shared_ptr<Job> first, uint32_t thread, bool takesMore) {
-    for (std::unique_ptr<Job> job = std::make_unique<Job>(std::move(*first)); job;
-         job = takesMore ? NextJob() : nullptr) {
-        while (std::unique_ptr<WaitingRun> again = job->run->Run())
-            job->run = std::make_unique<TriggeredRun>(services_, *job->watch, std::move(again), ++instances_);
-        job->run.reset();
-        RunEnded(*job->watch);
-    }
-    const std::lock_guard guard(lock_);
-    ended_.push_back(thread);
-    return 0;
-}
-
-/// Null when there was none for a while.
-std::unique_ptr<Dispatcher::Job> Dispatcher::NextJob() {
-    std::unique_lock guard(lock_);
-    ++idle_;
-    hasJob_.wait_for(guard, kIdleTime, [this] { return isClosed_ || !jobs_.empty(); });
-    --idle_;
-    if (jobs_.empty()) return nullptr;
-    std::unique_ptr<Job> job = std::move(jobs_.front());
-    jobs_.pop_front();
-    return job;
 }
 
 void Dispatcher::RunEnded(Watch& watch) {
@@ -247,20 +214,6 @@ void Dispatcher::RunEnded(Watch& watch) {
     --running_;
     if (watch.Definition().mostRuns == 0) --working_;
     LeavePlace();
-}
-
-void Dispatcher::JoinEnded() {
-    std::vector<Thread> threads;
-    {
-        const std::lock_guard guard(lock_);
-        for (const uint32_t number : ended_)
-            if (const auto place = threads_.find(number); place != threads_.end()) {
-                threads.push_back(std::move(place->second));
-                threads_.erase(place);
-            }
-        ended_.clear();
-    }
-    for (Thread& thread : threads) thread.Join();
 }
 
 uint32_t Dispatcher::Running() const {
@@ -311,8 +264,6 @@ void Dispatcher::Close() {
     closed_.Set();
     LetAllTry();
     Wake();
-    const std::lock_guard guard(lock_);
-    hasJob_.notify_all();
 }
 
 bool Dispatcher::WaitForRuns(std::chrono::milliseconds time) {

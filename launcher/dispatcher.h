@@ -1,22 +1,20 @@
 // Starts runs when they are complete, their time has come, and the limits allow one more.
 //
-// One thread looks at all watches whenever something has changed or falls due; each run has a thread to itself. A
-// thread takes further runs, but not when its priority was changed, as one that was lowered may never rise again.
+// One thread looks at all watches whenever something has changed or falls due; each run has a thread to itself.
 
 #pragma once
 
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <vector>
 
 #include "host/threads.h"
 #include "launcher/run.h"
+#include "launcher/run_threads.h"
 #include "launcher/settings.h"
 #include "launcher/triggers.h"
 #include "launcher/watch.h"
@@ -60,21 +58,13 @@ class Dispatcher : public RunControl {
 
     uint32_t Loop();
     /// True when it started a run. Lowers `next` to when the watch will want to be looked at.
-    bool Look(Watch& watch, std::optional<int64_t>& next);
+    bool Look(Watch& watch, std::optional<Moment>& next);
     bool HasRoom(const Watch& watch);
     bool StartRun(Watch& watch, std::unique_ptr<WaitingRun> run);
-    struct Job {
-        Watch* watch = nullptr;
-        std::unique_ptr<TriggeredRun> run;
-    };
-    /// What a run's thread does.
-    uint32_t Work(std::shared_ptr<Job> first, uint32_t thread, bool takesMore);
-    std::unique_ptr<Job> NextJob();
     void RunEnded(Watch& watch);
     void WaitForPlace(std::unique_lock<std::mutex>& guard);
     void LeavePlace();
     void LetAllTry();
-    void JoinEnded();
     void CountWaiting(const Watch& watch, size_t countBefore, size_t completeBefore);
     void HoldTriggers(Watch& watch);
     void Wake();
@@ -100,13 +90,8 @@ class Dispatcher : public RunControl {
     bool isTurnOfOld_ = false;                    ///< they and new runs take places by turns
     std::map<int32_t, Clock::time_point> tries_;  ///< runs that try again what they waited for, since when
     std::condition_variable hasPlace_;
-    std::deque<std::unique_ptr<Job>> jobs_;  ///< for threads that are idle
-    std::condition_variable hasJob_;
-    size_t idle_ = 0;
-    uint32_t threadCount_ = 0;
-    std::map<uint32_t, Thread> threads_;  ///< by number
-    std::vector<uint32_t> ended_;         ///< numbers of those that are done
     Thread thread_;
+    RunThreads threads_;
 };
 
 }  // namespace weft::launcher

@@ -58,8 +58,6 @@ TriggeredRun::~TriggeredRun() {
 std::unique_ptr<WaitingRun> TriggeredRun::Run() {
     const WatchDefinition& definition = watch_.Definition();
     if (const int nice = NiceValue(definition.priority); nice != 0) SetNiceness(nice);
-    const std::chrono::milliseconds delay(definition.startDelay);
-    if (delay.count() != 0 && !services_.control.Wait(*waiting_, delay)) return nullptr;
     StartClock();
     TraceRun(record_.instance, LauncherEvent::RunBegins, definition.map);
     TraceRun(record_.instance, LauncherEvent::MapBegins, definition.map);

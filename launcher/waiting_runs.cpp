@@ -21,9 +21,9 @@ constexpr int64_t kLongestLook = 2;
 
 /// The due time behind `due`. A long pause, or a clock that was set, may lie in between: what was missed by more than a
 /// minute is not made up for.
-std::optional<int64_t> FollowingTime(const WatchSchedule& schedule, int64_t due, int64_t now) {
+std::optional<int64_t> FollowingTime(const WatchSchedule& schedule, int64_t due, Moment now) {
     const std::optional<int64_t> next = NextDueTime(schedule, due);
-    return next && *next + kSmallStep < now ? DueTimeFrom(schedule, now) : next;
+    return next && *next + kSmallStep < now ? DueTimeFrom(schedule, static_cast<int64_t>(now)) : next;
 }
 
 }  // namespace
@@ -36,13 +36,13 @@ bool WaitingRun::HasFetched() const {
     return std::ranges::any_of(inputs, &WaitingInput::isFetched);
 }
 
-WaitingRuns::WaitingRuns(const WatchDefinition& watch, int64_t now) : watch_(watch), latest_(now) {
+WaitingRuns::WaitingRuns(const WatchDefinition& watch, Moment now) : watch_(watch), latest_(now) {
     const WatchSchedule& schedule = watch.schedule;
     const auto triggers = std::ranges::count(watch.cards, true, &WatchedCard::triggers);
     const bool hasSchedule = schedule.interval != 0 || schedule.OnlyOnce();
     hasOneTrigger_ = triggers + hasSchedule == 1;
     if (triggers != 0) mode_ = schedule.AllOrNone() ? TriggerMode::AllOrNone : TriggerMode::AnyInput;
-    SetDue(FirstDueTime(schedule, now));
+    SetDue(FirstDueTime(schedule, static_cast<int64_t>(now)));
 }
 
 /// So people see when a map runs next.
@@ -55,15 +55,17 @@ void WaitingRuns::SetDue(std::optional<int64_t> time) {
 }
 
 /// A clock that was wrong may be set back by years. What lies ahead stays about as far ahead as it was.
-void WaitingRuns::FollowClock(int64_t now) {
-    const int64_t before = std::exchange(latest_, now);
+void WaitingRuns::FollowClock(Moment now) {
+    const Moment before = std::exchange(latest_, now);
     if (before - now <= kSmallStep) return;
     // Rather too much: a day less a second would be rounded up, and a daily run left out.
-    const int64_t back = before - now + kLongestLook;
-    const auto moved = [&](int64_t time) {
-        return time <= before ? std::min(time, now) : DueTimeFrom(watch_.schedule, time - back).value_or(now);
+    const Moment back = before - now + kLongestLook;
+    const auto moved = [&](Moment time) {
+        if (time <= before) return std::min(time, now);
+        const std::optional<int64_t> due = DueTimeFrom(watch_.schedule, static_cast<int64_t>(time - back));
+        return due ? static_cast<Moment>(*due) : now;
     };
-    if (due_) SetDue(moved(*due_));
+    if (due_) SetDue(static_cast<int64_t>(moved(static_cast<Moment>(*due_))));
     const auto move = [&](WaitingRun& run) {
         run.created -= back;
         run.notBefore = moved(run.notBefore);
@@ -72,14 +74,14 @@ void WaitingRuns::FollowClock(int64_t now) {
     for (const auto& [order, run] : complete_) move(*run);
 }
 
-WaitingRuns::Run WaitingRuns::NewRun(int64_t now) {
+WaitingRuns::Run WaitingRuns::NewRun(Moment now) {
     auto run = std::make_unique<WaitingRun>();
     run->created = now;
     for (const WatchedCard& card : watch_.cards)
         if (card.isInput) run->inputs.push_back({.isMissing = card.triggers});
     if (mode_ == TriggerMode::NoInput || !due_) return run;
     // The schedule is a gate here: a run starts not before the due time that it takes.
-    run->notBefore = *due_;
+    run->notBefore = static_cast<Moment>(*due_);
     if (mode_ == TriggerMode::AnyInput)
         if (const std::optional<int64_t> next = NextDueTime(watch_.schedule, *due_)) SetDue(next);
     return run;
@@ -93,7 +95,7 @@ std::list<WaitingRuns::Run>::iterator WaitingRuns::FindOpen(const ArrivedInput& 
     });
 }
 
-bool WaitingRuns::Add(const ArrivedInput& event, int64_t now) {
+bool WaitingRuns::Add(const ArrivedInput& event, Moment now) {
     FollowClock(now);
     if (isDone_ || event.card >= watch_.InputCount() || !watch_.cards[event.card].triggers) return false;
     if (!arrived_.emplace(event.card, event.text).second) {
@@ -113,11 +115,13 @@ bool WaitingRuns::Add(const ArrivedInput& event, int64_t now) {
 
     Run complete = std::move(*place);
     incomplete_.erase(place);
-    Complete(std::move(complete));
+    Complete(std::move(complete), now);
     return true;
 }
 
-void WaitingRuns::Complete(Run run) {
+void WaitingRuns::Complete(Run run, Moment now) {
+    constexpr Moment kMillisecond = 0.001;
+    if (watch_.startDelay != 0) run->notBefore = std::max(run->notBefore, now) + watch_.startDelay * kMillisecond;
     Order order{{}, ++count_};
     for (size_t i = 0; !hasOneTrigger_ && order.name.empty() && i < run->inputs.size(); ++i)
         if (watch_.cards[i].triggers) order.name = run->inputs[i].text;
@@ -126,15 +130,16 @@ void WaitingRuns::Complete(Run run) {
     if (watch_.schedule.OnlyOnce() && mode_ != TriggerMode::AllOrNone) isDone_ = true;
 }
 
-void WaitingRuns::Tick(int64_t now, bool isBusy) {
+void WaitingRuns::Tick(Moment now, bool isBusy) {
     FollowClock(now);
+    isBusy |= watch_.startDelay != 0 && !complete_.empty();
     const uint32_t expiry = watch_.ExpirySeconds();
     while (!isDone_ && expiry != 0 && !incomplete_.empty() && incomplete_.front()->created + expiry < now) {
         Run run = std::move(incomplete_.front());
         incomplete_.pop_front();
         for (WaitingInput& input : run->inputs)
             if (input.isMissing) input = {false, std::string(kExpired)};
-        Complete(std::move(run));
+        Complete(std::move(run), now);
     }
     if (mode_ == TriggerMode::AnyInput) return;
     while (due_ && *due_ <= now) {
@@ -144,13 +149,13 @@ void WaitingRuns::Tick(int64_t now, bool isBusy) {
             SetDue(next);
             continue;
         }
-        if (!isBusy || !watch_.schedule.skipsIfBusy) Complete(NewRun(now));
+        if (!isBusy || !watch_.schedule.skipsIfBusy) Complete(NewRun(now), now);
         SetDue(watch_.schedule.OnlyOnce() ? std::nullopt : next);
         return;  // one run a round; a time that was missed comes with the next
     }
 }
 
-std::unique_ptr<WaitingRun> WaitingRuns::TakeNext(int64_t now) {
+std::unique_ptr<WaitingRun> WaitingRuns::TakeNext(Moment now) {
     for (auto place = complete_.begin(); place != complete_.end(); ++place) {
         if (place->second->notBefore <= now) {
             Run run = std::move(place->second);
@@ -195,16 +200,18 @@ bool WaitingRuns::BeginsInVain(const WaitingRun& run) {
     return isTaken;
 }
 
-std::optional<int64_t> WaitingRuns::NextTime(int64_t now) const {
-    std::optional<int64_t> next;
-    const auto consider = [&](int64_t time) {
+std::optional<Moment> WaitingRuns::NextTime(Moment now) const {
+    std::optional<Moment> next;
+    const auto consider = [&](Moment time) {
         if (time > now && (!next || time < *next)) next = time;
     };
-    if (due_ && mode_ != TriggerMode::AnyInput) consider(std::max(*due_, now + 1));
+    if (due_ && mode_ != TriggerMode::AnyInput) consider(std::max(static_cast<Moment>(*due_), now + 1));
     if (const uint32_t expiry = watch_.ExpirySeconds(); expiry != 0 && !incomplete_.empty())
         consider(incomplete_.front()->created + expiry + 1);
-    if (due_)
-        for (const auto& [order, run] : complete_) consider(run->notBefore);
+    for (const auto& [order, run] : complete_) {
+        consider(run->notBefore);
+        if (hasOneTrigger_) break;  // nobody overtakes
+    }
     return next;
 }
 

@@ -4,7 +4,7 @@
 // stood for the same text: A7.dat and A7.idx meet, in whatever order they come. A complete run is taken out with
 // TakeNext and then belongs to whoever runs it.
 //
-// There is no clock and no lock in here: the caller tells the time (seconds since 1970) and holds the watch's lock.
+// There is no clock and no lock in here: the caller tells the time and holds the watch's lock.
 
 #pragma once
 
@@ -22,6 +22,9 @@
 
 namespace weft::launcher {
 
+/// Seconds since 1970, and parts of them.
+using Moment = double;
+
 struct WaitingInput {
     bool isMissing = false;
     std::string text;        ///< what arrived; empty: as the watch says
@@ -32,8 +35,8 @@ struct WaitingInput {
 struct WaitingRun {
     std::vector<WaitingInput> inputs;
     std::optional<std::string> wildcard;  ///< what a "*" in the names of this run stands for
-    int64_t created = 0;
-    int64_t notBefore = 0;
+    Moment created = 0;
+    Moment notBefore = 0;
     uint32_t attempts = 0;             ///< that failed for a passing reason
     std::vector<std::string> backups;  ///< that they have made
     bool hasWaited = false;            ///< for a server or a file
@@ -59,14 +62,14 @@ struct ArrivedInput {
 class WaitingRuns {
   public:
     /// The watch's paths are complete, and its inputs trigger only if they can.
-    WaitingRuns(const WatchDefinition& watch, int64_t now);
+    WaitingRuns(const WatchDefinition& watch, Moment now);
 
     /// False when the event changes nothing: it is told already, or the watch ran once and is done.
-    bool Add(const ArrivedInput& event, int64_t now);
+    bool Add(const ArrivedInput& event, Moment now);
     /// Lets time pass: a due schedule begins a run, missing inputs expire. `isBusy`: a run of the watch is under way.
-    void Tick(int64_t now, bool isBusy);
+    void Tick(Moment now, bool isBusy);
     /// Null when no run may start now.
-    std::unique_ptr<WaitingRun> TakeNext(int64_t now);
+    std::unique_ptr<WaitingRun> TakeNext(Moment now);
     /// Of those that have fetched something, whatever their time: it would be lost. Null when there is none.
     std::unique_ptr<WaitingRun> TakeFetched();
     size_t Fetched() const;
@@ -78,7 +81,7 @@ class WaitingRuns {
     bool BeginsInVain(const WaitingRun& run);
 
     /// When Tick or TakeNext will have something to do that they do not have at `now`.
-    std::optional<int64_t> NextTime(int64_t now) const;
+    std::optional<Moment> NextTime(Moment now) const;
     size_t Complete() const { return complete_.size(); }
     size_t Count() const { return complete_.size() + incomplete_.size(); }
     std::optional<int64_t> DueTime() const { return due_; }
@@ -98,10 +101,10 @@ class WaitingRuns {
     };
     using Run = std::unique_ptr<WaitingRun>;
 
-    void FollowClock(int64_t now);
-    Run NewRun(int64_t now);
+    void FollowClock(Moment now);
+    Run NewRun(Moment now);
     std::list<Run>::iterator FindOpen(const ArrivedInput& event, const std::optional<std::string>& wildcard);
-    void Complete(Run run);
+    void Complete(Run run, Moment now);
     void SetDue(std::optional<int64_t> time);
 
     const WatchDefinition& watch_;
@@ -109,7 +112,7 @@ class WaitingRuns {
     bool hasOneTrigger_ = false;
     bool isDone_ = false;  ///< it was to run once, and did
     std::optional<int64_t> due_;
-    int64_t latest_ = 0;  ///< time that was told
+    Moment latest_ = 0;  ///< time that was told
     uint64_t count_ = 0;
 
     std::list<Run> incomplete_;  ///< in order of arrival

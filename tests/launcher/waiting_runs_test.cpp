@@ -156,6 +156,26 @@ TEST(WaitingRuns, SchedulesStartOrHoldRuns) {
     }
 }
 
+TEST(WaitingRuns, ADelayIsWaitedForHere) {
+    WatchDefinition watch = Watching({"/in/*"});
+    watch.startDelay = 500;
+    WaitingRuns runs(watch, 0);
+    Add(runs, "0 /in/a", 10);
+    Add(runs, "0 /in/b", 11);
+    EXPECT_EQ(runs.NextTime(10), 10.5);
+    EXPECT_EQ(Started(runs, 10), "");
+    EXPECT_EQ(Started(runs, 11), "a | ");
+    EXPECT_EQ(Started(runs, 12), "b | ");
+
+    watch = Watching({""});
+    watch.startDelay = 3000;
+    watch.schedule = {.interval = 1, .unit = WatchSchedule::Unit::Seconds, .startSecond = 1};
+    watch.schedule.skipsIfBusy = true;
+    WaitingRuns each(watch, 0);
+    for (const int time : {1, 2, 3}) each.Tick(time, false);
+    EXPECT_EQ(each.Count(), 1u) << "it is busy";
+}
+
 TEST(WatchedCards, AppendWhateverTheirAdapter) {
     constexpr uint16_t kAppend = 8;
     WatchDefinition watch;

@@ -24,6 +24,7 @@ typedef struct TriggerEntry {
     const char* lpszPattern; /* folder and name; "*" and "?" in the name are wildcards */
     uint16_t wWatch, wCard;  /* as in the events that come of it */
     uint32_t dwLow, dwHigh;  /* marks of the watch's pending runs: properties 161 and 160 of its map */
+    uint8_t bTaken;          /* a file goes with the run that reads it: whoever sent it must be done with it */
 } TriggerEntry;
 
 /* At lpv for the file adapter's SetFileAdapterExtras. */
@@ -33,12 +34,18 @@ typedef struct FileAdapterExtras {
     uint32_t dwListenCount;  /* files looked at in one go; 0 all */
     uint32_t dwSleepMilliseconds;
     uint32_t dwSpare;
-    uint32_t dwSettleSeconds; /* a file written anew within them is no new file */
+    uint32_t dwSettleSeconds; /* so long a file lies that will be taken; one written anew within them rests as long */
     uint32_t bWatchHidden;
 } FileAdapterExtras;
 
-/* What has become of a run that reads a watched file; wScope of the file adapter's NoteFileRun. */
-enum { FILE_RUN_BEGINS = 1, FILE_RUN_ENDS = 2, FILE_RUN_OPENS = 3 };
+/* What has become of a run that reads a watched file, or of the file; wScope of the file adapter's NoteFileRun. */
+enum {
+    FILE_RUN_BEGINS = 1,
+    FILE_RUN_ENDS = 2,
+    FILE_RUN_OPENS = 3,
+    FILE_RUN_IS_VOID = 4, /* it ends, and the file is to be told again */
+    FILE_IS_PLACED = 5    /* by a run: it is whole, and nobody has to be waited for */
+};
 
 /* ... and of its journal; wScope of JournalFileTrigger. */
 enum {

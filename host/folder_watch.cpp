@@ -15,6 +15,7 @@
 #include <mutex>
 #include <set>
 
+#include "host/clock.h"
 #include "host/descriptor.h"
 
 namespace weft {
@@ -50,6 +51,12 @@ std::optional<bool> IsBeingWritten(const PathArg& path) {
     return errno == EAGAIN ? std::optional(true) : std::nullopt;
 }
 
+int64_t LastChange(const PathArg& path) {
+    struct stat status;
+    if (lstat(ResolvePath(path).c_str(), &status) != 0) return 0;
+    return status.st_ctim.tv_sec * kNanosecondsPerSecond + status.st_ctim.tv_nsec;
+}
+
 struct FolderWatch::State {
     /// A file is whole when its writer closes it. A hard link appears without any writer.
     static constexpr uint32_t kArrivals = IN_CLOSE_WRITE | IN_MOVED_TO | IN_CREATE;
@@ -62,15 +69,17 @@ struct FolderWatch::State {
     /// Files that were made or written and not closed since, and whether somebody has opened them.
     std::map<std::pair<int, std::string>, bool> unfinished;
 
-    void FollowWriter(const inotify_event& event) {
+    /// True when a writer closes what he has written.
+    bool FollowWriter(const inotify_event& event) {
         const std::pair<int, std::string> file(event.wd, event.name);
         if (event.mask & (IN_CREATE | IN_MODIFY)) {
             unfinished[file] = (event.mask & IN_MODIFY) != 0;
         } else if (event.mask & IN_OPEN) {
             if (const auto made = unfinished.find(file); made != unfinished.end()) made->second = true;
         } else {
-            unfinished.erase(file);
+            return unfinished.erase(file) != 0 && (event.mask & IN_CLOSE_WRITE) != 0;
         }
+        return false;
     }
 
     void Take(const inotify_event& event, std::vector<FolderEvent>& events) {
@@ -80,10 +89,14 @@ struct FolderWatch::State {
             unfinished.clear();  // the end of one may be among what is lost
         } else if (event.mask & IN_IGNORED) {
             if (folders.erase(event.wd)) events.push_back({.folder = event.wd, .isGone = true});
-        } else if (event.len && !(event.mask & IN_ISDIR)) {
-            FollowWriter(event);
+        } else if (event.len) {
+            const bool isFolder = (event.mask & IN_ISDIR) != 0, isWritten = !isFolder && FollowWriter(event);
             if (event.mask & kArrivals)
-                events.push_back({.folder = event.wd, .name = event.name, .isClosed = (event.mask & IN_CREATE) == 0});
+                events.push_back({.folder = event.wd,
+                                  .name = event.name,
+                                  .isClosed = (event.mask & IN_CREATE) == 0,
+                                  .isWritten = isWritten,
+                                  .isFolder = isFolder});
         }
     }
 };

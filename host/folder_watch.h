@@ -22,11 +22,17 @@ namespace weft {
 /// another user's and this process not root's, it lies on another machine, or it is no ordinary file.
 std::optional<bool> IsBeingWritten(const PathArg& path);
 
+/// When the file itself, its name or its settings were changed last, in nanoseconds since 1970 by the clock of the file
+/// system: nobody can set this time. 0 when there is no such file.
+int64_t LastChange(const PathArg& path);
+
 struct FolderEvent {
     int folder = 0;    ///< as Add gave it
-    std::string name;  ///< a file that appeared or was written; empty: events were lost, look at the whole folder
+    std::string name;  ///< what appeared or was written; empty: events were lost, look at the whole folder
     /// By its writer, or it was moved here; else it appeared, and its writer may be about to open it.
     bool isClosed = false;
+    bool isWritten = false;  ///< by the writer who closed it; else he only opened it, as `touch` does
+    bool isFolder = false;
     bool isGone = false;  ///< the folder itself was removed or unmounted and is watched no more
 };
 

@@ -30,7 +30,8 @@ void TellLoss(std::string_view what, std::string_view why = {});
 void TellRemark(std::string_view what, std::string_view why = {});
 
 /// Waits before the next attempt at what failed for a passing reason. False, and soon, when there is to be none:
-/// `goesOn` is asked as well as the program and whoever hears the remarks.
+/// `goesOn` is asked as well as the program and whoever hears the remarks. Without a reason it is a usual wait, of
+/// which nobody needs to hear.
 bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn = {});
 
 /// A file of several that an adapter gives as one source.

@@ -75,8 +75,12 @@ bool FileAdapter::RunOpens(uint32_t watch, const std::string& path, FileState fi
     return NoteRun(FILE_RUN_OPENS, watch, path, &file) != 0;
 }
 
-void FileAdapter::RunEnds(uint32_t watch, const std::string& path, int64_t modified) const {
-    NoteRun(FILE_RUN_ENDS, watch, path, &modified);
+void FileAdapter::RunEnds(uint32_t watch, const std::string& path, bool isVoid) const {
+    NoteRun(isVoid ? FILE_RUN_IS_VOID : FILE_RUN_ENDS, watch, path, nullptr);
+}
+
+void FileAdapter::IsPlaced(const std::string& path) const {
+    NoteRun(FILE_IS_PLACED, 0, path, nullptr);
 }
 
 int FileAdapter::NoteRun(uint16_t phase, uint32_t watch, std::string path, void* data) const {

@@ -24,12 +24,14 @@ class FileAdapter {
 
     /// Unless the name has another file by now, or that has changed. The adapter then knows that the next one is new.
     std::error_code Remove(const std::string& path, const FileState& read) const;
-    /// A run of the watch reads a file that arrived. What is written meanwhile arrives once more, unless the run has
-    /// read it: `modified` is when that had been written, in nanoseconds since 1970, or 0.
+    /// A run of the watch reads a file that arrived. What is written meanwhile, and the run does not see, arrives once
+    /// more; so does the file of a run that is void.
     void RunBegins(uint32_t watch, const std::string& path) const;
     /// True when another run was begun for the very file that this one has opened.
     bool RunOpens(uint32_t watch, const std::string& path, FileState file) const;
-    void RunEnds(uint32_t watch, const std::string& path, int64_t modified) const;
+    void RunEnds(uint32_t watch, const std::string& path, bool isVoid) const;
+    /// A run has put this file there.
+    void IsPlaced(const std::string& path) const;
     bool KeepsJournal() const { return journal_ != nullptr; }
 
   private:

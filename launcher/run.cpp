@@ -86,6 +86,7 @@ void TriggeredRun::GoOn() {
 
 void TriggeredRun::Waits(std::chrono::seconds time, const std::string& why) {
     Be(Activity::Waits);
+    if (why.empty()) return;  // as usual
     {
         const std::lock_guard guard(watch_.lock);
         Watch::Waits& waits = watch_.waits;
@@ -173,6 +174,7 @@ RunHost TriggeredRun::Host() {
     host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
         if (Self(user).entered_.size() == 1) Self(user).journal_.Place(card, state);
     };
+    host.placed = [](void* user, const char* path) { Self(user).services_.files.IsPlaced(path); };
     host.rejects = [](void* user) {
         if (Self(user).entered_.size() == 1) Self(user).journal_.Reject();
     };
@@ -334,10 +336,8 @@ void TriggeredRun::Opens(uint16_t card, const FileState& file) {
 void TriggeredRun::Ends(const RunEnd& end) {
     if (end.nDepth == 0) {
         journal_.End();
-        ForEachArrivedFile([&](size_t card, const std::string& path) {
-            const int64_t modified = card < static_cast<size_t>(end.nCards) ? end.lpCards[card].nModified : 0;
-            services_.files.RunEnds(watch_.Index(), path, modified);
-        });
+        ForEachArrivedFile(
+            [this](size_t, const std::string& path) { services_.files.RunEnds(watch_.Index(), path, false); });
     }
     const bool isCalled = end.nDepth != 0;
     if (isCalled)

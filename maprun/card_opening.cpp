@@ -43,9 +43,10 @@ std::error_code OpenPatiently(const std::string& name, const CardOption::Retry& 
                               const std::function<std::error_code()>& tryOpen) {
     for (int32_t attempt = 0;; ++attempt) {
         const std::error_code error = tryOpen();
-        const bool isFinal = !error || error == std::errc::no_such_file_or_directory ||
-                             error == std::errc::is_a_directory || error == std::errc::permission_denied ||
-                             error == std::errc::file_exists;
+        // A folder may come back, as those of other machines do, and somebody may give a permission.
+        const std::string folder(SplitPath(std::string_view(name)).folder);
+        const bool isMissing = error == std::errc::no_such_file_or_directory && FolderExists(folder);
+        const bool isFinal = isMissing || error == std::errc::is_a_directory || error == std::errc::file_exists;
         if (isFinal || attempt >= retry.attempts) return error;
         if (!WaitToRetry(std::chrono::seconds(retry.interval), name + ": " + error.message())) return error;
     }

@@ -111,6 +111,10 @@ void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bo
                        isDone ? JOURNAL_WRITTEN : JOURNAL_BEING_PLACED);
 }
 
+void TellPlaced(const RunCall& call, const std::string& path) {
+    if (call.host && call.host->placed) call.host->placed(call.host->user, path.c_str());
+}
+
 void TellRejecting(const RunCall& call) {
     if (call.host && call.host->rejects) call.host->rejects(call.host->user);
 }

@@ -21,6 +21,9 @@ Remarks::Waits WaitsOf(const RunCall& call);
 /// Around the step in which a new file takes its place; card 0 is the audit log.
 void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone);
 
+/// A file of a card or a rule has its place.
+void TellPlaced(const RunCall& call, const std::string& path);
+
 /// Before files are settled of which some are not wanted.
 void TellRejecting(const RunCall& call);
 

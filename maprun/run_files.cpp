@@ -275,7 +275,9 @@ void RunFiles::NoteTrouble(const OpenFile& file) {
     if (!map_) return;
     const std::string reason = file.bytes->Error().message();
     map_->NoteTrouble(file.Name(), reason);
-    if (!file.card || file.card->adapterReturn < 0) return;
+    if (!file.card) return;
+    map_->NoteFullDisk(*file.card, file.bytes->Error());
+    if (file.card->adapterReturn < 0) return;
     file.card->adapterReturn = kFileNotAccessible;
     file.card->message = reason;
 }

@@ -98,6 +98,7 @@ typedef struct RunHost {
     /* A new file is about to take its place (JOURNAL_BEING_PLACED of formats/triggers.h), or has it (JOURNAL_WRITTEN).
      * Not told when it could not, nor of maps that rules run. */
     void (*placing)(void* user, int32_t instance, uint16_t card, int32_t state);
+    void (*placed)(void* user, const char* path); /* a file of a card or a rule, also of maps that rules run */
     /* Some new files are not wanted, as the run or a card failed. Told before the next one is placed, maybe twice. */
     void (*rejects)(void* user);
     /* A source that is done with: the file that the run has read, and no other. 0 or an error number. */

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -185,7 +186,8 @@ struct MapRun {
     bool hasLostSentData = false;
     /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.
     bool hasStored = false;
-    CardOption::Retry nextAttempt;  ///< of the whole run, once the connection of cards that wait for it broke
+    CardOption::Retry
+        nextAttempt;  ///< of the whole run, once a connection broke or a disk was full for which cards wait
 
     /// Of all parts of the audit log.
     uint32_t HighestAuditKind() const {
@@ -214,6 +216,12 @@ struct MapRun {
         if (!AdptTestCondition(lost, AdapterAbility::AsksDatabases)) return;
         for (const RunCard& card : cards)
             if (card.adapter == lost && card.retry.attempts > nextAttempt.attempts) nextAttempt = card.retry;
+    }
+    /// A card waits for room on its disk as others do for their server.
+    void NoteFullDisk(const RunCard& card, std::error_code error) {
+        const bool isFull =
+            error == std::errc::no_space_on_device || error == std::error_code(EDQUOT, std::system_category());
+        if (isFull && card.retry.attempts > nextAttempt.attempts) nextAttempt = card.retry;
     }
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);

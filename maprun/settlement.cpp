@@ -50,6 +50,7 @@ bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCo
     if (DurabilityOf(call, card.text, card.appends, isOnlyCopy) == Durable::No) return true;
     File file(Exactly(card.shadow), FileMode::Read);
     if (file && file.Flush()) return true;
+    map.NoteFullDisk(card, file.Error());
     map.NoteTrouble(card.text, file.Error().message());
     card.adapterReturn = kFileNotAccessible;
     card.message = file.Error().message();
@@ -110,6 +111,7 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
         const std::error_code error = place();
         if (!error) {
             TellPlacing(call, map, &card, true);
+            TellPlaced(call, card.text);
             card.shadow.clear();
             map.hasStored |= card.appends;  // all others are replaced
             if (card.input) card.source = GetFileState(card.text);
@@ -269,6 +271,7 @@ std::error_code WriteForRule(const RunFiles& run, const std::string& path, std::
     const bool isOnlyCopy = MakesOnlyCopy(call, *run.Map());
     const std::error_code error = WriteFileSafely(path, data, DurabilityOf(call, path, false, isOnlyCopy));
     if (!error) TellOfData(&run, path);
+    if (!error) TellPlaced(call, path);
     if (!error && isOnlyCopy) AddFolderOf(path, call.chain->folders);
     return error;
 }

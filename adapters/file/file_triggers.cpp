@@ -16,8 +16,6 @@
 namespace weft::fileadapter {
 namespace {
 
-constexpr std::string_view kUnfinished = ".tmp";
-
 std::unique_ptr<FolderWatch> AskTheSystem() {
     try {
         return std::make_unique<FolderWatch>();
@@ -26,14 +24,21 @@ std::unique_ptr<FolderWatch> AskTheSystem() {
     }
 }
 
-bool IsUnfinished(std::string_view name) {
-    return name.size() > kUnfinished.size() && EqualFolded(name.substr(name.size() - kUnfinished.size()), kUnfinished);
-}
-
 /// Names go into commands and paths.
 bool IsFit(std::string_view name) {
     constexpr unsigned char kFirstPrintable = 0x20, kDelete = 0x7F;
     return std::ranges::none_of(name, [](unsigned char c) { return c == '\\' || c < kFirstPrintable || c == kDelete; });
+}
+
+std::string FolderOf(const std::string& path) {
+    return std::string(SplitPath(std::string_view(path)).folder);
+}
+std::string NameOf(const std::string& path) {
+    return std::string(SplitPath(std::string_view(path)).Name());
+}
+
+bool MayBeRead(const FoundFile& file) {
+    return File(Exactly(file.Path()), FileMode::Read).Error() != std::errc::permission_denied;
 }
 
 std::string Shown(std::string path) {
@@ -143,39 +148,59 @@ void FileTriggers::End() {
     watches_.clear();
     pausedWatches_.clear();
     folders_.clear();
-    closing_.clear();
+    asked_.clear();
+    placed_.clear();
+    later_.clear();
     unsure_.clear();
+    whole_.clear();
     unfit_.clear();
     isPaused_ = stops_ = false;
 }
 
-/// What the watch, or each, knows of a file.
+/// All watches of the folder, or the one with this number.
 template <class Change>
-void FileTriggers::ForEachKnown(const std::string& path, std::optional<uint32_t> number, Change change) {
-    const PathParts parts = SplitPath(std::string_view(path));
-    const std::string name(parts.Name());
+void FileTriggers::ForEachWatch(const std::string& folder, std::optional<uint32_t> number, Change change) {
     const std::lock_guard guard(lock_);
     for (Watch& watch : watches_)
-        if (watch.folder == parts.folder && (!number || watch.number == *number)) change(watch.known, name);
+        if (watch.folder == folder && (!number || watch.number == *number)) change(watch);
 }
 
 void FileTriggers::Forget(const std::string& path, const FileState& file) {
-    ForEachKnown(path, std::nullopt, [&](KnownFiles& known, const std::string& name) { known.Forget(name, file); });
+    ForEachWatch(FolderOf(path), std::nullopt, [&](Watch& watch) { watch.known.Forget(file); });
 }
 
-void FileTriggers::BeginRun(uint32_t watch, const std::string& path) {
-    ForEachKnown(path, watch, [](KnownFiles& known, const std::string& name) { known.BeginRun(name); });
+void FileTriggers::BeginRun(uint32_t number, const std::string& path) {
+    ForEachWatch(FolderOf(path), number, [&](Watch& watch) { watch.known.BeginRun(NameOf(path)); });
 }
 
-bool FileTriggers::NoteOpened(uint32_t watch, const std::string& path, const FileState& file) {
+bool FileTriggers::NoteOpened(uint32_t number, const std::string& path, const FileState& state) {
     bool wasTold = false;
-    ForEachKnown(path, watch,
-                 [&](KnownFiles& known, const std::string& name) { wasTold |= known.NoteOpened(name, file); });
+    const FoundFile file{FolderOf(path), NameOf(path), state};
+    ForEachWatch(file.folder, number, [&](Watch& watch) { wasTold |= watch.known.NoteOpened(file); });
     return wasTold;
 }
 
-void FileTriggers::EndRun(uint32_t watch, const std::string& path, int64_t modified) {
-    ForEachKnown(path, watch, [modified](KnownFiles& known, const std::string& name) { known.EndRun(name, modified); });
+void FileTriggers::EndRun(uint32_t number, const std::string& path, bool isVoid) {
+    const Place place(FolderOf(path), NameOf(path));
+    ForEachWatch(place.first, number, [&](Watch& watch) {
+        watch.known.EndRun(place.second, isVoid);
+        asked_.insert(place);
+    });
+    Wake();
+}
+
+void FileTriggers::NotePlaced(const std::string& path) {
+    const std::optional<FileState> file = GetFileState(Exactly(path));
+    if (!file) return;
+    const Place place(FolderOf(path), NameOf(path));
+    bool isWatched = false;
+    ForEachWatch(place.first, std::nullopt, [&](const Watch& watch) {
+        if (!watch.Match(place.second)) return;
+        isWatched = true;
+        placed_.emplace(file->device, file->number);
+        asked_.insert(place);
+    });
+    if (isWatched) Wake();
 }
 
 void FileTriggers::Wake() {
@@ -209,9 +234,8 @@ void FileTriggers::Run() {
             wake_.WaitFor(time);
             wake_.Reset();
         }
+        LookAgain();
         if (steady_clock::now() < nextLook) continue;
-        for (const auto& [folder, name] : std::exchange(closing_, {}))
-            if (!stops_) LookAt(folder, name, true);
         for (Folder& folder : folders_)
             if (!stops_) LookThrough(folder);
         nextLook = steady_clock::now() + settings_.sleep;
@@ -226,10 +250,42 @@ void FileTriggers::TakeEvents(const std::vector<FolderEvent>& events) {
             folder->watched.reset();
         } else if (event.name.empty()) {
             folder->isUrgent = true;
+        } else if (event.isFolder) {
+            TellOnce({folder->path, event.name}, "Files in a folder that came to a watched one are not mapped");
         } else {
-            LookAt(folder->path, event.name, event.isClosed);
+            if (event.isClosed) NoteClosed(folder->path, event.name, event.isWritten);
+            LookAt(folder->path, event.name, event.isClosed ? Look::Closed : Look::Appeared);
         }
     }
+}
+
+void FileTriggers::NoteClosed(const std::string& folder, const std::string& name, bool isWritten) {
+    const std::optional<FileState> state = GetFileState(Exactly(folder + name));
+    if (!state) return;
+    const FoundFile file{folder, name, *state};
+    bool isNew = false;
+    ForEachWatch(folder, std::nullopt, [&](Watch& watch) {
+        if (isWritten) watch.known.NoteWritten(file);
+        isNew |= watch.known.IsNew(file, std::chrono::seconds(0));
+    });
+    // What is added later does not begin the time anew.
+    if (isNew) whole_.try_emplace({state->device, state->number}, Clock::now());
+}
+
+/// After all that the system has told until now.
+void FileTriggers::LookAgain() {
+    std::set<Place> places;
+    {
+        const std::lock_guard guard(lock_);
+        places.swap(asked_);
+    }
+    const Clock::time_point now = Clock::now();
+    std::erase_if(later_, [&](const auto& each) {
+        if (each.second <= now) places.insert(each.first);
+        return each.second <= now;
+    });
+    for (const auto& [folder, name] : places)
+        if (!stops_) LookAt(folder, name, Look::Closed);
 }
 
 void FileTriggers::LookThrough(Folder& folder) {
@@ -239,13 +295,16 @@ void FileTriggers::LookThrough(Folder& folder) {
         BeginPass(folder);
     }
     const size_t end = count ? std::min(folder.names.size(), folder.next + count) : folder.names.size();
-    while (folder.next < end && !stops_) LookAt(folder.path, folder.names[folder.next++]);
+    while (folder.next < end && !stops_) LookAt(folder.path, folder.names[folder.next++], Look::Passing);
 }
 
 void FileTriggers::BeginPass(Folder& folder) {
     folder.isUrgent = false;
     // Before the folder is read, so that nothing arrives in between.
-    if (!folder.watched && system_) folder.watched = system_->Add(folder.path);
+    if (!folder.watched) {
+        if (system_) folder.watched = system_->Add(folder.path);
+        if (folder.watched || folder.isNew) folder.watchedSince = NanosecondsSince1970();
+    }
     if (std::exchange(folder.isNew, false))
         for (const LeftRead& file : FindLeftRead(folder.path))
             if (!GiveBack(file)) trace_.Print("Put back: %s%s", folder.path, file.name);
@@ -256,6 +315,8 @@ void FileTriggers::BeginPass(Folder& folder) {
         return !std::ranges::binary_search(folder.names, name) && !GetFileInfoExactly(folder.path + name);
     };
     std::erase_if(unsure_, [](const auto& file) { return !GetFileInfoExactly(file.first); });
+    constexpr std::chrono::hours kLongestRest(1);
+    std::erase_if(whole_, [&](const auto& file) { return Clock::now() - file.second > kLongestRest; });
     std::erase_if(unfit_, [&](const auto& file) { return file.first == folder.path && isGone(file.second); });
     const std::lock_guard guard(lock_);
     for (Watch& watch : watches_) {
@@ -265,76 +326,108 @@ void FileTriggers::BeginPass(Folder& folder) {
     }
 }
 
-void FileTriggers::LookAt(const std::string& folder, const std::string& name, bool isClosed) {
-    if (IsUnfinished(name) || (name.starts_with('.') && !settings_.watchesHidden)) return;
-    const std::string path = folder + name;
-    if (!IsFit(name)) {
-        if (unfit_.emplace(folder, name).second)
-            Notify("launcherapp", "A file stays, as its name cannot be used: " + Shown(path));
-        return;
-    }
-    std::optional<FileState> file = GetFileState(path);
-    if (!file || (!isClosed && IsJustMade(*file)) || !IsWanted(folder, name, *file)) return;
+void FileTriggers::LookAt(const std::string& folder, const std::string& name, Look look) {
+    if (name.starts_with('.') && !settings_.watchesHidden) return;
+    const Place place(folder, name);
+    FoundFile file{folder, name, {}};
+    if (!IsFit(name)) return TellOnce(place, "A file stays, as its name cannot be used");
+    std::optional<FileState> state = GetFileState(file.Path());
+    if (!state || (look != Look::Closed && IsJustMade(*state))) return;
+    file.state = *state;
+    if (!IsWanted(file)) return;
     // Whoever may put files here may not read others by way of the map.
-    if (IsLink(Exactly(path))) {
-        if (unfit_.emplace(folder, name).second) Notify("launcherapp", "A link is passed over: " + path);
+    if (IsLink(Exactly(file.Path()))) return TellOnce(place, "A link is passed over");
+    // The system may be about to tell more of what was found in passing.
+    if (look == Look::Passing) {
+        later_.try_emplace(place, Clock::now());
         return;
     }
-    if (!IsWhole(folder, name, *file)) {
-        // The system tells of the end a little before it lets go of the file; one that must stand still is watched.
-        if (isClosed || unsure_.contains(path)) closing_.emplace(folder, name);
+    if (!IsWhole(file)) {
+        later_.try_emplace(place, Clock::now() + settings_.sleep);
         return;
     }
+    if (!MayBeRead(file)) return TellOnce(place, "A file waits until it may be read");
     // It may have grown until its writer closed it.
-    file = GetFileState(path);
-    if (file) Deliver(folder, name, *file);
+    state = GetFileState(file.Path());
+    if (!state) return;
+    file.state = *state;
+    Deliver(file);
 }
 
-bool FileTriggers::IsWanted(const std::string& folder, const std::string& name, const FileState& file) {
+void FileTriggers::TellOnce(const Place& place, const std::string& what) {
+    if (unfit_.insert(place).second) Notify("launcherapp", what + ": " + Shown(place.first + place.second));
+}
+
+bool FileTriggers::IsWanted(const FoundFile& file) {
     const std::lock_guard guard(lock_);
     for (Watch& watch : watches_) {
-        if (watch.folder != folder || pausedWatches_.contains(watch.number)) continue;
-        if (!MatchWildcards(watch.pattern, name)) continue;
-        if (watch.known.IsNew(name, file, settings_.settle)) return true;
-        if (watch.known.NoteMiss(name))
-            trace_.Print("MISS IT : %u : %s", static_cast<uint32_t>(file.modified), folder + name);
+        if (watch.folder != file.folder || pausedWatches_.contains(watch.number) || !watch.Match(file.name)) continue;
+        if (watch.known.IsNew(file, settings_.settle)) return true;
+        if (watch.known.NoteMiss(file))
+            trace_.Print("MISS IT : %u : %s", static_cast<uint32_t>(file.state.modified), file.Path());
     }
     return false;
 }
 
-bool FileTriggers::IsWhole(const std::string& folder, const std::string& name, const FileState& file) {
-    const auto watched = std::ranges::find(folders_, folder, &Folder::path);
+bool FileTriggers::IsWhole(const FoundFile& file) {
+    const auto watched = std::ranges::find(folders_, file.folder, &Folder::path);
     const bool hasWriter =
-        system_ && watched != folders_.end() && watched->watched && system_->HasWriter(*watched->watched, name);
-    const std::string path = folder + name;
+        system_ && watched != folders_.end() && watched->watched && system_->HasWriter(*watched->watched, file.name);
+    const std::string path = file.Path();
     if (const std::optional<bool> isBeingWritten = IsBeingWritten(path)) return !*isBeingWritten;
-    const auto now = std::chrono::steady_clock::now();
-    Stillness& still = unsure_.try_emplace(path, Stillness{file.size, file.modified, now}).first->second;
-    const bool hasChanged = still.size != file.size || still.modified != file.modified;
-    if (hasWriter || hasChanged) still = {file.size, file.modified, now};
-    if (now - still.since < settings_.settle) return false;
+    const auto now = Clock::now();
+    Stillness& still = unsure_.try_emplace(path, Stillness{file.state.size, file.state.modified, now}).first->second;
+    const bool hasChanged = still.size != file.state.size || still.modified != file.state.modified;
+    if (hasWriter || hasChanged) still = {file.state.size, file.state.modified, now};
+    // Of a writer who began before, and rests, nobody has told.
+    constexpr std::chrono::nanoseconds kLongRest = std::chrono::minutes(1);
+    const int64_t changed = file.Changed();
+    const bool isOld = watched != folders_.end() && changed < watched->watchedSince;
+    if (isOld ? NanosecondsSince1970() - changed < kLongRest.count() : now - still.since < settings_.settle)
+        return false;
     unsure_.erase(path);
     return true;
 }
 
-void FileTriggers::Deliver(const std::string& folder, const std::string& name, const FileState& file) {
-    const std::string path = folder + name;
+/// Of a file that nobody has closed since the folder is watched, its last change tells it.
+FileTriggers::Clock::time_point FileTriggers::WholeSince(const FoundFile& file) {
+    const std::chrono::nanoseconds age(std::max<int64_t>(NanosecondsSince1970() - file.Changed(), 0));
+    return whole_.try_emplace({file.state.device, file.state.number}, Clock::now() - age).first->second;
+}
+
+void FileTriggers::Deliver(const FoundFile& file) {
+    const FileId id(file.state.device, file.state.number);
+    const std::string path = file.Path();
+    const Clock::time_point restsUntil = WholeSince(file) + settings_.settle;
+    bool isResting = false;
     std::vector<TriggerEvent> events;
     std::vector<std::string> wildcards;
     Callback callback = nullptr;
     {
         const std::lock_guard guard(lock_);
         callback = callback_;
+        const bool hasRested = placed_.contains(id) || Clock::now() >= restsUntil;
+        const bool isUnclear = file.state.size == 0 || file.name.starts_with('.');
         for (Watch& watch : watches_) {
-            if (watch.folder != folder || pausedWatches_.contains(watch.number)) continue;
-            const std::optional<std::string_view> wildcard = MatchWildcards(watch.pattern, name);
-            if (!wildcard || !watch.known.IsNew(name, file, settings_.settle)) continue;
-            watch.known.Tell(name, file);
-            trace_.Print("MADE IT : %u : %s", static_cast<uint32_t>(file.modified), path);
-            wildcards.push_back(watch.outputs.For(name, *wildcard));
+            if (watch.folder != file.folder || pausedWatches_.contains(watch.number)) continue;
+            const std::optional<std::string_view> wildcard = watch.Match(file.name);
+            if (!wildcard || !watch.known.IsNew(file, settings_.settle)) continue;
+            if (!hasRested && (watch.isTaken || isUnclear)) {
+                isResting = true;
+                continue;
+            }
+            watch.known.Tell(file);
+            trace_.Print("MADE IT : %u : %s", static_cast<uint32_t>(file.state.modified), path);
+            wildcards.push_back(watch.outputs.For(file.name, *wildcard));
             const auto length = static_cast<uint32_t>(wildcards.back().size());
             events.push_back({path.c_str(), nullptr, length, watch.number, watch.card});
         }
+        if (!isResting) placed_.erase(id);
+    }
+    if (isResting) {
+        later_.insert_or_assign({file.folder, file.name}, restsUntil);
+    } else {
+        whole_.erase(id);
     }
     WaitWhilePaused();
     if (events.empty() || stops_ || !callback) return;

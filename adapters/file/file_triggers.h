@@ -3,6 +3,10 @@
 // One thread does it all: the system names what arrives, and the folders are looked through, too, a few files at a
 // time, for what the system does not tell (folders of other machines, files that were there before). The callback runs
 // on that thread, without any lock held: it may pause and continue watches.
+//
+// A file is told at once when it stays. One that goes with its run lies for the settle time first, as its sender may
+// still ask for it, give it another name or another time, or begin it anew. So does one that is empty, or that has a
+// name with a dot in front. What runs have put there is whole, and nobody has to be waited for.
 #pragma once
 
 #include <atomic>
@@ -15,6 +19,7 @@
 #include <string>
 #include <vector>
 
+#include "adapters/file/known_files.h"
 #include "adapters/file/trace_file.h"
 #include "adapters/file/watches.h"
 #include "formats/calls/exit_param.h"
@@ -54,41 +59,52 @@ class FileTriggers {
     /// No event comes once it returns, unless the callback itself calls. Watches can be added again.
     void End();
 
-    /// This file goes: the next one of its path is new.
+    /// This file goes, whatever its name.
     void Forget(const std::string& path, const FileState& file);
     /// A run of the watch reads this file. What is written meanwhile, and the run does not see, is told later.
     void BeginRun(uint32_t watch, const std::string& path);
     /// As KnownFiles::NoteOpened.
     bool NoteOpened(uint32_t watch, const std::string& path, const FileState& file);
     /// As KnownFiles::EndRun.
-    void EndRun(uint32_t watch, const std::string& path, int64_t modified);
+    void EndRun(uint32_t watch, const std::string& path, bool isVoid);
+    /// A run has put this file there.
+    void NotePlaced(const std::string& path);
 
   private:
     struct Folder {
         std::string path;                ///< with its last separator
         std::optional<int> watched;      ///< its number, while the system names what arrives
+        int64_t watchedSince = 0;        ///< nanoseconds since 1970
         std::vector<std::string> names;  ///< of the present pass, sorted
         size_t next = 0;
         bool isUrgent = true;  ///< the next pass looks at all files in one go
         bool isNew = true;     ///< no pass has begun yet
     };
+    using Clock = std::chrono::steady_clock;
     /// A file whose writer cannot be asked for: it is whole when it has stood still.
     struct Stillness {
         uint64_t size = 0;
         int64_t modified = 0;
-        std::chrono::steady_clock::time_point since;
+        Clock::time_point since;
     };
+    using Place = std::pair<std::string, std::string>;  ///< folder and name
+    using FileId = std::pair<uint64_t, uint64_t>;       ///< device and number
+    enum class Look : uint8_t { Passing, Appeared, Closed };
 
     template <class Change>
-    void ForEachKnown(const std::string& path, std::optional<uint32_t> watch, Change change);
+    void ForEachWatch(const std::string& folder, std::optional<uint32_t> watch, Change change);
     void Run();
     void TakeEvents(const std::vector<FolderEvent>& events);
+    void NoteClosed(const std::string& folder, const std::string& name, bool isWritten);
+    void LookAgain();
     void LookThrough(Folder& folder);
     void BeginPass(Folder& folder);
-    void LookAt(const std::string& folder, const std::string& name, bool isClosed = false);
-    bool IsWanted(const std::string& folder, const std::string& name, const FileState& file);
-    bool IsWhole(const std::string& folder, const std::string& name, const FileState& file);
-    void Deliver(const std::string& folder, const std::string& name, const FileState& file);
+    void LookAt(const std::string& folder, const std::string& name, Look look);
+    bool IsWanted(const FoundFile& file);
+    bool IsWhole(const FoundFile& file);
+    Clock::time_point WholeSince(const FoundFile& file);
+    void Deliver(const FoundFile& file);
+    void TellOnce(const Place& place, const std::string& what);
     void WaitWhilePaused();
     void Wake();
 
@@ -104,12 +120,15 @@ class FileTriggers {
     std::vector<Watch> watches_;
     std::set<uint32_t> pausedWatches_;
     Callback callback_ = nullptr;
+    std::set<Place> asked_;    ///< files to look at soon
+    std::set<FileId> placed_;  ///< by runs, and not told yet
 
     // Of the thread alone.
     std::vector<Folder> folders_;
-    std::set<std::pair<std::string, std::string>> closing_;  ///< folder and name of files to look at again soon
+    std::map<Place, Clock::time_point> later_;  ///< files to look at again, and when
     std::map<std::string, Stillness> unsure_;
-    std::set<std::pair<std::string, std::string>> unfit_;  ///< folder and name of files that stay, which is told once
+    std::map<FileId, Clock::time_point> whole_;  ///< since when; of files that have to lie for a while
+    std::set<Place> unfit_;                      ///< what stays, which is told once
 };
 
 }  // namespace weft::fileadapter

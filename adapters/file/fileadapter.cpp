@@ -182,9 +182,22 @@ int32_t FileDelete(EXITPARAM* call) {
 int32_t NoteFileRun(EXITPARAM* call) {
     if (!call || !call->lpszCmdLine) return 0;
     FileTriggers& triggers = TheAdapter().triggers;
-    if (call->wScope == FILE_RUN_BEGINS) triggers.BeginRun(call->dwToLen, call->lpszCmdLine);
-    if (call->wScope == FILE_RUN_ENDS && call->lpDataToApp)
-        triggers.EndRun(call->dwToLen, call->lpszCmdLine, *static_cast<const int64_t*>(call->lpDataToApp));
-    if (call->wScope != FILE_RUN_OPENS || !call->lpDataToApp) return 0;
-    return triggers.NoteOpened(call->dwToLen, call->lpszCmdLine, *static_cast<const FileState*>(call->lpDataToApp));
+    const std::string path = call->lpszCmdLine;
+    switch (call->wScope) {
+        case FILE_RUN_BEGINS:
+            triggers.BeginRun(call->dwToLen, path);
+            return 0;
+        case FILE_RUN_OPENS:
+            if (!call->lpDataToApp) return 0;
+            return triggers.NoteOpened(call->dwToLen, path, *static_cast<const FileState*>(call->lpDataToApp));
+        case FILE_RUN_ENDS:
+        case FILE_RUN_IS_VOID:
+            triggers.EndRun(call->dwToLen, path, call->wScope == FILE_RUN_IS_VOID);
+            return 0;
+        case FILE_IS_PLACED:
+            triggers.NotePlaced(path);
+            return 0;
+        default:
+            return 0;
+    }
 }

@@ -2,8 +2,8 @@
  *
  * The resource manager starts and ends the watching by the names in fileadapter_config50; the Launcher calls the other
  * entries by name. Their records are those of formats/triggers.h. A file is told once, when it is whole, and again when
- * it is another file or was written anew. What is written within the settle time is told when it has rested as long,
- * and not at all when the run has read it.
+ * it was written anew, whatever names it gets. What is written within the settle time is told when it has rested as
+ * long, and not at all when the run has read it.
  */
 #pragma once
 
@@ -36,9 +36,9 @@ WEFT_EXPORT int32_t JournalFileTrigger(EXITPARAM* call);
  * -1: it cannot be removed, and nReturn tells why. */
 WEFT_EXPORT int32_t FileDelete(EXITPARAM* call);
 
-/* A run of the watch dwToLen reads the file lpszCmdLine. wScope is FILE_RUN_BEGINS; or FILE_RUN_ENDS, when the int64_t
- * at lpDataToApp is when the file had been written that it has read, in nanoseconds since 1970, or 0; or FILE_RUN_OPENS
- * with the FileState of the file there: 1 when that one was told for a later run, which will find nothing. */
+/* A run of the watch dwToLen reads the file lpszCmdLine, or has put it in its place: FILE_... at wScope. For
+ * FILE_RUN_OPENS its FileState is at lpDataToApp: 1 when that file was told for a later run, which will find nothing.
+ */
 WEFT_EXPORT int32_t NoteFileRun(EXITPARAM* call);
 
 #ifdef __cplusplus

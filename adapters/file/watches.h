@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -33,9 +34,14 @@ class OutputNames {
 struct Watch {
     explicit Watch(const TriggerEntry& entry);
 
+    /// What the pattern's wildcards stand for in the name. Null for files that are not meant: others, those that are
+    /// still being sent under this name, and what programs keep beside a file for themselves.
+    std::optional<std::string_view> Match(std::string_view name) const;
+
     std::string folder, pattern;  ///< the folder with its last separator
     uint16_t number, card;
     uint32_t low, high;
+    bool isTaken;  ///< its files go with their runs
     KnownFiles known;
     OutputNames outputs;
 };

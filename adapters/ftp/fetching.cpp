@@ -139,6 +139,7 @@ Clock::duration TimeToRest(const RemoteFile& file) {
 /// arrives has changed just now: a file that is to go must have rested. False when it does not rest in time.
 bool HasRested(FtpRun& run, RemoteFile& file) {
     using std::chrono::milliseconds;
+    constexpr std::string_view kNothingToTell;  // so it is with each file that has just come
     const Clock::time_point begin = Clock::now();
     if (TimeToRest(file) <= milliseconds(0)) return true;
     if (run.session->HasFolder(file.name).value_or(true)) return true;  // the server will refuse it
@@ -148,7 +149,7 @@ bool HasRested(FtpRun& run, RemoteFile& file) {
         if (run.files[i].version.empty()) Look(run, run.files[i]);
     for (Clock::duration left; (left = TimeToRest(file)) > milliseconds(0); Look(run, file)) {
         const bool isLate = run.settings.limit && Clock::now() - begin >= *run.settings.limit;
-        if (isLate || !WaitToRetry(std::chrono::ceil<milliseconds>(left), file.name + " has just changed")) {
+        if (isLate || !WaitToRetry(std::chrono::ceil<milliseconds>(left), kNothingToTell)) {
             run.session->server->SetFailure({kBusy, "450 It is still being written."});
             return false;
         }

@@ -67,7 +67,8 @@ int32_t Listeners::AddCard(QPIOBJ* map, QPIOBJ* card, uint16_t index, std::vecto
     if (type == CARD_ADAPTER_FILE) {
         files.push_back({adapter, number, index, std::move(command),
                          static_cast<uint32_t>(IntegerOf(map, QPI_MAP_RESERVED_161)),
-                         static_cast<uint32_t>(IntegerOf(map, QPI_MAP_RESERVED_160))});
+                         static_cast<uint32_t>(IntegerOf(map, QPI_MAP_RESERVED_160)),
+                         IntegerOf(adapter, QPI_ADAPT_ON_SUCCESS) == OnSuccess::Delete});
         return QPI_SUCCESS;
     }
     auto watch = std::make_unique<Watch>();

@@ -36,8 +36,9 @@ class Listeners {
         uint16_t watch, card;
         std::string pattern;
         uint32_t low, high;
+        bool isTaken;
 
-        TriggerEntry Entry() const { return {pattern.c_str(), watch, card, low, high}; }
+        TriggerEntry Entry() const { return {pattern.c_str(), watch, card, low, high, isTaken}; }
     };
 
     int32_t AddCard(QPIOBJ* map, QPIOBJ* card, uint16_t index, std::vector<FileWatch>& files);

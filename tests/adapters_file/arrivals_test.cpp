@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -87,13 +88,15 @@ class FileArrivals : public testing::Test {
         std::string name;
         uint16_t watch = 0, card = 0;
         uint32_t high = 10;
+        uint8_t isTaken = 0;
     };
     int32_t Watch(const std::vector<Pattern>& patterns) {
         std::vector<std::string> paths;
         std::vector<TriggerEntry> entries;
         for (const Pattern& pattern : patterns) paths.push_back(folder_ / pattern.name);
         for (size_t i = 0; i < patterns.size(); ++i)
-            entries.push_back({paths[i].c_str(), patterns[i].watch, patterns[i].card, 0, patterns[i].high});
+            entries.push_back(
+                {paths[i].c_str(), patterns[i].watch, patterns[i].card, 0, patterns[i].high, patterns[i].isTaken});
         EXITPARAM call{.dwSize = EXITPARAM_SIZE,
                        .dwToLen = static_cast<uint32_t>(entries.size()),
                        .lpv = reinterpret_cast<void*>(&Arrivals::Take),
@@ -182,35 +185,48 @@ TEST_F(FileArrivals, ManyFilesAreToldOnceAndWhole) {
 }
 
 TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
-    const auto rewrite = [&](std::chrono::seconds later) {
-        const std::string path = folder_ / "a.txt";
-        std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + later);
-        File(path, FileMode::Read);
-    };
+    using std::filesystem::last_write_time;
+    const auto now = [] { return std::filesystem::file_time_type::clock::now(); };
+    const std::string path = folder_ / "a.txt";
+    Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = 1});
     ASSERT_EQ(Watch({{"*", 0, 0}}), 0);
     Drop("a.txt");
     Arrivals::The().Until("a.txt");
-    rewrite(2s);
-    Drop("b");
-    Arrivals::The().Until("b");
-    EXPECT_EQ(Arrivals::The().times_["a.txt"], 1);
+    std::this_thread::sleep_for(1200ms);
+    const struct {
+        const char* about;
+        bool isNew;
+        std::function<void()> change;
+    } kChanges[] = {
+        {"its sender's clock is ahead", false, [&] { last_write_time(path, now() + 1h); }},
+        {"its sender keeps the time", false, [&] { last_write_time(path, now() - 1h); }},
+        {"it was touched", true, [&] { last_write_time(path, now()); }},
+        {"an older version was copied over it, as long as this one", true,
+         [&] {
+             std::ofstream file(path);
+             file << "y" << std::flush;
+             last_write_time(path, now() - 2h);
+         }},
+        {"another file has its name", true,
+         [&] {
+             Drop("new.tmp");
+             last_write_time(folder_ / "new.tmp", now() - 3h);
+             std::filesystem::rename(folder_ / "new.tmp", path);
+         }},
+    };
+    for (const auto& row : kChanges) {
+        Arrivals::The().Clear();
+        row.change();
+        if (row.isNew) Arrivals::The().Until("a.txt");
+        std::this_thread::sleep_for(1200ms);
+        EXPECT_EQ(Arrivals::The().times_["a.txt"], row.isNew) << row.about;
+    }
 
     Arrivals::The().Clear();
-    rewrite(4s);
-    Arrivals::The().Until("a.txt");
-
-    // Another file of the name, though it is older.
-    Arrivals::The().Clear();
-    Drop("new.tmp");
-    std::filesystem::last_write_time(folder_ / "new.tmp", std::filesystem::last_write_time(folder_ / "b") - 1h);
-    std::filesystem::rename(folder_ / "new.tmp", folder_ / "a.txt");
-    Arrivals::The().Until("a.txt");
-
-    Arrivals::The().Clear();
-    std::string path = folder_ / "a.txt";
+    std::string text = path;
     FileState read = GetFileState(path).value_or(FileState());
     ++read.modified;
-    EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszCmdLine = path.data(), .lpDataToApp = &read};
+    EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszCmdLine = text.data(), .lpDataToApp = &read};
     EXPECT_EQ(FileDelete(&call), -1) << "it was written since";
     --read.modified;
     EXPECT_EQ(FileDelete(&call), 0);
@@ -220,43 +236,65 @@ TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
     Arrivals::The().Until("a.txt");
 }
 
+/// Senders give a file its name and time when it is whole, ask for it, or begin it anew.
+TEST_F(FileArrivals, AFileThatWillBeTakenLiesForTheSettleTime) {
+    constexpr auto kSettle = 1s;
+    Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = kSettle.count(), .bWatchHidden = 1});
+    ASSERT_EQ(Watch({{"*", 0, 0, 10, 1}, {"*.price", 1, 0}}), 0);
+    const auto begin = std::chrono::steady_clock::now();
+    for (const char* name : {".a.txt.Xy12Zw", "b.txt.part", "c.txt", "._c.txt", ".~lock.c.txt#"}) Drop(name);
+    for (const char* name : {"d.price", ".e.price"}) Drop(name);
+    std::filesystem::rename(folder_ / ".a.txt.Xy12Zw", folder_ / "a.txt");
+    std::filesystem::rename(folder_ / "b.txt.part", folder_ / "b.txt");
+    std::filesystem::last_write_time(folder_ / "c.txt", std::filesystem::file_time_type::clock::now() - 1h);
+    EXPECT_EQ(Arrivals::The().Until("d.price"), std::vector<std::string>{"d.price [d] 1/0"}) << "one that stays";
+    Drop("placed");
+    std::string placed = folder_ / "placed";
+    EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszCmdLine = placed.data(), .wScope = FILE_IS_PLACED};
+    NoteFileRun(&call);
+    Arrivals::The().Until("placed");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, kSettle) << "it came from a run";
+    std::this_thread::sleep_for(kSettle / 2);
+    std::ofstream(folder_ / "c.txt", std::ios::app) << "more";
+    Arrivals::The().UntilCount(6);
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, kSettle);
+    std::this_thread::sleep_for(kSettle);
+    const std::vector<std::string> expected = {".e.price [.e.price] 0/0", ".e.price [.e] 1/0",  "a.txt [a.txt] 0/0",
+                                               "b.txt [b.txt] 0/0",       "c.txt [c.txt] 0/0",  "d.price [d.price] 0/0",
+                                               "d.price [d] 1/0",         "placed [placed] 0/0"};
+    EXPECT_EQ(Arrivals::The().Until("c.txt"), expected);
+}
+
 TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
+    Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = 1});
     std::string path = folder_ / "a.txt";
-    const auto first = std::filesystem::file_time_type::clock::now() - 1h;
-    const auto noteRun = [&](uint16_t phase, int64_t modified = 0) {
-        EXITPARAM call{.dwSize = EXITPARAM_SIZE,
-                       .dwToLen = 7,
-                       .lpszCmdLine = path.data(),
-                       .lpDataToApp = &modified,
-                       .wScope = phase};
+    const auto note = [&](uint16_t phase) {
+        FileState state = GetFileState(path).value_or(FileState());
+        EXITPARAM call{
+            .dwSize = EXITPARAM_SIZE, .dwToLen = 7, .lpszCmdLine = path.data(), .lpDataToApp = &state, .wScope = phase};
         NoteFileRun(&call);
     };
-    Drop("a.tmp");
-    std::filesystem::last_write_time(folder_ / "a.tmp", first);
-    std::filesystem::rename(folder_ / "a.tmp", path);
-    ASSERT_EQ(Watch({{"*", 7, 0}}), 0);
-    Arrivals::The().Until("a.txt");
-
-    // Within the settle time of the version before, and at rest since then. Whether that is told before the next file.
-    const auto isTold = [&](std::chrono::milliseconds later, const std::string& next, auto&& meanwhile) {
-        Switch(PauseFileTriggers, 7);
-        Drop("a.txt", next);
-        std::filesystem::last_write_time(path, first + later);
-        meanwhile();
-        Drop(next);
+    const auto isTold = [&](auto&& change) {
         Arrivals::The().Clear();
-        Switch(ContinueFileTriggers, 7);
-        return Arrivals::The().Until(next).size() > 1;
+        change();
+        std::this_thread::sleep_for(1500ms);
+        return Arrivals::The().times_["a.txt"] == 1;
     };
-    // The watch may hear of the next file just as it goes on, and tell that one first.
-    if (!isTold(500ms, "b", [] {})) Arrivals::The().Until("a.txt");
-    EXPECT_FALSE(isTold(1000ms, "c", [&] {
-        noteRun(FILE_RUN_BEGINS);
-        noteRun(FILE_RUN_ENDS, GetFileInfo(path).value_or(FileInfo()).modified);
-    })) << "a run has read it";
-    EXPECT_FALSE(isTold(1500ms, "d", [&] { noteRun(FILE_RUN_BEGINS); })) << "a run may be about to read it";
-    noteRun(FILE_RUN_ENDS);
-    Arrivals::The().Until("a.txt");
+    ASSERT_EQ(Watch({{"*", 7, 0}}), 0);
+    EXPECT_TRUE(isTold([&] { Drop("a.txt"); }));
+    EXPECT_FALSE(isTold([&] {
+        note(FILE_RUN_BEGINS);
+        Drop("a.txt", "before it is opened");
+        note(FILE_RUN_OPENS);
+        note(FILE_RUN_ENDS);
+    })) << "the run has read it";
+    note(FILE_RUN_BEGINS);
+    note(FILE_RUN_OPENS);
+    EXPECT_FALSE(isTold([&] { Drop("a.txt", "while it is read"); }));
+    EXPECT_TRUE(isTold([&] { note(FILE_RUN_ENDS); }));
+    note(FILE_RUN_BEGINS);
+    note(FILE_RUN_OPENS);
+    EXPECT_TRUE(isTold([&] { note(FILE_RUN_IS_VOID); }));
 }
 
 TEST_F(FileArrivals, AFileThatARunHasOpenedIsToldOnce) {

@@ -67,7 +67,8 @@ class Launched : public RunFolder {
     void Start() {
         WriteSystem();
         RemoveFile(Path("trace.log"));  // tells the ports of the Launcher before
-        Write("l.ini", "[Launcher]\nLogInfo=1\nLogWarning=1\nLogError=1\nDebugLog=" + Path("trace.log") +
+        Write("l.ini", "[Launcher]\nTriggerTime=" + std::to_string(settleTime) +
+                           "\nLogInfo=1\nLogWarning=1\nLogError=1\nDebugLog=" + Path("trace.log") +
                            "\nLauncherLog=" + logged + "=" + Path("summary.txt") + "\n" + settings);
         std::vector<std::string> command = environment;
         command.insert(command.end(), {WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")});
@@ -169,6 +170,7 @@ class Launched : public RunFolder {
     WatchDefinition watch;
     std::vector<WatchDefinition> others;
     std::string settings;
+    uint32_t settleTime = 0;               ///< seconds
     std::string logged = "CSEWH";          ///< sections of the summary log
     std::vector<std::string> environment;  ///< `env` and variables, or nothing
 
@@ -391,7 +393,7 @@ TEST_F(Launched, WhoReplacesAFileByALinkShowsNothing) {
 }
 
 TEST_F(Launched, TheLastVersionOfASourceThatStaysIsMapped) {
-    settings = "TriggerTime=1\n";
+    settleTime = 1;
     watch.cards[0].afterSuccess = AfterSuccess::Keep;
     Start();
     for (const char* price : {"1.00", "2.00"}) {

@@ -29,6 +29,7 @@ std::optional<std::vector<CARDINFO>> CardsOfWatch(const WatchDefinition& watch, 
 
 std::optional<std::string> TextOfCard(const WatchDefinition& watch, size_t card, const WaitingRun& run) {
     const WatchedCard& definition = watch.cards[card];
+    if (const auto target = run.targets.find(card); target != run.targets.end()) return target->second;
     if (card < run.inputs.size() && !run.inputs[card].text.empty()) return run.inputs[card].text;
     if (!run.wildcard) return definition.text;
     if (IsFileAdapter(definition.adapter)) return FillPath(definition.text, *run.wildcard);

@@ -5,6 +5,7 @@
 #include "formats/adapters.h"
 #include "host/clock.h"
 #include "host/texts.h"
+#include "launcher/handovers.h"
 #include "launcher/resource_entries.h"
 #include "launcher/statistics.h"
 #include "launcher/trace.h"
@@ -167,10 +168,14 @@ bool Dispatcher::Look(Watch& watch, std::optional<Moment>& next) {
         WaitingRuns& waiting = *watch.waiting;
         const size_t count = waiting.Count(), complete = waiting.Complete();
         if (!isFinishing_) waiting.Tick(now, watch.running != 0);
-        if (waiting.Complete() != 0 && HasRoom(watch))
+        // Who takes files from there does so no more once all ends.
+        const bool isHeld = !isFinishing_ && !services_.handovers.AreFree(watch);
+        if (waiting.Complete() != 0 && !isHeld && HasRoom(watch))
             run = isFinishing_ ? waiting.TakeFetched() : waiting.TakeNext(now);
+        if (run) services_.handovers.Claim(watch, *run);
         if (run) ++watch.running;
         CountWaiting(watch, count, complete);
+        if (isHeld && waiting.Complete() != 0) next = std::min(next.value_or(now + 1), now + 1);
         if (const std::optional<Moment> time = waiting.NextTime(now); time && (!next || *time < *next)) next = time;
     }
     HoldTriggers(watch);
@@ -277,6 +282,13 @@ bool Dispatcher::MayBegin(const WaitingRun& run) const {
 
 bool Dispatcher::GoesOn(const WaitingRun& run) const {
     return MayBegin(run) && !(isPaused_ && services_.settings.endsRetriesOnPause);
+}
+
+void Dispatcher::Leaves(Watch& watch, const WaitingRun& run) {
+    const std::lock_guard guard(watch.lock);
+    const size_t count = watch.waiting->Count(), complete = watch.waiting->Complete();
+    watch.waiting->Leave(run);
+    CountWaiting(watch, count, complete);
 }
 
 void Dispatcher::Changes(const RunRecord& run, Activity before, Activity now) {

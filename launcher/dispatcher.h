@@ -50,6 +50,7 @@ class Dispatcher : public RunControl {
 
     bool MayBegin(const WaitingRun& run) const override;
     bool GoesOn(const WaitingRun& run) const override;
+    void Leaves(Watch& watch, const WaitingRun& run) override;
     void Changes(const RunRecord& run, Activity before, Activity now) override;
     bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const override;
 

@@ -42,7 +42,7 @@ Launcher::Launcher(const Settings& settings)
           [this](const std::string& why, bool isOver) {
               Tell(LauncherEvent::MapWaitsInVain, (isOver ? "Over: a" : "A") + (" map waits in vain. " + why));
           }),
-      services_{settings, files_, entries_, statistics_, summary_, dispatcher_},
+      services_{settings, files_, entries_, handovers_, statistics_, summary_, dispatcher_},
       dispatcher_(services_, watches_, triggers_,
                   [this](std::error_code error) {
                       statistics_.StateIs(State::Failed, error.value());
@@ -166,6 +166,7 @@ bool Launcher::Start() {
         errors_.push_back({StartError::Kind::Adapter, "fileadapter: " + files_.Error()});
         return false;
     }
+    handovers_.Find(watches_);
     dispatcher_.Prepare();
     for (const std::unique_ptr<Watch>& watch : watches_) {
         const std::string& name = watch->Definition().component;

@@ -17,6 +17,7 @@
 #include "host/files.h"
 #include "launcher/dispatcher.h"
 #include "launcher/file_adapter.h"
+#include "launcher/handovers.h"
 #include "launcher/process_meter.h"
 #include "launcher/resource_entries.h"
 #include "launcher/sessions.h"
@@ -67,6 +68,7 @@ class Launcher {
     SummaryLog summary_;
     FileAdapter files_;
     ResourceEntries entries_;
+    Handovers handovers_;
     Watches watches_;
     std::vector<File> taken_;  ///< locked, so that no other Launcher maps the same files or empties the trace
     Triggers triggers_;

@@ -11,6 +11,7 @@
 #include "host/texts.h"
 #include "host/threads.h"
 #include "launcher/card_settings.h"
+#include "launcher/handovers.h"
 #include "launcher/resource_entries.h"
 #include "launcher/statistics.h"
 #include "launcher/summary_log.h"
@@ -116,7 +117,7 @@ void TriggeredRun::RemoveEarlierBackups() {
 
 /// What arrived is still there, and the run has changed nothing.
 bool TriggeredRun::WaitForNextAttempt() {
-    if (waiting_->attempts >= record_.attempts) return false;
+    if (record_.isVoid || waiting_->attempts >= record_.attempts) return false;
     bool isLeft = true;
     ForEachArrivedFile([&](size_t, const std::string& path) { isLeft &= FileExists(Exactly(path)); });
     if (!isLeft) return false;
@@ -172,7 +173,12 @@ RunHost TriggeredRun::Host() {
     host.waited = [](void* user) { Self(user).Be(Activity::Tries); };
     // The journal is of the outermost map: cards of those that it runs have the same numbers.
     host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
-        if (Self(user).entered_.size() == 1) Self(user).journal_.Place(card, state);
+        TriggeredRun& run = Self(user);
+        if (run.entered_.size() != 1) return;
+        if (card != 0 && state == JOURNAL_BEING_PLACED)
+            run.services_.handovers.MakeRoom(run.watch_, card - size_t{1},
+                                             std::string(TextView(run.record_.cards[card - size_t{1}].szFileName)));
+        run.journal_.Place(card, state);
     };
     host.placed = [](void* user, const char* path) { Self(user).services_.files.IsPlaced(path); };
     host.rejects = [](void* user) {
@@ -308,7 +314,7 @@ bool TriggeredRun::IsTaken() {
     return isGivenUp_;
 }
 
-/// Another Launcher may have removed all that arrived, as it was done with it.
+/// All that arrived may be gone: another Launcher is done with it, or its sender took it back or renamed it.
 bool TriggeredRun::IsDoneElsewhere() {
     const auto isGone = [this] {
         size_t count = 0, left = 0;
@@ -318,7 +324,7 @@ bool TriggeredRun::IsDoneElsewhere() {
         });
         return count != 0 && left == 0;
     };
-    if (!services_.settings.sharesTable || !isGone()) return false;
+    if (!isGone()) return false;
     TakeInputs();
     return isGivenUp_ = isGone();  // unless the next one of its name has come
 }
@@ -336,8 +342,7 @@ void TriggeredRun::Opens(uint16_t card, const FileState& file) {
 void TriggeredRun::Ends(const RunEnd& end) {
     if (end.nDepth == 0) {
         journal_.End();
-        ForEachArrivedFile(
-            [this](size_t, const std::string& path) { services_.files.RunEnds(watch_.Index(), path, false); });
+        LeaveInputs(end);
     }
     const bool isCalled = end.nDepth != 0;
     if (isCalled)
@@ -360,8 +365,40 @@ void TriggeredRun::Ends(const RunEnd& end) {
     for (RunEndCard& card : record_.ends)
         if (const std::string backup = std::exchange(card.lpszBackup, nullptr); !backup.empty())
             record_.backups.push_back(backup);
+}
+
+/// Files of a run that is void arrive once more when they are closed. Where none did, or something was fetched that
+/// nobody gives again, this run tries again.
+void TriggeredRun::LeaveInputs(const RunEnd& end) {
+    const auto isWritten = [&end](size_t card) { return end.nCards != 0 && end.lpCards[card].bWritten != 0; };
+    bool hasFiles = false, hasWritten = false;
+    ForEachArrivedFile([&](size_t card, const std::string&) {
+        hasFiles = true;
+        hasWritten |= isWritten(card);
+    });
+    record_.isVoid = end.bVoid != 0 && hasFiles && !waiting_->HasFetched();
     record_.attempts = static_cast<uint32_t>(end.nAttempts);
     record_.pause = std::chrono::seconds(end.nInterval);
+    if (end.bVoid != 0 && !record_.isVoid) {
+        record_.attempts = waiting_->attempts + 1;
+        record_.pause = std::chrono::seconds(1);
+    }
+    waiting_->voids = record_.isVoid ? waiting_->voids + 1 : 0;
+    const bool isOver = record_.isVoid || waiting_->attempts >= record_.attempts;
+    // Before they may arrive again.
+    if (end.bSucceeded == 0 && isOver) services_.control.Leaves(watch_, *waiting_);
+    ForEachArrivedFile([&](size_t card, const std::string& path) {
+        services_.files.RunEnds(watch_.Index(), path, record_.isVoid && (isWritten(card) || !hasWritten));
+    });
+}
+
+void TriggeredRun::TellVoid() const {
+    constexpr uint32_t kWorthAWord = 3;
+    if (waiting_->voids != kWorthAWord) return;
+    std::string text = watch_.Definition().component + " waits, as this is written each time that it runs:";
+    for (size_t i = 0; i < record_.ends.size(); ++i)
+        if (record_.ends[i].bWritten) text.append(" ").append(TextView(record_.cards[i].szFileName));
+    services_.summary.Add(text);
 }
 
 void TriggeredRun::TraceAt(int32_t depth, LauncherEvent ofRun, LauncherEvent ofCalledMap) const {
@@ -392,12 +429,15 @@ void TriggeredRun::Report(uint16_t code, bool isTriedAgain) {
     }
     // A run that came to nothing is told like any other.
     if (!hasBegun_) services_.statistics.RunBegins(record_);
-    services_.statistics.RunEnds(record_, isTriedAgain);
+    services_.statistics.RunEnds(record_, isTriedAgain || record_.isVoid);
     TraceOutcome({LauncherEvent::MapFails, LauncherEvent::MapHasWarning, LauncherEvent::MapIsDone},
                  watch_.Definition().map, record_.code, record_.succeeded, record_.trouble);
-    if (isTriedAgain) return;
+    if (record_.isVoid) TellVoid();
+    if (isTriedAgain || record_.isVoid) return;
     ForEachArrivedFile([this](size_t card, const std::string& path) {
-        if (record_.succeeded ? HasStayed(card, path) : FileExists(Exactly(path))) record_.left.push_back(path);
+        if (!(record_.succeeded ? HasStayed(card, path) : FileExists(Exactly(path)))) return;
+        record_.left.push_back(path);
+        services_.handovers.Stays(path);
     });
     services_.summary.RunEnds(record_);
 }

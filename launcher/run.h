@@ -18,6 +18,7 @@ namespace weft::launcher {
 class Statistics;
 class SummaryLog;
 class ResourceEntries;
+class Handovers;
 
 /// For the number of maps at once. A run that waits for a server or a file leaves its place to others, and tries again
 /// when there is one.
@@ -33,6 +34,8 @@ class RunControl {
     virtual bool GoesOn(const WaitingRun& run) const = 0;
     /// False when a stop ended the wait.
     virtual bool Wait(const WaitingRun& run, std::chrono::milliseconds time) const = 0;
+    /// The run is over, and its files stay: see WaitingRuns.
+    virtual void Leaves(Watch& watch, const WaitingRun& run) = 0;
     /// Returns when it may be so.
     virtual void Changes(const RunRecord& run, Activity before, Activity now) = 0;
 };
@@ -42,6 +45,7 @@ struct RunServices {
     const Settings& settings;
     const FileAdapter& files;
     ResourceEntries& entries;
+    Handovers& handovers;
     Statistics& statistics;
     SummaryLog& summary;
     RunControl& control;
@@ -63,6 +67,8 @@ class TriggeredRun {
     void Ends(const RunEnd& end);
     uint16_t CallMap();
     void TakeInputs();
+    void LeaveInputs(const RunEnd& end);
+    void TellVoid() const;
     void Waits(std::chrono::seconds time, const std::string& why);
     void EndWaits();
     void Be(Activity activity);

@@ -26,9 +26,10 @@ struct RunRecord {
     int64_t elapsed = 0;  ///< nanoseconds
     int32_t code = 0;     ///< below 0 a warning that failed the map
     bool succeeded = false;
-    std::string message;               ///< the text of the code
-    std::string trouble;               ///< the first file that failed, and why
-    std::vector<RunEndCard> ends;      ///< of `cards`; empty when they were not reached
+    bool isVoid = false;           ///< a source was being written: nothing was stored, and the files arrive once more
+    std::string message;           ///< the text of the code
+    std::string trouble;           ///< the first file that failed, and why
+    std::vector<RunEndCard> ends;  ///< of `cards`; empty when they were not reached
     std::vector<std::string> backups;  ///< that it has made
     std::vector<std::string> left;     ///< files for which it ran, and which will be mapped again
     uint32_t attempts = 0;             ///< that may follow this one

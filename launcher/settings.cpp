@@ -18,7 +18,8 @@ all of the folder "systems". An interrupt, or a request to end, lets running map
   -N=FILE        settings, else vrx.ini where the system is installed
   -SA,B,C        ports for status, monitor and control; 0 for any free one
   -M9            so many maps at once
-  -T9            seconds after which a file that is written again counts as new
+  -T9            seconds that a file lies before it is deleted with its run, and that one rests which is
+                 written again
   -L[CSEWH][=FILE]  summary log: configuration, start, errors, warnings, exit; FILE counts
                  from where the system is installed, all other files from the current folder
   -D=FILE        trace

@@ -57,7 +57,7 @@ struct Settings {
     // The file adapter.
     std::string journalFolder;  ///< empty: no journal
     std::string adapterTrace;
-    uint32_t triggerTime = 3;  ///< seconds after which a file that is written again counts as new
+    uint32_t triggerTime = 3;  ///< seconds that a file lies before its map may take it, and one that is written again
     uint32_t listenCount = 25;
     uint32_t listenSleep = 50;  ///< milliseconds
     bool watchesHidden = true;

@@ -6,6 +6,7 @@
 #include "formats/adapters.h"
 #include "formats/schedule.h"
 #include "host/clock.h"
+#include "host/files.h"
 #include "host/texts.h"
 #include "launcher/trace.h"
 #include "launcher/wildcards.h"
@@ -111,12 +112,50 @@ bool WaitingRuns::Add(const ArrivedInput& event, Moment now) {
     WaitingRun& run = **place;
     run.inputs[event.card] = {false, std::string(event.text), event.entry, !IsFileAdapter(card.adapter)};
     if (wildcard && !run.wildcard) run.wildcard = std::move(wildcard);
+    FillFromLeft(run);
     if (!run.IsComplete()) return true;
 
     Run complete = std::move(*place);
     incomplete_.erase(place);
     Complete(std::move(complete), now);
     return true;
+}
+
+void WaitingRuns::Leave(const WaitingRun& run) {
+    const auto isThere = [](const std::string& file) { return FileExists(Exactly(file)); };
+    std::erase_if(left_, [&](const Left& left) { return std::ranges::none_of(left.files, isThere); });
+    // A single file needs no others.
+    if ((hasOneTrigger_ && run.voids == 0) || run.HasFetched()) return;
+    Left& left = left_.emplace_back(Left{.voids = run.voids});
+    for (const WaitingInput& input : run.inputs) left.files.push_back(input.text);
+    // One of them may have come again already.
+    for (auto open = incomplete_.begin(); open != incomplete_.end();) {
+        const auto next = std::next(open);
+        FillFromLeft(**open);
+        if ((*open)->IsComplete()) {
+            Complete(std::move(*open), latest_);
+            incomplete_.erase(open);
+        }
+        open = next;
+    }
+}
+
+/// With the files beside which one of its own lay in a run that is over.
+void WaitingRuns::FillFromLeft(WaitingRun& run) {
+    const auto sharesFile = [&run](const Left& left) {
+        for (size_t i = 0; i < run.inputs.size(); ++i)
+            if (!run.inputs[i].text.empty() && run.inputs[i].text == left.files[i]) return true;
+        return false;
+    };
+    const auto left = std::ranges::find_if(left_, sharesFile);
+    if (left == left_.end()) return;
+    run.voids = left->voids;
+    for (size_t i = 0; i < run.inputs.size(); ++i) {
+        if (!run.inputs[i].isMissing || !FileExists(Exactly(left->files[i]))) continue;
+        run.inputs[i] = {.text = left->files[i]};
+        arrived_.emplace(static_cast<uint16_t>(i), left->files[i]);
+    }
+    left_.erase(left);
 }
 
 void WaitingRuns::Complete(Run run, Moment now) {

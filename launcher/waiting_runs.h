@@ -4,6 +4,9 @@
 // stood for the same text: A7.dat and A7.idx meet, in whatever order they come. A complete run is taken out with
 // TakeNext and then belongs to whoever runs it.
 //
+// A run that came to nothing leaves its files where they are. When one of them is sent again, all of them have a new
+// run.
+//
 // There is no clock and no lock in here: the caller tells the time and holds the watch's lock.
 
 #pragma once
@@ -37,9 +40,12 @@ struct WaitingRun {
     std::optional<std::string> wildcard;  ///< what a "*" in the names of this run stands for
     Moment created = 0;
     Moment notBefore = 0;
-    uint32_t attempts = 0;             ///< that failed for a passing reason
-    std::vector<std::string> backups;  ///< that they have made
-    bool hasWaited = false;            ///< for a server or a file
+    uint32_t attempts = 0;                  ///< that failed for a passing reason
+    std::vector<std::string> backups;       ///< that they have made
+    bool hasWaited = false;                 ///< for a server or a file
+    uint32_t voids = 0;                     ///< runs in a row that stored nothing, as somebody wrote a source meanwhile
+    std::map<size_t, std::string> targets;  ///< by card, where others take them: see Handovers
+    std::shared_ptr<void> claim;            ///< to those names
 
     bool IsComplete() const;
     bool HasFetched() const;
@@ -79,6 +85,8 @@ class WaitingRuns {
     void Take(uint16_t card, const std::string& text);
     /// True, and the run has begun, when that was all it waited for.
     bool BeginsInVain(const WaitingRun& run);
+    /// It came to nothing, and its files stay. When one of them comes again, the others count as arrived.
+    void Leave(const WaitingRun& run);
 
     /// When Tick or TakeNext will have something to do that they do not have at `now`.
     std::optional<Moment> NextTime(Moment now) const;
@@ -104,6 +112,7 @@ class WaitingRuns {
     void FollowClock(Moment now);
     Run NewRun(Moment now);
     std::list<Run>::iterator FindOpen(const ArrivedInput& event, const std::optional<std::string>& wildcard);
+    void FillFromLeft(WaitingRun& run);
     void Complete(Run run, Moment now);
     void SetDue(std::optional<int64_t> time);
 
@@ -117,6 +126,12 @@ class WaitingRuns {
 
     std::list<Run> incomplete_;  ///< in order of arrival
     std::map<Order, Run> complete_;
+    /// A run that is over, with files that stayed.
+    struct Left {
+        std::vector<std::string> files;  ///< by card
+        uint32_t voids = 0;
+    };
+    std::list<Left> left_;
     std::set<std::pair<uint16_t, std::string>> arrived_;  ///< what no run has begun to read, by card
     std::set<std::pair<uint16_t, std::string>> taken_;    ///< of those, what an earlier run reads
 };

@@ -319,6 +319,65 @@ TEST_F(Launched, InputsThatBelongTogetherMeet) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, OneFileOfAPairIsSentAgain) {
+    Write("Main.qmc", CompiledPair());
+    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.isInput = true, .text = "in/*.r", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.text = "out/*"}};
+    Start();
+    Drop("in/a.l", "old\n");
+    Socket status = Connect("status");
+    EXPECT_TRUE(Soon([&] { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + 40) == 1; })) << "it waits";
+    RemoveFile(Path("in/a.l"));
+    Drop("in/a.r", "right\n");
+    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("MAP ERROR") != std::string::npos; }));
+    Drop("in/a.l", "new\n");
+    ASSERT_TRUE(Comes("out/a"));
+    EXPECT_EQ(Read("out/a"), "new,right\n");
+    EXPECT_EQ(Stop(), 0);
+}
+
+TEST_F(Launched, NoFileIsReplacedBeforeTheNextMapHasTakenIt) {
+    for (const char* name : {"star", "fixed"}) ASSERT_FALSE(CreateFolder(Path(name)));
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Line", {{"Id"}});
+    mill.Map("Main", {{"Source", "Line"}}, {{"Target", "Line"}}, {{"Id:Target", "=Id:Source"}});
+    Write("Line.qmc", Compiled(mill));
+    const auto copy = [&](const std::string& from, const std::string& to, bool appends) {
+        WatchDefinition next = watch;
+        next.map = Path("Line.qmc");
+        next.cards = {{.isInput = true, .text = from, .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                      {.text = to, .appends = appends}};
+        return next;
+    };
+    watch = copy("in/*.l", "star/*.l", false);
+    others = {copy("star/*.l", "fixed/one.l", false), copy("fixed/*.l", "out/all", true)};
+    others[0].startDelay = others[1].startDelay = 100;
+    Start();
+    constexpr int kFiles = 5;
+    std::string expected;
+    for (int i = 0; i < kFiles; ++i) {
+        Drop("in/same.l", std::to_string(i) + "\n");
+        EXPECT_TRUE(Soon([&] { return !FileExists(Path("in/same.l")); }));
+        expected += std::to_string(i) + "\n";
+    }
+    EXPECT_TRUE(Soon([&] { return ReadTextFile(Path("out/all")).value_or("").size() == expected.size(); }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("out/all"), expected);
+    EXPECT_NE(Read("summary.txt").find("Failed:\t\t\t0"), std::string::npos) << Read("summary.txt");
+}
+
+TEST_F(Launched, ARunWaitsForTheFolderOfItsTarget) {
+    watch.cards[1] = {.text = "away/*.inv", .retryCount = 60, .retryInterval = 1};
+    Drop("in/a.txt", "A1,3,12.25\n");
+    Start();
+    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("MAP WAITS") != std::string::npos; }));
+    ASSERT_FALSE(CreateFolder(Path("away")));
+    EXPECT_TRUE(Comes("away/a.inv"));
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, TheTimeOfARunBeginsWhenItHasItsFiles) {
     StartWithPipe({.text = "out/all", .appends = true});
     Socket monitor = Connect("monitor");

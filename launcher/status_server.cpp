@@ -113,7 +113,7 @@ void StatusServer::Accept(Port& port) {
         if (port.listener.Error() != std::errc::timed_out) acceptsFrom_ = std::chrono::steady_clock::now() + kShortage;
         return;
     }
-    if (std::ranges::count(clients_, port.kind, &Client::kind) >= kMostClients) {
+    if (std::ranges::count(clients_, port.kind, &Client::kind) >= kMostClients && !MakeRoom(port.kind, socket)) {
         Trace(LauncherEvent::ClientIsOneTooMany, socket.Handle(), kMostClients);
         return;
     }
@@ -134,6 +134,17 @@ void StatusServer::Accept(Port& port) {
             break;
     }
     clients_.push_back({port.kind, std::move(socket), std::move(session), {}});
+}
+
+/// Other users may not keep this one and root away.
+bool StatusServer::MakeRoom(Kind kind, const Socket& socket) {
+    if (PeerOf(socket) != Peer::OwnUser) return false;
+    const auto stranger = std::ranges::find_if(clients_, [kind](const Client& client) {
+        return client.kind == kind && PeerOf(client.socket) != Peer::OwnUser;
+    });
+    if (stranger == clients_.end()) return false;
+    Close(stranger);
+    return true;
 }
 
 void StatusServer::Close(std::list<Client>::iterator client) {

@@ -61,6 +61,7 @@ class StatusServer : public StatusObserver {
     void Post(News news);
     void Spread();
     void Accept(Port& port);
+    bool MakeRoom(Kind kind, const Socket& socket);
     bool Read(Client& client);
     static bool Send(Client& client);
     bool Serve(Client& client, bool canRead);

@@ -43,6 +43,7 @@ std::error_code OpenPatiently(const std::string& name, const CardOption::Retry& 
                               const std::function<std::error_code()>& tryOpen) {
     for (int32_t attempt = 0;; ++attempt) {
         const std::error_code error = tryOpen();
+        if (!error) return error;
         // A folder may come back, as those of other machines do, and somebody may give a permission.
         const std::string folder(SplitPath(std::string_view(name)).folder);
         const bool isMissing = error == std::errc::no_such_file_or_directory && FolderExists(folder);

@@ -70,6 +70,7 @@ TEST(FolderWatch, NamesFilesThatAreWhole) {
     std::jthread waker([&] { watch.Wake(); });
     EXPECT_TRUE(watch.Wait().empty());
     CreateFolder(scratch / "inner");
+    EXPECT_TRUE(watch.Wait(60s).at(0).isFolder);
     const std::optional<int> inner = watch.Add(scratch / "inner");
     std::filesystem::remove(scratch / "inner");
     const std::vector<FolderEvent> events = watch.Wait(60s);

@@ -602,6 +602,16 @@ TEST_F(Launched, OtherUsersDoNotCommandIt) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, OtherUsersDoNotKeepItsOwnAway) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    Start();
+    const std::string to = "/dev/tcp/127.0.0.1/" + std::to_string(Connect("control").Peer().port);
+    const std::string command = "for i in {1..100}; do exec {place}<>" + to + "; done; sleep 60";
+    ChildProcess strangers({"setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups", "bash", "-c", command});
+    EXPECT_TRUE(Soon([&] { return Count(Read("trace.log"), "control (") > 100; })) << "they are connected";
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, AMapThatDoesNotEndHoldsNobody) {
     ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
     watch.cards[0] = {.isInput = true, .text = Path("pipe")};

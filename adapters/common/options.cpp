@@ -89,10 +89,10 @@ std::optional<Match> MatchEntry(std::string_view word, const OptionEntry& entry)
     return entry.subOptions.empty() ? std::nullopt : MatchCombined(word, entry);
 }
 
-/// What would end a URL, or begin its type, is a part of the value.
+/// What would end a URL, begin its type or stand for several names is a part of the value.
 std::string OpenedUrl(std::string_view word) {
     return Opened(word, [](const std::string& value, auto) {
-        constexpr std::string_view kEncoded = " #;", kDigits = "0123456789ABCDEF";
+        constexpr std::string_view kEncoded = " #;*?[{", kDigits = "0123456789ABCDEF";
         constexpr char kDelete = 0x7F;
         std::string url;
         for (const char c : value) {

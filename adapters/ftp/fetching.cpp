@@ -167,6 +167,15 @@ bool NamesOneFile(std::string_view name) {
     return !name.empty() && at == name.npos;
 }
 
+/// Whether the URL means one file whose name a server would take for a pattern, or for options of its list.
+bool NamesItself(const FtpRun& run) {
+    constexpr std::string_view kOptions = "- \t";
+    const std::string path = run.Target().path;
+    const bool isListable = !run.fileName.empty() && kOptions.find(run.fileName[0]) == kOptions.npos;
+    return !(isListable && NamesOneFile(run.fileName)) &&
+           NamesOneFile(std::string_view(path).substr(path.rfind('/') + 1));
+}
+
 /// Nothing has come of it yet, but its sender may still be making that. One that a URL names may be a mere sign.
 bool MayBeginLate(const FtpRun& run, const RemoteFile& file) {
     constexpr std::chrono::minutes kLongestSilence(5);
@@ -292,7 +301,7 @@ bool FetchFiles(FtpRun& run, bool isLastAttempt) {
         return List(run, *type.listing, {}, keep);
     }
     if (run.files.empty()) {
-        if (run.FetchesOne()) {
+        if (run.FetchesOne() || NamesItself(run)) {
             run.files = {{run.fileName}};
         } else {
             const std::optional<std::string> names = FindNames(run);

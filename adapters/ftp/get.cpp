@@ -5,6 +5,7 @@
 #include "adapters/ftp/ftp_session.h"
 #include "adapters/ftp/mail.h"
 #include "adapters/ftp/transfers.h"
+#include "adapters/links/url_parts.h"
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/remarks.h"
@@ -83,7 +84,7 @@ std::string Tell(std::string_view what, const RefusedFiles& files) {
 
 std::string TellMissing(const FtpRun& run) {
     constexpr size_t kLongest = 70;
-    std::string path = run.Target().path;
+    std::string path = links::DecodeUrl(run.Target().path);
     if (path.starts_with('/')) path.erase(0, 1);
     return (path.size() > kLongest ? run.fileName : path) + " is not on the server.";
 }

@@ -136,6 +136,13 @@ TEST_F(Ftp, FilesComeAndGo) {
     EXPECT_EQ(Get(url + "/a.txt"), "0 OK: one\ntwo and more\n\n");
     EXPECT_EQ(server.Content("in/a.txt"), "none");
 
+    // Names that would stand for others, were they not encoded.
+    server.Write("in/*.txt", "star");
+    server.Write("in/-l", "dash");
+    EXPECT_EQ(Get(url + "/%2A.txt"), "0 OK: star");
+    EXPECT_EQ(Get(url + "/-l"), "0 OK: dash");
+    EXPECT_EQ(server.Content("in/b b.txt"), "b");
+
     const std::string text = "one\ntwo and more\n";
     const std::tuple<std::string, std::string, std::string> writes[] = {
         {url + "/c", "in/c", text},

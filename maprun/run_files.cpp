@@ -302,6 +302,7 @@ void RunFiles::BeginRun() {
     slots_.mostInvalidObjects = map_->audit ? kAllThatPeopleMend : map_->mostFaults;
     map_->burstCount = map_->restarts = map_->failedBurst = 0;
     map_->invalid = {};
+    map_->putTexts.ForgetAll();
     map_->remarks.Clear(Remarks::Kind::Value);
     map_->lossesOfBursts = map_->remarks.Losses();
     for (RunCard& card : map_->cards) static_cast<CardCourse&>(card) = {};

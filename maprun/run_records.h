@@ -19,6 +19,7 @@
 #include "host/remarks.h"
 #include "host/threads.h"
 #include "maprun/dump_exit.h"
+#include "maprun/exits/put_texts.h"
 #include "maprun/map_entries.h"
 #include "maprun/map_object.h"
 #include "maprun/maprun.h"
@@ -182,6 +183,7 @@ struct MapRun {
     Remarks remarks;              ///< whatever has no code of its own
     uint64_t lossesOfBursts = 0;  ///< of those, in bursts that are done
     FailedCall failedCall;        ///< the latest; empty when it only found nothing
+    PutTexts putTexts;
     /// What a rule sent has not arrived, and nobody asked whether it did: sources may have the only copy.
     bool hasLostSentData = false;
     /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.

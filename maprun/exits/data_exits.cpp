@@ -37,6 +37,7 @@ bool GetFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call, call.reason);
     const auto fail = [&](const std::error_code& error) { return NotFound(call, call.name + ": " + error.message()); };
+    if (const std::optional<FileInfo> info = GetFileInfo(path)) call.map.putTexts.Forget(*info);
     std::error_code error;
     uint64_t end = 0;
     File file = OpenBetweenAppends(path, kPatienceWithWriters, end, error);
@@ -71,9 +72,16 @@ bool TakeData(OutsideCall& call, AdapterUse& use) {
 bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call, call.reason);
+    PutTexts& texts = call.map.putTexts;
+    const std::optional<FileInfo> before = GetFileInfo(path);
+    const bool isLost = before && texts.Holds(*before, call.Data());
     const std::error_code error = WriteForRule(call.files, path, call.Data());
     call.map.hasStored = true;
-    return !error || NotFound(call, call.name + ": " + error.message());
+    if (error) return NotFound(call, call.name + ": " + error.message());
+    if (before) texts.Forget(*before);
+    if (const std::optional<FileInfo> now = GetFileInfo(path)) texts.Add(*now, call.Data());
+    if (isLost) TellLoss("PUT wrote " + call.name + " again", "only the last text is left");
+    return true;
 }
 
 /// What stays open is settled with the run.

@@ -81,6 +81,13 @@ bool HasSucceeded(const OutsideCall& call, bool worked) {
     return worked && (call.type == EXIT_CALL_RUN ? Classify(static_cast<uint16_t>(code), 0).succeeded : code >= 0);
 }
 
+/// Whether whoever is called may have read files that rules have written. Files themselves know who reads them.
+bool MayReadFiles(uint16_t type, uint16_t adapter) {
+    if (type == EXIT_CALL_DBQUERY || type == EXIT_CALL_DBLOOKUP) return false;
+    if (type == EXIT_CALL_PUT) return AdptTestCondition(adapter, AdapterAbility::RunsPrograms);
+    return type != EXIT_CALL_GET || PlaceOfData(adapter) != DataPlace::File;
+}
+
 /// True when the answer comes from a recording.
 bool PlayBack(OutsideCall& call) {
     if (!call.map.IsDumped() || !call.run.dump->PlaysBack()) return false;
@@ -159,6 +166,7 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     TellPhase(call.run, call.map, kind->hostPhase, nullptr, shown.c_str());
     Recording recording(call);
     call.sendsData = SendsData(call);
+    if (MayReadFiles(type, adapter)) call.map.putTexts.ForgetAll();
     // What libraries of others throw ends the call at once.
     call.map.failedCall = {NameOfFailure(*kind, shown, call.name, adapter), {}, call.sendsData};
     const auto answer = [&] {

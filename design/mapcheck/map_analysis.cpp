@@ -10,6 +10,7 @@
 #include "design/mapcheck/card_files.h"
 #include "design/mapcheck/names_that_fit.h"
 #include "design/mapcheck/rule_places.h"
+#include "design/mapcheck/rule_series.h"
 #include "design/mapcheck/several_values.h"
 #include "design/ruleparse/ruleparse.h"
 #include "formats/xml_type_info.h"
@@ -422,8 +423,13 @@ void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject,
         if (!called || c_.maps[*called].record.outputCount == 0) return std::nullopt;
         return c_.cards[c_.maps[*called].record.firstOutput].record.type;
     };
+    const std::function<bool(const std::u16string&, const std::vector<size_t>&)> givesWithout =
+        [&](const std::u16string& name, const std::vector<size_t>& missing) {
+            const std::optional<uint16_t> called = FindMap(map, name);
+            return called && GivesWithout(*called, missing);
+        };
     const std::u16string mapName = NameOf(map);
-    const CheckedRule checked = {c_, target, mapName, object, text, rule, report, outputOf, runtime_};
+    const CheckedRule checked = {c_, target, mapName, object, text, rule, report, outputOf, runtime_, &givesWithout};
     if (!CheckReferences(checked)) return;
 
     RuleTypes types(checked);
@@ -450,6 +456,21 @@ void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject,
                 .passage = call.passage,
                 .reason = reason});
     }
+}
+
+bool MapAnalysis::GivesWithout(uint16_t map, const std::vector<size_t>& missing) const {
+    const IdRange<CardId> inputs = c_.maps[map].record.Inputs();
+    std::vector<std::u16string> cards;
+    for (const size_t card : missing)
+        if (card < c_.maps[map].record.inputCount) cards.push_back(c_.cards[inputs[card]].name);
+    const MapPlace place = known_[map].place;
+    for (uint16_t i = 1; i <= GetRuleCount(place.source->handle, place.number) && i != 0; ++i) {
+        Owned<SourceRuleEx> rule;
+        if (!GetRuleEx(place.source->handle, place.number, i, &rule)) continue;
+        const std::u16string text = Trimmed(rule.lpszRValue);
+        if (!text.empty() && mapcheck::GivesWithout(RuleText(text), cards)) return true;
+    }
+    return false;
 }
 
 std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const std::u16string& object,
@@ -498,9 +519,10 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
 void MapAnalysis::CheckNumberOfValues(const CheckedRule& rule) {
     const ObjectNode* object = rule.target.node;
     while (object->parent && object->component == 0) object = object->parent;  // partitions are as many as their type
-    if (IsSeries(c_, *object)) return;
+    const bool isSeries = IsSeries(c_, *object);
     const std::optional<SeveralValues> several = FindSeveralValues(rule, singles_);
-    if (!several) return;
+    CheckSeries(rule, isSeries, several.has_value());
+    if (isSeries || !several) return;
     std::u16string reason = FormatTemplate(Text("OnlyTheFirst"), several->text, rule.object);
     if (!several->onlyOne.empty()) reason += u' ' + FormatTemplate(Text("OnlyTheFirstMeant"), several->onlyOne);
     const std::vector<PathPart> path = compiler::ReadPath(several->reference.data);
@@ -773,7 +795,7 @@ void MapAnalysis::CheckCircles() {
                 .rule = call->rule,
                 .name = call->map,
                 .passage = call->passage,
-                .reason = FormatTemplate(Text("Circle"), way),
+                .reason = FormatTemplate(Text("Circle"), way, NameOf(static_cast<uint16_t>(node))),
                 .order = call->order});
         return;
     }

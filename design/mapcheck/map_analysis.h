@@ -77,6 +77,8 @@ class MapAnalysis {
     std::u16string WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const;
     void CheckValue(const compiler::RuleObject& target, bool hasObject, const std::u16string& object,
                     const std::u16string& text, const RuleText& rule, const Reporter& report);
+    /// Whether a rule of the map has a value when nothing is in these of its input cards, from 0.
+    bool GivesWithout(uint16_t map, const std::vector<size_t>& missing) const;
     /// The object of the rule in its card's tree; null when it is not there, which is reported.
     std::optional<compiler::RuleTarget> PlaceRule(uint16_t map, const std::u16string& object,
                                                   const std::u16string& text);

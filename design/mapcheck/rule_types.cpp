@@ -274,6 +274,8 @@ void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReade
     if (function.Is(Opcode::Not) && first.Is(Opcode::ContainsErrors)) return CheckPieces(arguments.front());
     if (isOneOf(kOfObjects) && !isFirstOneOf(kGiveObjects))
         return Warn(Message::GivesNothing, function, FormatTemplate(Text("NeedsObjects"), name), name);
+    if (function.Is(Opcode::GetAndSet) && !first.Is(Opcode::Type))
+        return Warn(Message::GivesNothing, function, Text("GetAndSetOfFound"), name);
     if (function.Is(Opcode::Index) && !first.Is(Opcode::Type))
         return Warn(Message::AlwaysFirst, function, Text("IndexOfSelected"), name);
 

@@ -26,6 +26,8 @@ struct CheckedRule {
     /// The type of a called map's output; null for a map that is not there.
     const std::function<std::optional<TypeId>(const std::u16string& map)>& outputOf;
     uint16_t runtime = 0;  ///< ApplianceRuntime
+    /// Whether a called map has a value when it gets nothing for these of its cards, from 0. Null where nobody knows.
+    const std::function<bool(const std::u16string& map, const std::vector<size_t>& missing)>* givesWithout = nullptr;
 };
 
 /// A call of a map as a rule has it.

@@ -59,7 +59,7 @@ class SeriesSearch {
         for (size_t i = 1; i < steps.size(); ++i) {
             const ObjectStep& step = steps[i];
             const bool isSingle = i == 1 && singles_.contains(steps.front().Card());
-            if (!isSingle && step.pick == Pick::Every && MaximumOf(around, step.Type()) != 1) {
+            if (!isSingle && step.pick == Pick::Every && MostInside(c_, around, step.Type()) != 1) {
                 SeveralValues found = {record, ReferenceText(path), {}};
                 if (steps.size() == path.size()) {
                     path[i].name += u"[1]";
@@ -72,24 +72,23 @@ class SeriesSearch {
         return std::nullopt;
     }
 
-    /// How often the type can be there in the one around it; a partition is there once.
-    int32_t MaximumOf(TypeId around, TypeId type) const {
-        if (type == kNoType) return 0;
-        const GroupFields& group = c_.types[around].record.group;
-        if (!c_.types[around].Is(TypeClass::Group) || c_.types[around].Is(TypeClass::Partitioned)) return 1;
-        for (uint16_t i = 0; i < group.componentCount; ++i) {
-            const ComponentRecord& component = c_.components[size_t{group.firstComponent} + i];
-            if (component.type == type) return component.maximum;
-        }
-        return 1;
-    }
-
     const CheckedRule& rule_;
     compiler::Compilation& c_;
     const std::set<CardId>& singles_;
 };
 
 }  // namespace
+
+int32_t MostInside(const compiler::Compilation& c, TypeId around, TypeId type) {
+    if (type == kNoType) return 0;
+    const GroupFields& group = c.types[around].record.group;
+    if (!c.types[around].Is(TypeClass::Group) || c.types[around].Is(TypeClass::Partitioned)) return 1;
+    for (uint16_t i = 0; i < group.componentCount; ++i) {
+        const ComponentRecord& component = c.components[size_t{group.firstComponent} + i];
+        if (component.type == type) return component.maximum;
+    }
+    return 1;
+}
 
 std::optional<SeveralValues> FindSeveralValues(const CheckedRule& rule, const std::set<CardId>& singles) {
     RuleReader in(rule.text.Value());

@@ -11,6 +11,9 @@
 
 namespace weft::mapcheck {
 
+/// How often the type can be there in the one around it; 0: any number of times. A partition is there once.
+int32_t MostInside(const compiler::Compilation& compilation, TypeId around, TypeId type);
+
 struct SeveralValues {
     RuleRecord reference;    ///< to the series that makes the values several
     std::u16string text;     ///< as the rule has it

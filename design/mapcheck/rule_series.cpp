@@ -1,0 +1,363 @@
+#include "design/mapcheck/rule_series.h"
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "design/compiler/model/type_names.h"
+#include "design/mapcheck/names_that_fit.h"
+#include "design/mapcheck/several_values.h"
+
+namespace weft::mapcheck {
+namespace {
+
+using compiler::PathPart;
+
+bool IsComparison(const RuleRecord& record) {
+    return record.code >= static_cast<uint16_t>(Opcode::EqOp) && record.code <= static_cast<uint16_t>(Opcode::GtOp);
+}
+
+/// Text, number or whatever a function makes of its first operand; nothing of nothing.
+bool IsOfFirst(const RuleRecord& function) {
+    const OpcodeInfo* const info = FindOpcode(function.code);
+    return info && (info->family == OpcodeFamily::Text || info->family == OpcodeFamily::Number ||
+                    info->family == OpcodeFamily::Date || info->family == OpcodeFamily::Encoding);
+}
+
+/// What is left of an expression without some of the objects that it names.
+class ValueWithout {
+  public:
+    /// `isMissing` is asked at each reference.
+    ValueWithout(const std::function<bool(const RuleReader&)>& isMissing,
+                 const decltype(CheckedRule::givesWithout)& givesWithout)
+        : isMissing_(isMissing), givesWithout_(givesWithout) {}
+
+    /// Whether the next operand still has a value; the reader goes behind it. Choices are taken to know what they do.
+    bool Stays(RuleReader& in) const {
+        const RuleReader start = in;
+        const RuleRecord record = in.Next().value_or(RuleRecord());
+        if (record.Is(Opcode::Type)) return !isMissing_(start);
+        if (record.Is(Opcode::StringLiteral)) return true;
+        if (record.Is(Opcode::MapName)) return MapStays(WideRuleText(record.data), in);
+        bool stays = record.Is(Opcode::Count) || record.Is(Opcode::CountAbs) || record.Is(Opcode::Sum);
+        for (unsigned i = 0; i < OperandCount(record.code); ++i) {
+            if (record.Is(Opcode::AddOp) || (i == 0 && IsOfFirst(record))) {
+                stays |= Stays(in);
+            } else {
+                in.SkipExpression();
+            }
+        }
+        return stays;
+    }
+
+  private:
+    bool MapStays(const std::u16string& map, RuleReader& arguments) const {
+        std::vector<size_t> missing;
+        size_t count = 0;
+        for (size_t pending = 1; pending > 0; --pending) {
+            const RuleRecord record = arguments.Next().value_or(RuleRecord());
+            if (record.Is(Opcode::MapParameterList)) {
+                pending += 2;
+            } else if (record.Is(Opcode::MapParameter)) {
+                if (!Stays(arguments)) missing.push_back(count);
+                ++count;
+            }
+        }
+        return missing.size() < count && givesWithout_ && (*givesWithout_)(map, missing);
+    }
+
+    const std::function<bool(const RuleReader&)>& isMissing_;
+    const decltype(CheckedRule::givesWithout) givesWithout_;
+};
+
+class SeriesCheck {
+  public:
+    explicit SeriesCheck(const CheckedRule& rule) : rule_(rule), c_(rule.compilation) {}
+
+    void Run(bool fillsSeries, bool hasSeveralValues) {
+        const RuleReader value(rule_.text.Value());
+        RuleReader in = value;
+        std::vector<Use> own;
+        Walk(in, own);
+        CheckFound(own);
+        for (const Search& search : searches_) CheckSearch(search);
+        if (!fillsSeries) return;
+        if (hasSeveralValues) {
+            CheckKinds(value, own);
+        } else {
+            CheckSingle(value);
+        }
+    }
+
+  private:
+    /// A reference, and where it stands in the rule's code.
+    struct Use {
+        size_t position = 0;
+        std::vector<PathPart> path;
+        std::vector<ObjectStep> steps;
+
+        bool BeginsWith(std::span<const ObjectStep> other) const {
+            return steps.size() >= other.size() && std::equal(other.begin(), other.end(), steps.begin());
+        }
+    };
+    /// LOOKUP: `found` up to the last one that it goes through, and two of its fields that it wants to be equal.
+    struct Search {
+        size_t begin = 0, end = 0;  // in the code
+        std::vector<ObjectStep> found;
+        std::optional<Use> key, wanted;
+    };
+
+    std::optional<Use> Read(const RuleReader& at) const {
+        const std::optional<RuleRecord> record = at.Peek();
+        if (!record || !record->Is(Opcode::Type)) return std::nullopt;
+        Use use = {at.Position(), compiler::ReadPath(record->data), {}};
+        try {
+            use.steps = compiler::ResolveReference(c_, rule_.target, use.path);
+        } catch (const compiler::CompileError&) {
+            return std::nullopt;
+        }
+        return use;
+    }
+
+    TypeId TypeAt(const Use& use, size_t step) const {
+        return step == 0 ? c_.cards[use.steps.front().Card()].record.type : use.steps[step].Type();
+    }
+    /// The steps up to the last one that goes from object to object; empty without one.
+    std::vector<ObjectStep> Moving(const Use& use) const {
+        for (size_t i = use.steps.size(); i-- > 1;) {
+            if (use.steps[i].pick == Pick::Every && MostInside(c_, TypeAt(use, i - 1), use.steps[i].Type()) != 1)
+                return {use.steps.begin(), use.steps.begin() + static_cast<ptrdiff_t>(i) + 1};
+        }
+        return {};
+    }
+
+    // --------------------------------------------------------------------------------------------------- the whole
+    // rule
+
+    /// The next operand. `uses`: references that go through their objects together.
+    void Walk(RuleReader& in, std::vector<Use>& uses) {
+        if (std::optional<Use> use = Read(in)) {
+            all_.push_back(*use);
+            uses.push_back(std::move(*use));
+        }
+        const size_t begin = in.Position();
+        const std::optional<RuleRecord> record = in.Next();
+        if (!record || record->Is(Opcode::Type)) return;
+        if (IsComparison(*record)) Compare(*record, in);
+        const OpcodeInfo* const info = FindOpcode(record->code);
+        const bool hasOwn = info && (info->family == OpcodeFamily::Series || info->reach == Reach::Series);
+        const std::optional<size_t> outer = search_;
+        const std::optional<Use> outerFound = found_;
+        if (record->Is(Opcode::Lookup) || record->Is(Opcode::Extract)) found_ = Read(in);
+        if (record->Is(Opcode::Lookup)) {
+            search_ = searches_.size();
+            searches_.push_back({begin, 0, found_ ? Moving(*found_) : std::vector<ObjectStep>(), {}, {}});
+        }
+        std::vector<Use> inside;
+        for (unsigned i = 0; i < OperandCount(record->code); ++i) Walk(in, hasOwn ? inside : uses);
+        if (hasOwn) CheckFound(inside);
+        if (record->Is(Opcode::Lookup)) searches_[*search_].end = in.Position();
+        search_ = outer;
+        found_ = outerFound;
+    }
+
+    void Compare(const RuleRecord& comparison, RuleReader in) {
+        const std::optional<Use> first = Read(in);
+        in.SkipExpression();
+        const std::optional<Use> second = Read(in);
+        if (!first || !second) return;
+        const size_t most = std::min(first->steps.size(), second->steps.size());
+        size_t same = 0;
+        while (same < most && first->steps[same] == second->steps[same]) ++same;
+        if (same == 0 || same == most) return;
+        const TypeId around = TypeAt(*first, same - 1);
+        const TypeId one = first->steps[same].Type(), other = second->steps[same].Type();
+        if (IsKind(around, one) && IsKind(around, other) && one != other) {
+            const std::u16string text = ReferenceText(second->path);
+            const bool findsSecond = found_ && found_->BeginsWith({second->steps.data(), same + 1});
+            return Warn(Message::ComparedWithItself, *second, text,
+                        FormatTemplate(Text("NeverBoth"), ReferenceText(first->path), text, c_.types[around].name,
+                                       c_.types[one].name, c_.types[other].name,
+                                       FoundText(findsSecond ? *second : *first, same),
+                                       c_.types[findsSecond ? other : one].name));
+        }
+        if (!comparison.Is(Opcode::EqOp) || !search_ || searches_[*search_].found.empty()) return;
+        Search& search = searches_[*search_];
+        if (!first->BeginsWith(search.found) || !second->BeginsWith(search.found)) return;
+        search.key = first;
+        search.wanted = second;
+    }
+
+    /// Whether an object of `around` is either of that type or of another one.
+    bool IsKind(TypeId around, TypeId type) const {
+        if (around == kNoType || type == kNoType) return false;
+        const compiler::CompiledType& whole = c_.types[around];
+        if (whole.Is(TypeClass::Partitioned)) return c_.types[type].record.parent == around;
+        return whole.record.IsGroup() && whole.record.group.flags.Has(GroupFlag::Choice) &&
+               compiler::IsComponent(c_, around, type);
+    }
+
+    /// A search in the list on whose objects the rule stands.
+    void CheckSearch(const Search& search) {
+        const bool standsThere = std::ranges::any_of(all_, [&](const Use& use) {
+            const bool isInside = use.position >= search.begin && use.position < search.end;
+            return !isInside && use.BeginsWith(search.found);
+        });
+        if (!search.key || !standsThere) return;
+        const std::u16string text = ReferenceText(search.wanted->path);
+        Warn(Message::ComparedWithItself, *search.wanted, text,
+             FormatTemplate(Text("OfOneObject"), ReferenceText(search.key->path), text,
+                            c_.types[search.found.back().Type()].name, search.wanted->path.front().name));
+    }
+
+    // ------------------------------------------------------------------------------------------------------------- IN
+
+    /// Two that IN finds have nothing to do with each other, though both lie in the same records.
+    void CheckFound(const std::vector<Use>& uses) {
+        const auto foundAt = [](const Use& use) {
+            return std::ranges::find(use.path, Opcode::InOp, &PathPart::relation) - use.path.begin();
+        };
+        for (const Use& first : uses) {
+            const auto at = foundAt(first);
+            if (at == std::ssize(first.path)) continue;
+            const std::u16string outer = ReferenceText({first.path.begin(), first.path.begin() + at});
+            for (const Use& second : uses) {
+                const bool isOther = foundAt(second) == at && second.path[at].name != first.path[at].name &&
+                                     ReferenceText({second.path.begin(), second.path.begin() + at}) == outer;
+                if (second.position <= first.position || !isOther) continue;
+                const std::string names[] = {ToUtf8(first.path[at].name), ToUtf8(second.path[at].name)};
+                const TypeId whole = compiler::TypeReached(
+                    c_, compiler::ResolveReference(c_, rule_.target, {first.path.begin(), first.path.begin() + at}));
+                const TypeId record = RecordOf(whole, names[0], names[1]);
+                if (record == kNoType) continue;
+                const std::u16string text = ReferenceText(second.path);
+                const std::string in = c_.types[record].name + " IN " + ToUtf8(outer);
+                Warn(Message::EveryCombination, second, text,
+                     FormatTemplate(Text("EveryCombination"), ReferenceText(first.path), text,
+                                    WayTo(c_, record, names[0]) + in, WayTo(c_, record, names[1]) + in,
+                                    c_.types[record].name));
+                return;
+            }
+        }
+    }
+
+    /// The innermost group that there may be several of inside the whole, and that holds both; none without one.
+    TypeId RecordOf(TypeId whole, const std::string& one, const std::string& other) const {
+        constexpr size_t kMostTypes = 500;
+        struct Place {
+            TypeId type;
+            bool repeats;
+        };
+        std::vector<Place> places = {{whole, false}};
+        TypeId found{};
+        for (size_t i = 0; i < places.size() && i < kMostTypes; ++i) {
+            const Place around = places[i];
+            if (around.repeats && !WayTo(c_, around.type, one).empty() && !WayTo(c_, around.type, other).empty())
+                found = around.type;
+            const compiler::CompiledType& type = c_.types[around.type];
+            if (!type.record.IsGroup()) continue;
+            const GroupFields& group = type.record.group;
+            for (uint16_t part = 0; part < group.componentCount; ++part) {
+                const ComponentRecord& component = c_.components[size_t{group.firstComponent} + part];
+                const bool isKnown = std::ranges::find(places, component.type, &Place::type) != places.end();
+                if (component.type != kNoType && !isKnown)
+                    places.push_back({component.type, around.repeats || component.maximum != 1});
+            }
+        }
+        return found;
+    }
+
+    // -------------------------------------------------------------------------------------------- values of the rule
+
+    /// A column of what one search finds: it goes through the objects of its condition by itself.
+    void CheckSingle(RuleReader value) {
+        RuleRecord record = value.Next().value_or(RuleRecord());
+        while (!record.Is(Opcode::Lookup) && IsOfFirst(record)) record = value.Next().value_or(RuleRecord());
+        if (!record.Is(Opcode::Lookup)) return;
+        const std::optional<Use> found = Read(value);
+        if (!found) return;
+        const std::vector<ObjectStep> list = Moving(*found);
+        value.SkipExpression();
+        const size_t begin = value.Position();
+        value.SkipExpression();
+        for (const Use& use : all_) {
+            const std::vector<ObjectStep> moving = Moving(use);
+            if (use.position < begin || use.position >= value.Position() || moving.empty() || use.BeginsWith(list))
+                continue;
+            const std::u16string text = ReferenceText(use.path);
+            return Warn(Message::OneOfSearch, use, text, FormatTemplate(Text("OneOfSearch"), text));
+        }
+    }
+
+    /// A rule about one kind of records that has a value for the others, too.
+    void CheckKinds(RuleReader value, const std::vector<Use>& own) {
+        const Use* kind = nullptr;
+        size_t at = 0;
+        for (const Use& use : own) {
+            const std::vector<ObjectStep> moving = Moving(use);
+            const size_t next = moving.size();
+            if (next < 2 || next >= use.steps.size() || !IsKind(moving.back().Type(), use.steps[next].Type())) continue;
+            if (kind && !use.BeginsWith({kind->steps.data(), at + 1})) return;  // it knows of several
+            kind = &use;
+            at = next;
+        }
+        if (!kind || kind->path.size() != kind->steps.size()) return;
+        const auto isMissing = [&](const RuleReader& reference) {
+            const std::optional<Use> use = Read(reference);
+            return !use || use->BeginsWith({kind->steps.data(), at + 1});
+        };
+        if (!ValueWithout(isMissing, rule_.givesWithout).Stays(value)) return;
+        const std::u16string text =
+            ReferenceText({kind->path.begin(), kind->path.begin() + static_cast<ptrdiff_t>(at) + 1});
+        Warn(Message::ValueWithout, *kind, text,
+             FormatTemplate(Text("ValueWithout"), text, c_.types[kind->steps[at - 1].Type()].name,
+                            c_.types[kind->steps[at].Type()].name, FoundText(*kind, at)));
+    }
+
+    // ---------------------------------------------------------------------------------------------------------
+    // findings
+
+    /// The reference with IN in place of the step before this one: "Id:Item IN Src" for Id:Item:Rec:Src.
+    static std::u16string FoundText(const Use& use, size_t step) {
+        if (use.path.size() != use.steps.size() || step < 2) return ReferenceText(use.path);
+        const auto at = use.path.begin() + static_cast<ptrdiff_t>(step);
+        return ReferenceText({at, use.path.end()}) + u" IN " + ReferenceText({use.path.begin(), at - 1});
+    }
+
+    void Warn(Message message, const Use& about, const std::u16string& text, std::u16string reason) const {
+        const auto plain = [&about](size_t i) { return about.path[i].name.substr(0, about.path[i].name.find(u'[')); };
+        const size_t last = about.path.size() - 1;
+        rule_.report({.message = message,
+                      .text = FormatTemplate(Text(message), rule_.map, rule_.object, text),
+                      .name = text,
+                      .passage = rule_.text.Find(plain(last), last > 0 ? plain(last - 1) : u""),
+                      .reason = std::move(reason)});
+    }
+
+    const CheckedRule& rule_;
+    compiler::Compilation& c_;
+    std::vector<Use> all_;
+    std::vector<Search> searches_;
+    std::optional<size_t> search_;  // the LOOKUP in which the reader is
+    std::optional<Use> found_;      // what that, or EXTRACT, looks for
+};
+
+}  // namespace
+
+bool GivesWithout(const RuleText& rule, const std::vector<std::u16string>& missingCards) {
+    const auto isMissing = [&](const RuleReader& reference) {
+        const std::vector<PathPart> path = compiler::ReadPath(reference.Peek()->data);
+        return path.empty() || std::ranges::find(missingCards, path.front().name) != missingCards.end();
+    };
+    RuleReader value(rule.Value());
+    return rule.IsValid() && ValueWithout(isMissing, nullptr).Stays(value);
+}
+
+void CheckSeries(const CheckedRule& rule, bool fillsSeries, bool hasSeveralValues) {
+    SeriesCheck(rule).Run(fillsSeries, hasSeveralValues);
+}
+
+}  // namespace weft::mapcheck

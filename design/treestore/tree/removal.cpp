@@ -120,8 +120,7 @@ class ReferenceReplacer {
 std::vector<uint16_t> LeavesFirst(const Tree& tree, uint16_t topmost) {
     std::vector<uint16_t> types = {topmost};
     for (size_t i = 0; i < types.size() && types.size() < tree.types.Size(); ++i) {
-        const std::vector<uint16_t> children = tree.ChildrenOf(types[i]);
-        types.insert(types.end(), children.begin(), children.end());
+        for (uint16_t child : tree.ChildrenOf(types[i])) types.push_back(child);
     }
     std::reverse(types.begin(), types.end());
     return types;

@@ -1,6 +1,7 @@
 #include "tests/databases_script/scripted_odbc.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstring>
 
 #include "adapters/db/odbc/handles/calls.h"

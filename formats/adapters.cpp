@@ -55,7 +55,7 @@ constexpr Adapter kAdapters[] = {
     {101, "FTP", "FTP", "ftpadapter", {}, {7, 3, 3}, {7, 5, 3}, kManagedPlugin},
     {102, "BATCH", "Batch File", "batchadapter", {}, {7, 1, 2}, {7, 5, 3}, kManagedPlugin | Bits({RunsPrograms}),
      DataPlace::Adapter, {}, {}, "%data%%file%"},
-    {103, "PGP", "OpenPGP", "pgpadapter", {}, {4, 1, 2}, {4, 5, 2}, kPlugin},
+    {103, "PGP", "OpenPGP", "pgpadapter", {}, {4, 1, 2}, {4, 5, 2}, kPlugin | Bits({CodesData})},
     {113, "SINK", "Sink", {}, {}, {1, 1, 2}, {1, 1, 2}, 0, DataPlace::Nowhere},
     {190, "XML", "XML Data", "schemaadapter", {}, {4, 1, 2}, {7, 7, 3},
      kPlugin | Bits({SourceWarnings, TellsParts})},
@@ -88,7 +88,7 @@ class UserAdapters {
             const bool tellsParts = file.GetNumber(section, "Documents", 0) != 0;
             adapters_.push_back({static_cast<uint16_t>(id), name, longName, keep("Library"), keep("Java"), kAllOfSource,
                                  kAllOfTarget,
-                                 kForAll | Bits({UsesResourceManager}) | (tellsParts ? Bits({TellsParts}) : 0)});
+                                 kForAll | Bits({UsesResourceManager, CodesData}) | (tellsParts ? Bits({TellsParts}) : 0)});
         }
     }
     const std::deque<Adapter>& All() const { return adapters_; }

@@ -72,6 +72,7 @@ enum class AdapterAbility {
     StartsRuns,     ///< the Launcher can wait for its sources
     StartsUnnamed,  ///< what starts a run there has no name, so that no "*" can stand for it
     RunsPrograms,   ///< its commands may reach a shell
+    CodesData,      ///< beside another adapter it is told what to do, -ENCODE or -DECODE
     OpensValues,    ///< it knows that values may be sealed in its commands (sealed_values.h)
 };
 

@@ -214,9 +214,6 @@ void AddCommonOptions(std::vector<OptionEntry>& options, RunContext& run) {
          .value = &run.traceFile,
          .subOptions = traceDetails},
         {.name = "-help", .shortName = "-?", .help = "this text", .given = &run.wantsHelp},
-        // The resource manager says so to an adapter that works for another one.
-        {.name = "-encode"},
-        {.name = "-decode"},
         {.name = "-echo",
          .help = "data, to the end of the command",
          .given = &run.hasEchoData,

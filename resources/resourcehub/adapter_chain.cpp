@@ -3,6 +3,7 @@
 #include <stdexcept>
 #include <vector>
 
+#include "formats/adapters.h"
 #include "platform/object_values.h"
 #include "resources/resourcehub/command_words.h"
 #include "resources/resourcehub/hub.h"
@@ -151,8 +152,9 @@ void CopyStream(const AdapterRecord& from, int property, const AdapterRecord& to
 /// One pass through an adapter that codes data: from its input stream into its output stream.
 void Code(Hub& hub, AdapterRecord& coder, std::string_view option) {
     const std::string command = TextOf(coder.object, QPI_ADAPT_COMMAND_LINE);
-    const int result = qpiPropertySetText(coder.object, QPI_ADAPT_COMMAND_LINE, 0,
-                                          std::string(command).append(" ").append(option).c_str(), 0);
+    const bool isTold = AdptTestCondition(coder.type->Id(), AdapterAbility::CodesData);
+    const std::string whole = isTold ? std::string(command).append(" ").append(option) : command;
+    const int result = qpiPropertySetText(coder.object, QPI_ADAPT_COMMAND_LINE, 0, whole.c_str(), 0);
     if (result < 0) {
         SetLastError(kBadCommand);
         throw Failure{RM_REFUSED};

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "adapters/common/run_context.h"
+#include "formats/sealed_values.h"
 
 namespace weft::adapters {
 namespace {
@@ -100,6 +101,30 @@ TEST(Options, LaterTextsAddAndOverride) {
     EXPECT_EQ(settings.Show(), "data cmd=second hdr=b");
     ResetOptions(settings.options);
     EXPECT_EQ(settings.Show(), "");
+}
+
+TEST(Options, WordsThatNoOptionTakesAreTold) {
+    const std::string quotes = ". Values with blanks stand in quotes: \"a b\"";
+    std::string joined = "-url x ";
+    AddSealed(joined, "-timeout 5");
+    const std::pair<std::string, std::string> cases[] = {
+        {"-url http://host/a -pass x", ""},
+        {"-url http://host/a b.txt", "No option takes 'b.txt'" + quotes},
+        {"-url http://host/a -x", "No option takes '-x'" + quotes},
+        {"-metod PUT", "There is no option -metod, but -method"},
+        {"-methodd PUT", "There is no option -methodd, but -method"},
+        {"-mehtod PUT", "There is no option -mehtod, but -method"},
+        {"-pass top secret", "No option takes '***'" + quotes},
+        {"-url ftp://anna:top secret@host/a", "No option takes '***'" + quotes},
+        {joined, "'-timeout 5' is a value: options in a value stand in front of the command"},
+    };
+    for (const auto& [command, fault] : cases) {
+        std::string url, password, method;
+        const std::vector<OptionEntry> options = {{.name = "-url", .value = &url},
+                                                  {.name = "-pass", .value = &password},
+                                                  {.name = "-method", .value = &method}};
+        EXPECT_EQ(ParseOptions(command, options), fault) << command;
+    }
 }
 
 TEST(Options, HelpText) {

@@ -72,11 +72,6 @@ void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuest
     begun_ = readsOpenCard_ = false;
     objectOnly_ = nullptr;
     places_.assign(rule.steps.size(), Place());
-    if (selections_.size() < rule.leadCount) selections_.resize(rule.leadCount);
-    for (size_t i = 0; i < rule.leadCount; ++i) selections_[i].Clear();
-    if (copies_.size() < rule.copiesCount) copies_.resize(rule.copiesCount);
-    for (size_t i = 0; i < rule.copiesCount; ++i) copies_[i].Clear();
-    if (rule.hasBranches) entered_.assign(rule.series.size(), false);
     if (component) {
         const uint8_t level = component->level != 0 ? component->level - 1 : UINT8_MAX;
         group_.assign(1, {component->group, level, component->groupMark});
@@ -338,6 +333,10 @@ bool RuleFrame::Advance(const RuleSeries::Members& members, size_t begin, size_t
 
 void RuleFrame::Start(const RuleSeries& series) {
     ResolveMembers(series.members, 0, series.members.size());
+    if (!series.givesEach) return;
+    if (selections_.size() < rule_->leadCount) selections_.resize(rule_->leadCount);
+    if (copies_.size() < rule_->copiesCount) copies_.resize(rule_->copiesCount);
+    if (entered_.size() < rule_->series.size()) entered_.resize(rule_->series.size());
     for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Clear();
     for (const RuleSeries::Copies& copies : series.copies) copies_[copies.place].Clear();
     for (const uint16_t branch : series.branches) entered_[branch] = false;
@@ -345,7 +344,7 @@ void RuleFrame::Start(const RuleSeries& series) {
 
 /// The next combination of the series. What leads has still to do so.
 bool RuleFrame::GoOn(const RuleSeries& series) {
-    if (series.GivesEach() && GoOnInside(series)) return true;
+    if (series.givesEach && GoOnInside(series)) return true;
     return Advance(series.members, 0, series.members.size());
 }
 
@@ -405,7 +404,7 @@ bool RuleFrame::HasAnyMember(const RuleSeries& series) const {
     bool lacks = false;
     for (const RuleSeries::Copies& copies : series.copies) {
         const CopiedValue& copied = copies_[copies.place];
-        if (copied.IsMade() && copied.HasAny()) return true;
+        if (copied.HasAny()) return true;
         lacks |= copied.IsMade() && !copies.mayMiss;
     }
     for (const RuleSeries::Lead& lead : series.leads) {

@@ -4,7 +4,6 @@
 
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <vector>
@@ -71,12 +70,10 @@ class RuleFrame {
     /// of it, or about no copies.
     bool HasMember(uint16_t series) const {
         const RuleSeries& asked = rule_->series[series];
-        return !asked.GivesEach() || HasAnyMember(asked);
+        return !asked.givesEach || HasAnyMember(asked);
     }
     /// Whether some objects of the series are passed over, as nothing is in them.
-    bool PassesOver(uint16_t series) const {
-        return std::ranges::any_of(rule_->series[series].members, &RuleSeries::Member::mayBeEmpty);
-    }
+    bool PassesOver(uint16_t series) const { return rule_->series[series].passesOver; }
     /// Like BeginSeries, but for one step and those that hang on it.
     void BeginAround(uint16_t step, uint16_t series);
     /// Puts a step on an object and those of the series that hang on it on theirs.
@@ -85,7 +82,7 @@ class RuleFrame {
     void StandFor(const RuleNode& reference, uint16_t step, const Place& place);
     /// Whether it has several combinations, or may have.
     bool IsSeries(uint16_t series) const {
-        return !rule_->series[series].members.empty() || rule_->series[series].GivesEach();
+        return !rule_->series[series].members.empty() || rule_->series[series].givesEach;
     }
 
     /// For PageWalk, which knows what Next would do.

@@ -58,6 +58,18 @@ struct RuleStep {
     bool isInput = false;
 };
 
+/// Whether the step is the other one or stands below it.
+inline bool HangsOn(const std::vector<RuleStep>& steps, uint16_t step, uint16_t other) {
+    while (step != RuleStep::kNone && step != other) step = steps[step].parent;
+    return step != RuleStep::kNone;
+}
+
+/// The step itself, or the next one above it, that goes through several objects; kNone without one.
+inline uint16_t RangeAbove(const std::vector<RuleStep>& steps, uint16_t step) {
+    while (step != RuleStep::kNone && !steps[step].Ranges()) step = steps[step].parent;
+    return step;
+}
+
 struct RuleNode;
 
 /// The steps of an expression that has a value for each of their combinations: that of the rule, or that of which SUM,
@@ -101,8 +113,8 @@ struct RuleSeries {
     /// there are no such steps.
     std::vector<uint16_t> needed;
 
-    /// Whether there is a value for each member that a function hands out.
-    bool GivesEach() const { return !leads.empty() || !copies.empty() || !branches.empty(); }
+    bool passesOver = false;  ///< some of `members` may be empty
+    bool givesEach = false;   ///< there is more than `members`: leads, copies or branches
 };
 
 enum class NodeKind : uint8_t {
@@ -176,6 +188,13 @@ struct RuleNode {
     const RowSum* rowSum = nullptr;
     Function function = nullptr;
     Condition condition = nullptr;
+
+    /// What functions that select do so from, one inside the other: mostly a reference.
+    const RuleNode& Source() const {
+        const RuleNode* source = this;
+        while (source->kind == NodeKind::Function && source->operandCount != 0) source = source->operands;
+        return *source;
+    }
 };
 
 inline bool KeyComparison::HasField() const {
@@ -191,10 +210,10 @@ struct Rule {
     std::vector<std::shared_ptr<const RowSum>> rowSums;
     uint16_t leadCount = 0;
     uint16_t copiesCount = 0;
-    bool hasBranches = false;
     bool everyCombination = false;  ///< a component rule that must hold for each
 
-    bool GivesEach() const { return series[0].GivesEach(); }
+    /// Whether the rule has a value for each member that a function hands out.
+    bool GivesEach() const { return series[0].givesEach; }
 };
 
 /// A type as readers of its objects need it.

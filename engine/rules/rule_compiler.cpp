@@ -5,6 +5,8 @@
 #include "engine/rules/conditions.h"
 #include "engine/rules/key_numbers.h"
 #include "engine/rules/row_sum.h"
+#include "engine/rules/series_plan.h"
+#include "engine/rules/step_owners.h"
 #include "engine/values/literal_text.h"
 
 namespace weft::engine {
@@ -101,13 +103,6 @@ bool AsksAboutErrors(Opcode code) {
     return code == Opcode::RejectOp || code == Opcode::ContainsErrors || code == Opcode::IsError;
 }
 
-/// The reference at the bottom of functions that select, if there is one.
-const RuleNode& SourceOf(const RuleNode& function) {
-    const RuleNode* node = &function;
-    while (node->kind == NodeKind::Function && node->operandCount != 0) node = node->operands;
-    return *node;
-}
-
 uint16_t FirstWord(ByteView data) {
     return ReadLe16(data, 0).value_or(0);
 }
@@ -153,9 +148,7 @@ Rule RuleCompiler::Compile(uint32_t id) {
     }
     DealOutSteps();
     OrderSteps();
-    FillLeads();
-    FillSeries();
-    FindNeeded();
+    FillSeries(rule_, parts_, map_);
     FindFields();
     FindSums();
     FindKeys();
@@ -242,10 +235,16 @@ void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
     node.operands = operands;
 
     const SeriesCall* call = FindSeriesCall(node.code);
-    node.series = call && !context.isSource ? OpenSeries(context) : context.series;
-    if ((Selects(node.code) || node.code == Opcode::Clone) && !context.isSource)
-        selecting_.push_back({&node, context.series, context.branch, context.givesEach, context.mayMiss});
     node.isList = context.isSource;
+    node.series = context.series;
+    if (call && !node.isList) {
+        node.series = OpenSeries(context.series);
+        parts_.series.push_back({context.branch, &operands[call->source], call->use == SeriesUse::Folds});
+    }
+    if (Selects(node.code) && !node.isList)
+        parts_.selecting.push_back({&node, context.series, context.branch, context.givesEach, context.mayMiss});
+    if (node.code == Opcode::Clone && context.givesEach)
+        parts_.copying.push_back({&node, context.series, context.branch, context.mayMiss});
 
     for (int i = node.operandCount; i-- > 0;) {
         const bool inSeries = call && (call->operands >> i & 1);
@@ -257,7 +256,7 @@ void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
         waiting_.push_back(
             {&operands[i],
              {.series = inSeries ? node.series : context.series,
-              .branch = inSeries       ? uint16_t{0}
+              .branch = inSeries       ? 0
                         : mayBeLeftOut ? OpenBranch(operands[i], context)
                                        : context.branch,
               .isMember = isSource ? !context.isSource || context.isMember : !inSeries && context.isMember,
@@ -369,13 +368,13 @@ void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& p
 void RuleCompiler::AddReference(RuleNode& node, uint16_t path, const Context& context) {
     node.step = path;
     node.kind = NodeKind::Reference;
-    names_.push_back({.node = &node,
-                      .path = path,
-                      .series = context.series,
-                      .branch = context.branch,
-                      .isMember = context.isMember,
-                      .asksPresence = context.asksPresence,
-                      .aboutErrors = context.aboutErrors});
+    parts_.names.push_back({.node = &node,
+                            .path = path,
+                            .series = context.series,
+                            .branch = context.branch,
+                            .isMember = context.isMember,
+                            .asksPresence = context.asksPresence,
+                            .aboutErrors = context.aboutErrors});
 }
 
 Relation RuleCompiler::RelationOf(TypeId type, TypeId around, TypeId beyond) const {
@@ -432,25 +431,21 @@ uint16_t RuleCompiler::AddStep(const StepKey& key) {
     return found->second;
 }
 
-uint16_t RuleCompiler::OpenSeries(const Context& context) {
-    rule_.series.push_back({.parent = context.series});
-    seriesBranches_.push_back(context.branch);
+uint16_t RuleCompiler::OpenSeries(uint16_t parent) {
+    if (rule_.series.size() > UINT16_MAX) throw MapLoadError(kMapReadMapFailed, "a damaged rule");
+    rule_.series.push_back({.parent = parent});
     return static_cast<uint16_t>(rule_.series.size() - 1);
 }
 
-uint16_t RuleCompiler::OpenBranch(RuleNode& node, const Context& context) {
-    branches_.push_back({context.branch, &node});
-    return static_cast<uint16_t>(branches_.size() - 1);
+uint32_t RuleCompiler::OpenBranch(RuleNode& node, const Context& context) {
+    parts_.branches.push_back({context.branch, &node});
+    return static_cast<uint32_t>(parts_.branches.size() - 1);
 }
 
 /// So far each path of the rule has its steps once. Now every owner gets its own.
 void RuleCompiler::DealOutSteps() {
-    for (SelectingFunction& function : selecting_) {
-        const RuleNode& source = SourceOf(*function.node);
-        if (source.kind == NodeKind::Reference) function.path = source.step;
-    }
-    StepOwners owners(rule_.steps, rule_.series, names_, selecting_, branches_);
-    owners.Find(seriesBranches_);
+    StepOwners owners(rule_.steps, rule_.series, parts_);
+    owners.Find();
 
     std::vector<RuleStep> dealt;
     std::map<std::pair<uint16_t, uint16_t>, uint16_t> made;
@@ -462,23 +457,33 @@ void RuleCompiler::DealOutSteps() {
         dealt.push_back(step);
         return made[{path, step.series}] = static_cast<uint16_t>(dealt.size() - 1);
     };
-    for (const NamedPath& name : names_) {
+    for (const NamedPath& name : parts_.names) {
         const uint16_t last = make(make, name.path, name.series);
         name.node->step = last;
         if (!name.aboutErrors) continue;
         for (uint16_t step = last; step != RuleStep::kNone; step = dealt[step].parent) dealt[step].seesInvalid = true;
     }
-    for (const SelectingFunction& function : selecting_)
-        if (function.leads && function.path != RuleStep::kNone)
-            function.node->step = make(make, function.path, function.series);
-    for (const SelectingFunction& function : selecting_) {
+    for (const SelectingFunction& function : parts_.selecting) {
+        if (!function.leads) continue;
+        // What occurs once stays where it is for all others.
+        const bool isLed = function.member != RuleStep::kNone;
+        function.node->step = isLed ? make(make, function.path, function.series) : function.node->Source().step;
+        function.node->selection = ++rule_.leadCount;
+    }
+    for (const SelectingFunction& function : parts_.selecting) {
         if (function.beside == RuleStep::kNone) continue;
-        const uint16_t step = make(make, function.member, function.node->series);
-        const uint16_t other = make(make, function.member, function.beside);
-        if (step != other) dealt[step].beside = other;
+        const bool isInside = function.lead && !HangsOn(rule_.steps, function.lead->member, function.member);
+        for (const auto& [whose, step] : std::map(made)) {
+            const auto [path, series] = whose;
+            const bool isShared = series == function.node->series && HangsOn(rule_.steps, path, function.shared) &&
+                                  owners.IsNamedIn(path, function.beside) &&
+                                  !(isInside && HangsOn(rule_.steps, path, function.member));
+            if (!isShared) continue;
+            dealt[step].beside = make(make, path, function.beside);
+            if (function.lead) dealt[step].lead = function.lead->node->selection - 1u;
+        }
     }
     rule_.steps = std::move(dealt);
-    rule_.hasBranches = std::ranges::any_of(branches_, &RuleBranch::series);
 }
 
 /// Every step directly before those that hang on it, in the order in which the rule names them.
@@ -504,150 +509,6 @@ void RuleCompiler::OrderSteps() {
     rule_.steps = std::move(ordered);
     for (RuleNode& node : rule_.nodes)
         if (node.step != RuleStep::kNone) node.step = newNumber[node.step];
-}
-
-/// The steps of each function that leads, and those of the expression around it which follow them.
-void RuleCompiler::FillLeads() {
-    const std::vector<RuleStep>& steps = rule_.steps;
-    for (const SelectingFunction& function : selecting_) {
-        RuleNode& node = *function.node;
-        RuleSeries& series = rule_.series[function.series];
-        if (node.code == Opcode::Clone && function.givesEach) {
-            series.copies.push_back({rule_.copiesCount, function.mayMiss});
-            node.selection = ++rule_.copiesCount;
-        } else if (function.leads) {
-            RuleSeries::Lead lead{&node, rule_.leadCount, function.mayMiss, {}};
-            node.selection = ++rule_.leadCount;
-            for (uint16_t from = SourceOf(node).step, to = node.step; from != to;
-                 from = steps[from].parent, to = steps[to].parent)
-                lead.way.insert(lead.way.begin(), {from, to});
-            series.leads.push_back(std::move(lead));
-        }
-    }
-    for (const SelectingFunction& function : selecting_) {
-        if (!function.lead) continue;
-        const RuleNode& source = SourceOf(*function.node);
-        for (uint16_t step = source.step; step != RuleStep::kNone; step = steps[step].parent)
-            if (steps[step].beside != RuleStep::kNone) rule_.steps[step].lead = function.lead->node->selection - 1u;
-    }
-}
-
-void RuleCompiler::FillSeries() {
-    const std::vector<RuleStep>& steps = rule_.steps;
-    std::vector<uint16_t> behind(steps.size());  // the first step that does not hang on this one
-    for (size_t i = steps.size(); i-- > 0;) {
-        behind[i] = std::max(behind[i], static_cast<uint16_t>(i + 1));
-        if (steps[i].parent != RuleStep::kNone) behind[steps[i].parent] = std::max(behind[steps[i].parent], behind[i]);
-    }
-    std::vector<bool> isLed(steps.size()), follows(steps.size());
-    for (const RuleSeries& series : rule_.series)
-        for (const RuleSeries::Lead& lead : series.leads)
-            for (const RuleSeries::Led& led : lead.way) isLed[led.to] = true;
-    for (size_t i = 0; i < steps.size(); ++i) {
-        if (steps[i].relation == Relation::Card) continue;
-        const bool isBelow = steps[steps[i].parent].series == steps[i].series && follows[steps[i].parent];
-        follows[i] = isLed[i] || isBelow;
-        RuleSeries& series = rule_.series[steps[i].series];
-        (follows[i] ? series.following : series.members)
-            .push_back({.step = static_cast<uint16_t>(i), .end = 0, .isLed = isLed[i]});
-    }
-    const auto findEnds = [&](RuleSeries::Members& members) {
-        for (RuleSeries::Member& member : members) {
-            const auto isBehind = [&](const RuleSeries::Member& other) { return other.step >= behind[member.step]; };
-            member.end = static_cast<uint16_t>(std::ranges::find_if(members, isBehind) - members.begin());
-        }
-    };
-    for (RuleSeries& series : rule_.series) {
-        findEnds(series.members);
-        findEnds(series.following);
-    }
-}
-
-// ----------------------------------------------------------------------------------------------------- what is needed
-
-/// Whether there is nothing without this object: it is one of several, or of one kind of several.
-bool RuleCompiler::IsNeeded(uint16_t index) const {
-    const std::vector<RuleStep>& steps = rule_.steps;
-    for (; index != RuleStep::kNone; index = steps[index].parent) {
-        const RuleStep& step = steps[index];
-        if (step.Ranges()) return true;
-        if (step.relation == Relation::Partition) continue;
-        if (step.relation != Relation::Component || !map_.input) return false;
-        const InputType& around = map_.input->Type(steps[step.parent].type);
-        if (!around.group || around.group->order != InputGroup::Order::Choice) return false;
-    }
-    return false;
-}
-
-/// What a function of the series is about: the innermost objects that its operand names. Empty when it has a value
-/// without any of them.
-std::vector<uint16_t> RuleCompiler::NeededOf(uint16_t series) const {
-    const std::vector<RuleStep>& steps = rule_.steps;
-    struct Named {
-        uint16_t step, member;
-        bool asksPresence;
-    };
-    std::vector<Named> named;
-    const auto add = [&](uint16_t step, bool asksPresence) {
-        uint16_t member = step;
-        while (member != RuleStep::kNone && !steps[member].Ranges()) member = steps[member].parent;
-        named.push_back({step, member, asksPresence});
-    };
-    for (const NamedPath& name : names_)
-        if (name.series == series) add(name.node->step, name.asksPresence);
-    for (const RuleSeries::Lead& lead : rule_.series[series].leads)
-        if (lead.function->step != RuleStep::kNone) add(lead.function->step, false);
-
-    std::vector<uint16_t> needed;
-    bool movesAny = false, isAlways = false;
-    for (const Named& one : named) {
-        const auto isFurtherIn = [&](const Named& other) {
-            return other.member != one.member && other.member != RuleStep::kNone && HangsOn(other.member, one.member);
-        };
-        if (one.member != RuleStep::kNone && std::ranges::any_of(named, isFurtherIn)) continue;
-        bool moves = false;
-        for (uint16_t step = one.step; step != RuleStep::kNone; step = steps[step].parent)
-            moves = moves || (steps[step].series == series && steps[step].relation != Relation::Card && IsNeeded(step));
-        if (!moves) continue;
-        movesAny = true;
-        uint16_t step = one.asksPresence ? steps[one.step].parent : one.step;
-        while (step != RuleStep::kNone && !IsNeeded(step)) step = steps[step].parent;
-        isAlways = isAlways || step == RuleStep::kNone;
-        needed.push_back(step);
-    }
-    if (!movesAny) {  // of what occurs once, the object itself
-        for (const Named& one : named) {
-            isAlways = isAlways || one.asksPresence || steps[one.step].relation == Relation::Card;
-            needed.push_back(one.step);
-        }
-    }
-    return isAlways ? std::vector<uint16_t>() : needed;
-}
-
-void RuleCompiler::FindNeeded() {
-    for (const RuleNode& node : rule_.nodes) {
-        const SeriesCall* call = FindSeriesCall(node.code);
-        if (!call || node.isList || node.series == 0) continue;
-        RuleSeries& series = rule_.series[node.series];
-        const bool isFold = call->use == SeriesUse::Folds && !node.operands[call->source].isList;
-        if (isFold) {
-            series.needed = NeededOf(node.series);
-        } else {
-            uint16_t step = SourceOf(node.operands[call->source]).step, first = RuleStep::kNone;
-            for (; step != RuleStep::kNone && rule_.steps[step].series == node.series; step = rule_.steps[step].parent)
-                if (rule_.steps[step].relation != Relation::Card) first = step;
-            if (first != RuleStep::kNone) series.needed = {first};
-        }
-        if (!isFold || !series.leads.empty()) continue;
-        for (RuleSeries::Member& member : series.members)
-            member.isNeeded = std::ranges::find(series.needed, member.step) != series.needed.end();
-        for (size_t i = 0; i < series.members.size(); ++i) {
-            RuleSeries::Member& member = series.members[i];
-            const auto inside = std::span(series.members).subspan(i + 1, member.end - i - 1);
-            member.mayBeEmpty =
-                rule_.steps[member.step].Ranges() && std::ranges::any_of(inside, &RuleSeries::Member::isNeeded);
-        }
-    }
 }
 
 void RuleCompiler::FindFields() {
@@ -678,11 +539,6 @@ bool HasPart(const RuleNode& expression, const Predicate& isLikeThat) {
         for (size_t i = 0; i < node.operandCount; ++i) left.push_back(&node.operands[i]);
     }
     return false;
-}
-
-bool RuleCompiler::HangsOn(uint16_t step, uint16_t other) const {
-    while (step != RuleStep::kNone && step != other) step = rule_.steps[step].parent;
-    return step == other;
 }
 
 bool CallsMaps(const RuleNode& expression) {
@@ -718,7 +574,7 @@ std::vector<const RuleNode*> PartsOf(const RuleNode& condition) {
 /// Whether members of a series, which stand on that step, can be told by what the expression gives for each. Nothing is
 /// searched for in it: all searches wait while one makes a table of the keys.
 bool RuleCompiler::IsKey(const RuleNode& expression, uint16_t member) const {
-    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(node.step, member); };
+    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(rule_.steps, node.step, member); };
     const auto isOther = [&](const RuleNode& node) {
         return node.code == Opcode::Lookup || (node.kind == NodeKind::Reference && !isOfMember(node));
     };
@@ -732,7 +588,7 @@ bool RuleCompiler::IsWanted(const RuleNode& expression, uint16_t member) const {
     // Wide letters of a literal also match narrow ones.
     const RuleLiteral* const text = expression.code == Opcode::StringLiteral ? expression.literal : nullptr;
     if (text && !(text->isPlainText && text->isAscii)) return false;
-    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(node.step, member); };
+    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(rule_.steps, node.step, member); };
     return !expression.condition && UsesValuesOnly(expression) && !HasPart(expression, isOfMember);
 }
 
@@ -770,7 +626,7 @@ bool RuleCompiler::FindKey(const RuleNode& condition, bool takesLiterals, KeyedC
     std::erase_if(keyed.others, [&](const KeyComparison& other) { return other.key == keyed.key; });
     const auto field = std::ranges::find_if(found, &KeyComparison::HasField);
     if (!keyed.HasField() && field != found.end()) keyed.instead = *field;
-    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(node.step, keyed.steps[0]); };
+    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(rule_.steps, node.step, keyed.steps[0]); };
     for (const RuleNode* const part : parts) {
         if (HasPart(*part, [&](const RuleNode& node) { return &node == keyed.key; })) break;
         if (UsesValuesOnly(*part) && !HasPart(*part, isOfMember)) keyed.guards.push_back(part);
@@ -792,7 +648,7 @@ KeyedCondition RuleCompiler::ConditionOf(const RuleNode& call) const {
         keyed.condition = &call.operands[1];
         return keyed;
     }
-    if (rule_.series[call.series].GivesEach()) return keyed;
+    if (rule_.series[call.series].givesEach) return keyed;
     if (call.code == Opcode::MemberOp) {
         keyed.member = keyed.key = &call.operands[1];
         keyed.wanted = &source;
@@ -833,7 +689,7 @@ void RuleCompiler::FindKeys() {
         for (const RuleSeries::Member& member : rule_.series[node.series].members) {
             if (!rule_.steps[member.step].Ranges()) continue;
             areNested = areNested && rule_.steps[member.step].beside == RuleStep::kNone &&
-                        (keyed.steps.empty() || HangsOn(member.step, keyed.steps.back()));
+                        (keyed.steps.empty() || HangsOn(rule_.steps, member.step, keyed.steps.back()));
             keyed.steps.push_back(member.step);
         }
         if (keyed.steps.empty() || !areNested) continue;

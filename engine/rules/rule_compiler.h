@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engine/rules/plan.h"
-#include "engine/rules/step_owners.h"
+#include "engine/rules/rule_parts.h"
 
 namespace weft::engine {
 
@@ -25,7 +25,7 @@ class RuleCompiler {
     /// Where an expression stands in its rule.
     struct Context {
         uint16_t series = 0;
-        uint16_t branch = 0;      ///< RuleBranch
+        uint32_t branch = 0;      ///< RuleBranch
         bool isMember = false;    ///< NamedPath
         bool isSource = false;    ///< a function goes through all that this one selects, if it selects
         bool givesEach = false;   ///< what this selects is handed out one by one (RuleSeries)
@@ -69,15 +69,10 @@ class RuleCompiler {
     Relation RelationOf(TypeId type, TypeId around, TypeId beyond) const;
     bool MayRepeat(TypeId type, TypeId around, Relation relation) const;
 
-    uint16_t OpenSeries(const Context& context);
-    uint16_t OpenBranch(RuleNode& node, const Context& context);
+    uint16_t OpenSeries(uint16_t parent);
+    uint32_t OpenBranch(RuleNode& node, const Context& context);
     void DealOutSteps();
     void OrderSteps();
-    void FillSeries();
-    void FillLeads();
-    void FindNeeded();
-    bool IsNeeded(uint16_t step) const;
-    std::vector<uint16_t> NeededOf(uint16_t series) const;
     void FindFields();
     void FindSums();
     void FindLasting();
@@ -91,7 +86,6 @@ class RuleCompiler {
     bool FindKey(const RuleNode& condition, bool takesLiterals, KeyedCondition& keyed) const;
     bool HasFieldAsKey(const KeyedCondition& search) const;
     bool AreFieldsOfRows(const KeyedCondition& search) const;
-    bool HangsOn(uint16_t step, uint16_t other) const;
 
     const LoadedMap& map_;
     const TextState& texts_;
@@ -104,10 +98,7 @@ class RuleCompiler {
     bool isComponentRule_ = false;
     std::vector<Operand> waiting_;  // for their part of the code: the next one last
     std::map<StepKey, uint16_t> known_;
-    std::vector<NamedPath> names_;  // in the order of the rule
-    std::vector<SelectingFunction> selecting_;
-    std::vector<RuleBranch> branches_ = {{}};
-    std::vector<uint16_t> seriesBranches_ = {0};  // where the function of each series stands
+    RuleParts parts_;
 };
 
 }  // namespace weft::engine

@@ -95,13 +95,6 @@ class SortedSeries {
     std::vector<Value> values_;
 };
 
-/// The reference at the bottom of nested selections.
-const RuleNode& ReferenceOf(const RuleNode& source) {
-    const RuleNode* node = &source;
-    while (node->kind == NodeKind::Function && node->operandCount != 0) node = &node->operands[0];
-    return *node;
-}
-
 bool ForEachCombination(RuleFrame& frame, const RuleNode& reference, uint16_t series, const MemberVisitor& visit) {
     if (reference.kind != NodeKind::Reference || !frame.BeginSeries(series)) return true;
     MetObjects met;
@@ -186,7 +179,7 @@ bool ForEachDistinct(RuleFrame& frame, const RuleNode& call, uint16_t series, co
 
 bool ForEachSorted(RuleFrame& frame, const RuleNode& call, uint16_t series, const MemberVisitor& visit) {
     const Arena::Scope scope(frame.run.arena);
-    SortedSeries members(frame, ReferenceOf(call), series);
+    SortedSeries members(frame, call.Source(), series);
     ForEachMember(frame, call.operands[0], series, [&](const Place&) {
         members.Add();
         return true;

@@ -64,7 +64,7 @@ class Selection {
     void Make(RuleFrame& frame, const RuleSeries::Lead& lead);
     /// Goes on to the next member; false without one.
     bool Next(RuleFrame& frame);
-    bool HasAny() const { return count_ != 0; }
+    bool HasAny() const { return made_ && count_ != 0; }
     bool HasMember() const { return made_ && next_ < count_; }
     /// Where the member in turn and what it lies in are, as RuleSeries::Lead::way has them.
     const Place* Way() const { return &places_[(isSearch_ ? 0 : next_) * lead_->way.size()]; }
@@ -91,7 +91,7 @@ class CopiedValue {
     void Clear() { made_ = false; }
     bool Next() { return made_ && next_ < count_ && ++next_ < count_; }
     bool IsMade() const { return made_; }
-    bool HasAny() const { return count_ != 0; }
+    bool HasAny() const { return made_ && count_ != 0; }
     Value Current(RuleFrame& frame, const RuleNode& clone);
 
   private:

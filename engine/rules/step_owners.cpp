@@ -5,19 +5,8 @@
 
 namespace weft::engine {
 
-bool StepOwners::HangsOn(uint16_t path, uint16_t other) const {
-    while (path != kNone && path != other) path = paths_[path].parent;
-    return path != kNone;
-}
-
-/// The last step of which there may be several objects.
-uint16_t StepOwners::MemberOf(uint16_t path) const {
-    while (path != kNone && !paths_[path].Ranges()) path = paths_[path].parent;
-    return path;
-}
-
-bool StepOwners::IsInBranch(uint16_t branch, uint16_t other) const {
-    while (branch != 0 && branch != other) branch = branches_[branch].around;
+bool StepOwners::IsInBranch(uint32_t branch, uint32_t other) const {
+    while (branch != 0 && branch != other) branch = parts_.branches[branch].around;
     return branch == other;
 }
 
@@ -32,151 +21,180 @@ size_t StepOwners::DepthOf(uint16_t series) const {
     return depth;
 }
 
-void StepOwners::Find(std::vector<uint16_t> seriesBranches) {
-    for (SelectingFunction& function : functions_) {
-        function.member = MemberOf(function.path);
-        const bool isCard = function.path == kNone || paths_[function.path].relation == Relation::Card;
-        if (function.member == kNone && !isCard) function.member = function.path;
+void StepOwners::Find() {
+    for (SelectingFunction& function : parts_.selecting) {
+        const RuleNode& source = function.node->Source();
+        if (source.kind != NodeKind::Reference) continue;
+        function.path = source.step;
+        function.member = RangeAbove(paths_, function.path);
     }
-    OpenBranches(seriesBranches);
+    OpenBranches();
 
-    owned_.resize(series_.size());
+    owners_.resize(series_.size());
     namedIn_.resize(paths_.size());
-    for (const NamedPath& name : names_) owned_[name.series].names.push_back(&name);
-    for (SelectingFunction& function : functions_) {
-        owned_[function.series].functions.push_back(&function);
-        if (function.node->code != Opcode::Clone) owned_[function.node->series].function = &function;
+    for (const NamedPath& name : parts_.names) owners_[name.series].names.push_back(&name);
+    for (const RuleBranch& branch : parts_.branches) owners_[branch.series].isBranch = branch.series != 0;
+    for (SelectingFunction& function : parts_.selecting) {
+        owners_[function.series].functions.push_back(&function);
+        owners_[function.node->series].function = &function;
     }
-    for (const RuleBranch& branch : branches_)
-        if (branch.series != 0) owned_[branch.series].isBranch = true;
     std::vector<uint16_t> inwards(series_.size());
     std::iota(inwards.begin(), inwards.end(), uint16_t{0});
     std::ranges::stable_sort(inwards, {}, [this](uint16_t series) { return DepthOf(series); });
     for (const uint16_t series : inwards) {
-        FindOwn(series);
+        if (owners_[series].function) FindBeside(*owners_[series].function);
+        FindSteps(series);
         FindLeads(series);
+        FindNames(series);
     }
-    for (SelectingFunction& function : functions_)
-        if (function.member != kNone && function.node->code != Opcode::Clone) FindBeside(function);
 }
 
 /// A part that is left out asks for no members. Where a function leads there, the part goes through objects for itself;
 /// but when the rest of the expression names the same ones, it stands on them anyway.
-void StepOwners::OpenBranches(std::vector<uint16_t>& seriesBranches) {
-    for (SelectingFunction& function : functions_) {
-        if (!function.givesEach || function.branch == 0 || function.node->code == Opcode::Clone) continue;
-        const bool standsAnyway = std::ranges::any_of(names_, [&](const NamedPath& name) {
+void StepOwners::OpenBranches() {
+    for (SelectingFunction& function : parts_.selecting) {
+        if (!function.givesEach || function.branch == 0) continue;
+        RuleBranch& branch = parts_.branches[function.branch];
+        const auto isBeside = [&](const NamedPath& name) {
             return name.series == function.series && function.member != kNone && HangsOn(name.path, function.member) &&
                    !IsInBranch(name.branch, function.branch);
-        });
-        RuleBranch& branch = branches_[function.branch];
-        if (standsAnyway) function.beside = function.series;
-        if (standsAnyway || branch.series != 0) continue;
-        branch.series = static_cast<uint16_t>(series_.size());
-        branch.node->branch = branch.series;
-        series_.push_back({.parent = function.series});
-        seriesBranches.push_back(branch.around);
+        };
+        if (std::ranges::any_of(parts_.names, isBeside)) {
+            function.beside = function.series;
+        } else if (branch.series == 0) {
+            branch.series = static_cast<uint16_t>(series_.size());
+            branch.node->branch = branch.series;
+            series_.push_back({.parent = function.series});
+            parts_.series.push_back({.branch = branch.around});
+        }
     }
-    const auto move = [this](uint16_t& series, uint16_t branch) {
-        while (branch != 0 && branches_[branch].series == 0) branch = branches_[branch].around;
-        if (branch != 0) series = branches_[branch].series;
+    const auto move = [this](uint16_t& series, uint32_t branch) {
+        while (branch != 0 && parts_.branches[branch].series == 0) branch = parts_.branches[branch].around;
+        if (branch != 0) series = parts_.branches[branch].series;
     };
-    for (NamedPath& name : names_) move(name.series, name.branch);
-    for (SelectingFunction& function : functions_) move(function.series, function.branch);
-    for (size_t i = 1; i < series_.size(); ++i) move(series_[i].parent, seriesBranches[i]);
-    for (const RuleBranch& branch : branches_)
+    for (NamedPath& name : parts_.names) move(name.series, name.branch);
+    for (SelectingFunction& function : parts_.selecting) move(function.series, function.branch);
+    for (CopyingFunction& function : parts_.copying) move(function.series, function.branch);
+    for (size_t i = 1; i < series_.size(); ++i) move(series_[i].parent, parts_.series[i].branch);
+    for (const RuleBranch& branch : parts_.branches)
         if (branch.series != 0) series_[series_[branch.series].parent].branches.push_back(branch.series);
 }
 
-void StepOwners::FindOwn(uint16_t series) {
-    Owned& own = owned_[series];
-    std::vector<uint16_t> members;
-    const auto add = [&members](uint16_t member) {
-        if (member != kNone && std::ranges::find(members, member) == members.end()) members.push_back(member);
+/// What a function goes through for itself: the innermost objects that its operand names. As long as one of them moves
+/// with the function alone, the others stay, and so does what only expressions further out name.
+void StepOwners::FindSteps(uint16_t series) {
+    Owner& own = owners_[series];
+    if (own.function && own.function->lead) {
+        own.steps.push_back(own.function->shared);
+        return;
+    }
+    std::vector<uint16_t> all;
+    const auto add = [&all](uint16_t member) {
+        if (member != kNone && std::ranges::find(all, member) == all.end()) all.push_back(member);
     };
     for (const NamedPath* name : own.names)
-        if (name->isMember) add(MemberOf(name->path));
+        if (name->isMember) add(RangeAbove(paths_, name->path));
     for (const SelectingFunction* function : own.functions)
-        if (function->givesEach && series != 0 && !own.isBranch) add(function->member);
-    const std::vector<uint16_t> all = members;
-    std::erase_if(members, [&](uint16_t step) {
-        return std::ranges::any_of(all, [&](uint16_t other) { return other != step && HangsOn(other, step); });
-    });
+        if (function->givesEach && parts_.series[series].isFold) add(function->member);
 
-    // As long as one of them moves with the function alone, the others stay. So does what only expressions further out
-    // name.
-    const bool isLead = own.function && own.function->leads;
-    std::vector<size_t> depths;
-    for (const uint16_t member : members) {
-        const uint16_t owner = FindOwner(member, series_[series].parent, isLead);
-        if (owner == kNone) return;
-        depths.push_back(DepthOf(owner));
+    std::vector<std::pair<uint16_t, size_t>> found;  // with the depth of who else moves them
+    for (const uint16_t member : all) {
+        const auto isFurtherIn = [&](uint16_t other) { return other != member && HangsOn(other, member); };
+        if (std::ranges::any_of(all, isFurtherIn)) continue;
+        const uint16_t other = OwnerOf(member, series_[series].parent, own.function && own.function->leads);
+        if (other == kNone) return;
+        found.emplace_back(member, DepthOf(other));
     }
-    for (size_t i = 0; i < members.size(); ++i)
-        if (depths[i] == std::ranges::max(depths)) own.steps.push_back(members[i]);
+    for (const auto& [member, depth] : found)
+        if (std::ranges::all_of(found, [&](const auto& other) { return other.second <= depth; }))
+            own.steps.push_back(member);
 }
 
-bool StepOwners::IsOwn(uint16_t path, uint16_t series) const {
-    return std::ranges::any_of(owned_[series].steps, [&](uint16_t step) { return HangsOn(path, step); });
-}
-
-/// The first one leads, and others that are about other objects go side by side with it.
 void StepOwners::FindLeads(uint16_t series) {
-    Owned& own = owned_[series];
+    Owner& own = owners_[series];
     for (SelectingFunction* function : own.functions) {
-        if (!function->givesEach || function->node->code == Opcode::Clone || function->beside != kNone) continue;
-        if (series != 0 && !own.isBranch && function->member != kNone && !IsOwn(function->member, series))
-            function->beside = FindOwner(function->member, series_[series].parent, false);
-        function->leads = function->beside == kNone && !IsAboutOther(*function, own);
+        if (!function->givesEach || function->beside != kNone) continue;
+        const bool staysAround =
+            parts_.series[series].isFold && function->member != kNone && !Owns(series, function->member);
+        if (staysAround) function->beside = OwnerOf(function->member, series_[series].parent, false);
+        function->leads = function->beside == kNone && MayLead(*function, own);
         if (!function->leads) continue;
         own.leads.push_back(function);
         if (own.isBranch && function->member != kNone) own.steps.push_back(function->member);
     }
-    const auto name = [&](uint16_t path, bool follows) {
-        for (; path != kNone; path = paths_[path].parent) namedIn_[path].push_back({series, follows});
-    };
-    for (const NamedPath* named : own.names) {
-        const auto leads = [&](const SelectingFunction* lead) {
-            return lead->member != kNone && HangsOn(named->path, lead->member);
-        };
-        name(named->path, std::ranges::any_of(own.leads, leads));
-    }
-    for (const SelectingFunction* lead : own.leads) name(lead->path, true);
 }
 
-/// Whether another one stands on its objects, or it asks about those of another one.
-bool StepOwners::IsAboutOther(const SelectingFunction& function, const Owned& around) const {
-    return std::ranges::any_of(around.leads, [&](const SelectingFunction* lead) {
+/// The first one does, and others that are about other objects go side by side with it. Not so who selects from what
+/// another one stands on, or asks about it.
+bool StepOwners::MayLead(const SelectingFunction& function, const Owner& around) const {
+    std::vector<uint16_t> named;
+    for (const NamedPath& name : parts_.names)
+        if (!around.leads.empty() && IsInSeries(name.series, function.node->series)) named.push_back(name.path);
+    return std::ranges::none_of(around.leads, [&](const SelectingFunction* lead) {
         if (lead->member == kNone) return false;
-        if (function.member != kNone && HangsOn(lead->member, function.member)) return true;
-        return std::ranges::any_of(names_, [&](const NamedPath& name) {
-            return HangsOn(name.path, lead->member) && IsInSeries(name.series, function.node->series);
-        });
+        return (function.member != kNone && HangsOn(lead->member, function.member)) ||
+               std::ranges::any_of(named, [&](uint16_t path) { return HangsOn(path, lead->member); });
     });
 }
 
-void StepOwners::FindBeside(SelectingFunction& function) const {
-    if (function.beside != kNone) return;
-    const uint16_t owner = FindOwner(function.member, function.series, function.leads);
-    if (owner == kNone) return;
-    for (const SelectingFunction* lead : owned_[owner].leads) {
-        if (lead->member == kNone || !HangsOn(lead->member, function.member)) continue;
-        function.beside = owner;
-        function.lead = lead;
-        return;
+void StepOwners::FindNames(uint16_t series) {
+    const Owner& own = owners_[series];
+    const auto add = [&](uint16_t path, bool follows) {
+        for (; path != kNone; path = paths_[path].parent) namedIn_[path].push_back({series, follows});
+    };
+    for (const NamedPath* name : own.names) {
+        add(name->path, std::ranges::any_of(own.leads, [&](const SelectingFunction* lead) {
+                return lead->member != kNone && HangsOn(name->path, lead->member);
+            }));
     }
+    for (const SelectingFunction* lead : own.leads)
+        if (lead->member != kNone) add(lead->path, true);
 }
 
-/// The outermost series that names the path, as far as the path is not a function's own.
-uint16_t StepOwners::FindOwner(uint16_t path, uint16_t series, bool isSearch) const {
+/// Beside a function that leads, another one selects from what that stands on. When that has found nothing, it selects
+/// as if it were alone, and so does one that leads in a part for this case, as of EITHER.
+void StepOwners::FindBeside(SelectingFunction& function) const {
+    function.shared = function.member;
+    if (function.beside != kNone || (function.leads && !owners_[function.series].isBranch)) return;
+    const uint16_t around = function.leads ? series_[function.series].parent : function.series;
+    const auto isLed = [&](uint16_t step, uint16_t owner) {
+        const auto isFree = [&](const Naming& naming) { return naming.series == owner && !naming.follows; };
+        return paths_[step].relation != Relation::Card && OwnerOf(step, around, false) == owner &&
+               std::ranges::none_of(namedIn_[step], isFree);
+    };
+    for (uint16_t step = function.member; step != kNone && !function.lead; step = paths_[step].parent) {
+        const uint16_t owner = OwnerOf(step, around, false);
+        if (owner == kNone || (step != function.member && !isLed(step, owner))) continue;
+        for (const SelectingFunction* lead : owners_[owner].leads) {
+            if (lead->member == kNone || !HangsOn(lead->member, step)) continue;
+            function.beside = owner;
+            function.lead = lead;
+            function.shared = step;
+        }
+    }
+    while (function.lead && isLed(paths_[function.shared].parent, function.beside))
+        function.shared = paths_[function.shared].parent;
+}
+
+bool StepOwners::IsNamedIn(uint16_t path, uint16_t series) const {
+    return std::ranges::find(namedIn_[path], series, &Naming::series) != namedIn_[path].end();
+}
+
+bool StepOwners::Owns(uint16_t series, uint16_t path) const {
+    return std::ranges::any_of(owners_[series].steps, [&](uint16_t step) { return HangsOn(path, step); });
+}
+
+/// The outermost series that names the path, as far as the path is not a function's own; kNone when nobody does.
+/// `isSearch`: for a function that leads in the first one.
+uint16_t StepOwners::OwnerOf(uint16_t path, uint16_t series, bool isSearch) const {
     uint16_t owner = kNone;
     while (true) {
         const auto isMeant = [&](const Naming& naming) {
             return naming.series == series && !(isSearch && naming.follows);
         };
         if (std::ranges::any_of(namedIn_[path], isMeant)) owner = series;
-        if (series == 0 || IsOwn(path, series)) return owner;
-        const SelectingFunction* const function = owned_[series].function;
+        if (series == 0 || Owns(series, path)) return owner;
+        const SelectingFunction* const function = owners_[series].function;
         isSearch = function && function->leads;
         series = series_[series].parent;
     }

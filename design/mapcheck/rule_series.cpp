@@ -80,13 +80,12 @@ class SeriesCheck {
     void Run(bool fillsSeries, bool hasSeveralValues) {
         const RuleReader value(rule_.text.Value());
         RuleReader in = value;
-        std::vector<Use> own;
-        Walk(in, own);
-        CheckFound(own);
+        Walk(in, own_);
+        CheckFound(own_);
         for (const Search& search : searches_) CheckSearch(search);
         if (!fillsSeries) return;
         if (hasSeveralValues) {
-            CheckKinds(value, own);
+            CheckKinds(value);
         } else {
             CheckSingle(value);
         }
@@ -151,6 +150,12 @@ class SeriesCheck {
         const bool hasOwn = info && (info->family == OpcodeFamily::Series || info->reach == Reach::Series);
         const std::optional<size_t> outer = search_;
         const std::optional<Use> outerFound = found_;
+        if (&uses == &own_ && Leads(*record)) {
+            RuleReader first = in;
+            while (first.Peek() && !first.Peek()->Is(Opcode::Type) && OperandCount(first.Peek()->code) != 0)
+                first.Next();
+            if (std::optional<Use> leading = Read(first)) leading_.push_back(std::move(*leading));
+        }
         if (record->Is(Opcode::Lookup) || record->Is(Opcode::Extract)) found_ = Read(in);
         if (record->Is(Opcode::Lookup)) {
             search_ = searches_.size();
@@ -162,6 +167,12 @@ class SeriesCheck {
         if (record->Is(Opcode::Lookup)) searches_[*search_].end = in.Position();
         search_ = outer;
         found_ = outerFound;
+    }
+
+    static bool Leads(const RuleRecord& function) {
+        constexpr Opcode kLeading[] = {Opcode::Extract, Opcode::Unique, Opcode::SortUp, Opcode::SortDown,
+                                       Opcode::RejectOp};
+        return std::ranges::any_of(kLeading, [&function](Opcode code) { return function.Is(code); });
     }
 
     void Compare(const RuleRecord& comparison, RuleReader in) {
@@ -217,31 +228,34 @@ class SeriesCheck {
 
     /// Two that IN finds have nothing to do with each other, though both lie in the same records.
     void CheckFound(const std::vector<Use>& uses) {
-        const auto foundAt = [](const Use& use) {
-            return std::ranges::find(use.path, Opcode::InOp, &PathPart::relation) - use.path.begin();
+        struct Found {
+            std::u16string outer, name;
+            const Use* use;
         };
-        for (const Use& first : uses) {
-            const auto at = foundAt(first);
-            if (at == std::ssize(first.path)) continue;
-            const std::u16string outer = ReferenceText({first.path.begin(), first.path.begin() + at});
-            for (const Use& second : uses) {
-                const bool isOther = foundAt(second) == at && second.path[at].name != first.path[at].name &&
-                                     ReferenceText({second.path.begin(), second.path.begin() + at}) == outer;
-                if (second.position <= first.position || !isOther) continue;
-                const std::string names[] = {ToUtf8(first.path[at].name), ToUtf8(second.path[at].name)};
-                const TypeId whole = compiler::TypeReached(
-                    c_, compiler::ResolveReference(c_, rule_.target, {first.path.begin(), first.path.begin() + at}));
-                const TypeId record = RecordOf(whole, names[0], names[1]);
-                if (record == kNoType) continue;
-                const std::u16string text = ReferenceText(second.path);
-                const std::string in = c_.types[record].name + " IN " + ToUtf8(outer);
-                Warn(Message::EveryCombination, second, text,
-                     FormatTemplate(Text("EveryCombination"), ReferenceText(first.path), text,
-                                    WayTo(c_, record, names[0]) + in, WayTo(c_, record, names[1]) + in,
-                                    c_.types[record].name));
-                return;
-            }
+        std::vector<Found> known;  // each name once
+        for (const Use& use : uses) {
+            const auto at = std::ranges::find(use.path, Opcode::InOp, &PathPart::relation);
+            if (at == use.path.end()) continue;
+            const Found found = {ReferenceText({use.path.begin(), at}), at->name, &use};
+            const auto isIt = [&found](const Found& one) { return one.outer == found.outer && one.name == found.name; };
+            if (std::ranges::any_of(known, isIt)) continue;
+            for (const Found& other : known)
+                if (other.outer == found.outer && WarnOfBoth(*other.use, use, {use.path.begin(), at})) return;
+            known.push_back(found);
         }
+    }
+
+    bool WarnOfBoth(const Use& first, const Use& second, const std::vector<PathPart>& outer) {
+        const std::string one = ToUtf8(first.path[outer.size()].name), other = ToUtf8(second.path[outer.size()].name);
+        const TypeId whole = compiler::TypeReached(c_, compiler::ResolveReference(c_, rule_.target, outer));
+        const TypeId record = RecordOf(whole, one, other);
+        if (record == kNoType) return false;
+        const std::u16string text = ReferenceText(second.path);
+        const std::string in = c_.types[record].name + " IN " + ToUtf8(ReferenceText(outer));
+        Warn(Message::EveryCombination, second, text,
+             FormatTemplate(Text("EveryCombination"), ReferenceText(first.path), text, WayTo(c_, record, one) + in,
+                            WayTo(c_, record, other) + in, c_.types[record].name));
+        return true;
     }
 
     /// The innermost group that there may be several of inside the whole, and that holds both; none without one.
@@ -293,10 +307,10 @@ class SeriesCheck {
     }
 
     /// A rule about one kind of records that has a value for the others, too.
-    void CheckKinds(RuleReader value, const std::vector<Use>& own) {
+    void CheckKinds(RuleReader value) {
         const Use* kind = nullptr;
         size_t at = 0;
-        for (const Use& use : own) {
+        for (const Use& use : own_) {
             const std::vector<ObjectStep> moving = Moving(use);
             const size_t next = moving.size();
             if (next < 2 || next >= use.steps.size() || !IsKind(moving.back().Type(), use.steps[next].Type())) continue;
@@ -305,9 +319,11 @@ class SeriesCheck {
             at = next;
         }
         if (!kind || kind->path.size() != kind->steps.size()) return;
+        const std::span<const ObjectStep> object(kind->steps.data(), at + 1);
+        if (std::ranges::any_of(leading_, [object](const Use& use) { return use.BeginsWith(object); })) return;
         const auto isMissing = [&](const RuleReader& reference) {
             const std::optional<Use> use = Read(reference);
-            return !use || use->BeginsWith({kind->steps.data(), at + 1});
+            return !use || use->BeginsWith(object);
         };
         if (!ValueWithout(isMissing, rule_.givesWithout).Stays(value)) return;
         const std::u16string text =
@@ -340,6 +356,8 @@ class SeriesCheck {
     const CheckedRule& rule_;
     compiler::Compilation& c_;
     std::vector<Use> all_;
+    std::vector<Use> own_;      // outside of functions that go through objects by themselves
+    std::vector<Use> leading_;  // whose members are handed out there: the rule stands on them
     std::vector<Search> searches_;
     std::optional<size_t> search_;  // the LOOKUP in which the reader is
     std::optional<Use> found_;      // what that, or EXTRACT, looks for

@@ -234,8 +234,9 @@ void FileTriggers::Run() {
             wake_.WaitFor(time);
             wake_.Reset();
         }
-        LookAgain();
-        if (steady_clock::now() < nextLook) continue;
+        const bool isTime = steady_clock::now() >= nextLook;
+        LookAgain(isTime);
+        if (!isTime) continue;
         for (Folder& folder : folders_)
             if (!stops_) LookThrough(folder);
         nextLook = steady_clock::now() + settings_.sleep;
@@ -273,17 +274,18 @@ void FileTriggers::NoteClosed(const std::string& folder, const std::string& name
 }
 
 /// After all that the system has told until now.
-void FileTriggers::LookAgain() {
+void FileTriggers::LookAgain(bool isTime) {
     std::set<Place> places;
     {
         const std::lock_guard guard(lock_);
         places.swap(asked_);
     }
     const Clock::time_point now = Clock::now();
-    std::erase_if(later_, [&](const auto& each) {
-        if (each.second <= now) places.insert(each.first);
-        return each.second <= now;
-    });
+    for (auto place = later_.begin(); isTime && place != later_.end();) {
+        const bool isDue = place->second <= now;
+        if (isDue) places.insert(place->first);
+        place = isDue ? later_.erase(place) : std::next(place);
+    }
     for (const auto& [folder, name] : places)
         if (!stops_) LookAt(folder, name, Look::Closed);
 }

@@ -96,7 +96,7 @@ class FileTriggers {
     void Run();
     void TakeEvents(const std::vector<FolderEvent>& events);
     void NoteClosed(const std::string& folder, const std::string& name, bool isWritten);
-    void LookAgain();
+    void LookAgain(bool isTime);
     void LookThrough(Folder& folder);
     void BeginPass(Folder& folder);
     void LookAt(const std::string& folder, const std::string& name, Look look);

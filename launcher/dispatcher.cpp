@@ -8,6 +8,7 @@
 #include "launcher/handovers.h"
 #include "launcher/resource_entries.h"
 #include "launcher/statistics.h"
+#include "launcher/summary_log.h"
 #include "launcher/trace.h"
 
 namespace weft::launcher {
@@ -169,17 +170,32 @@ bool Dispatcher::Look(Watch& watch, std::optional<Moment>& next) {
         const size_t count = waiting.Count(), complete = waiting.Complete();
         if (!isFinishing_) waiting.Tick(now, watch.running != 0);
         // Who takes files from there does so no more once all ends.
-        const bool isHeld = !isFinishing_ && !services_.handovers.AreFree(watch);
+        const bool isHeld = waiting.Complete() != 0 && !isFinishing_ && !services_.handovers.AreFree(watch);
         if (waiting.Complete() != 0 && !isHeld && HasRoom(watch))
             run = isFinishing_ ? waiting.TakeFetched() : waiting.TakeNext(now);
         if (run) services_.handovers.Claim(watch, *run);
         if (run) ++watch.running;
         CountWaiting(watch, count, complete);
-        if (isHeld && waiting.Complete() != 0) next = std::min(next.value_or(now + 1), now + 1);
+        if (isHeld) next = std::min(next.value_or(now + 1), now + 1);
+        TellHeld(watch, isHeld, now);
         if (const std::optional<Moment> time = waiting.NextTime(now); time && (!next || *time < *next)) next = time;
     }
     HoldTriggers(watch);
     return run && StartRun(watch, std::move(run));
+}
+
+/// That a map waits for another one to take its file is told once it takes long.
+void Dispatcher::TellHeld(Watch& watch, bool isHeld, Moment now) {
+    constexpr Moment kLong = 60;
+    if (!isHeld) {
+        watch.heldSince.reset();
+    } else if (const Moment since = watch.heldSince.value_or(now); now - since < kLong) {
+        watch.heldSince = since;
+    } else if (since != 0) {
+        watch.heldSince = 0;
+        services_.summary.Add(watch.Definition().component +
+                              " waits: what it made last has still to be taken by the next map");
+    }
 }
 
 bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {

@@ -61,6 +61,7 @@ class Dispatcher : public RunControl {
     /// True when it started a run. Lowers `next` to when the watch will want to be looked at.
     bool Look(Watch& watch, std::optional<Moment>& next);
     bool HasRoom(const Watch& watch);
+    void TellHeld(Watch& watch, bool isHeld, Moment now);
     bool StartRun(Watch& watch, std::unique_ptr<WaitingRun> run);
     void RunEnded(Watch& watch);
     void WaitForPlace(std::unique_lock<std::mutex>& guard);

@@ -430,8 +430,9 @@ void TriggeredRun::Report(uint16_t code, bool isTriedAgain) {
     // A run that came to nothing is told like any other.
     if (!hasBegun_) services_.statistics.RunBegins(record_);
     services_.statistics.RunEnds(record_, isTriedAgain || record_.isVoid);
-    TraceOutcome({LauncherEvent::MapFails, LauncherEvent::MapHasWarning, LauncherEvent::MapIsDone},
-                 watch_.Definition().map, record_.code, record_.succeeded, record_.trouble);
+    const LauncherEvent failure = record_.isVoid ? LauncherEvent::MapHasWarning : LauncherEvent::MapFails;
+    TraceOutcome({failure, LauncherEvent::MapHasWarning, LauncherEvent::MapIsDone}, watch_.Definition().map,
+                 record_.code, record_.succeeded, record_.trouble);
     if (record_.isVoid) TellVoid();
     if (isTriedAgain || record_.isVoid) return;
     ForEachArrivedFile([this](size_t card, const std::string& path) {

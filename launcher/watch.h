@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -65,6 +66,7 @@ class Watch {
     uint32_t running = 0;
     uint32_t runsBegun = 0;
     AdapterTrace adapterTrace;
+    std::optional<Moment> heldSince;  ///< by a file that another map has still to take; 0 once that was told
     /// Its runs that wait for a server or a file, or have done so. One line tells of each reason, one of the end.
     struct Waits {
         uint32_t runs = 0;

@@ -188,8 +188,7 @@ struct MapRun {
     bool hasLostSentData = false;
     /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.
     bool hasStored = false;
-    CardOption::Retry
-        nextAttempt;  ///< of the whole run, once a connection broke or a disk was full for which cards wait
+    CardOption::Retry nextAttempt;  ///< of the whole run, as a connection broke or a disk was full
 
     /// Of all parts of the audit log.
     uint32_t HighestAuditKind() const {

@@ -10,6 +10,7 @@
 #include "formats/adapter_words.h"
 #include "formats/adapters.h"
 #include "formats/sealed_values.h"
+#include "host/similar_names.h"
 #include "host/texts.h"
 
 namespace weft::adapters {
@@ -119,25 +120,16 @@ std::string_view ListedName(std::string_view name) {
     return WithoutDash(name.substr(0, name.find(kAttached)));
 }
 
-/// The options that the word may have been meant to be: with a letter too many, too few, another one, or two that have
-/// changed places.
+/// The options that the word may have been meant to be, also those that name a second adapter.
 std::string OptionsLike(std::string_view word, const Table& table) {
-    const auto isLike = [word](std::string_view name) {
-        const auto [a, b] = std::ranges::mismatch(word, name, {}, UpperAscii<char>, UpperAscii<char>);
-        const std::string_view rest(a, word.end()), other(b, name.end());
-        const auto follows = [](std::string_view text, size_t skipped, std::string_view second, size_t skippedToo) {
-            return EqualFolded(text.substr(std::min(skipped, text.size())),
-                               second.substr(std::min(skippedToo, second.size())));
-        };
-        const bool isSwapped = rest.size() > 1 && other.size() > 1 &&
-                               EqualFolded(rest.substr(0, 1), other.substr(1, 1)) &&
-                               EqualFolded(rest.substr(1, 1), other.substr(0, 1)) && follows(rest, 2, other, 2);
-        return follows(rest, 1, other, 0) || follows(rest, 0, other, 1) || follows(rest, 1, other, 1) || isSwapped;
-    };
+    constexpr size_t kShortest = 4;
+    std::vector<std::string_view> known = {"-ENCODE PGP(...)", "-DECODE PGP(...)", "-TRANSPORT FTP(...)"};
+    for (const OptionEntry& entry : table) known.push_back(entry.name.substr(0, entry.name.find(kAttached)));
     std::string names;
-    for (const OptionEntry& entry : table) {
-        if (entry.name.size() < 4 || !isLike(entry.name.substr(0, entry.name.find(kAttached)))) continue;
-        names.append(names.empty() ? "" : ", ").append(entry.name);
+    for (const std::string_view name : known) {
+        const std::string_view option = name.substr(0, name.find(' '));
+        if (option.size() >= kShortest && word.size() >= kShortest && IsLike(word, option))
+            names.append(names.empty() ? "" : ", ").append(name);
     }
     return names;
 }

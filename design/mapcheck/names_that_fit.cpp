@@ -1,11 +1,11 @@
 #include "design/mapcheck/names_that_fit.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "design/compiler/model/type_names.h"
 #include "design/mapcheck/findings.h"
 #include "formats/opcodes.h"
+#include "host/similar_names.h"
 
 namespace weft::mapcheck {
 namespace {
@@ -25,25 +25,6 @@ std::vector<TypeId> PartTypes(const Compilation& c, TypeId type) {
         }
     }
     return parts;
-}
-
-/// Letters to change, add or leave out.
-size_t Distance(std::string_view a, std::string_view b) {
-    std::vector<size_t> row(b.size() + 1);
-    std::iota(row.begin(), row.end(), size_t{0});
-    for (size_t i = 0; i < a.size(); ++i) {
-        size_t diagonal = std::exchange(row[0], i + 1);
-        for (size_t j = 0; j < b.size(); ++j) {
-            const size_t changed = diagonal + (UpperAscii(a[i]) != UpperAscii(b[j]));
-            diagonal = row[j + 1];
-            row[j + 1] = std::min({changed, diagonal + 1, row[j] + 1});
-        }
-    }
-    return row.back();
-}
-
-bool IsLike(std::string_view a, std::string_view b) {
-    return Distance(a, b) <= std::max<size_t>(1, std::min(a.size(), b.size()) / 3);
 }
 
 std::string WithoutIndex(std::u16string_view name) {
@@ -115,7 +96,7 @@ std::string WayToValue(const Compilation& c, TypeId type, ValueUse use) {
 }
 
 std::string Closest(const std::vector<std::string>& names, std::string_view name) {
-    const auto found = std::ranges::min_element(names, {}, [name](const auto& other) { return Distance(other, name); });
+    const auto found = std::ranges::min_element(names, {}, [name](const auto& other) { return LettersBetween(other, name); });
     return found != names.end() && IsLike(*found, name) ? *found : std::string();
 }
 
@@ -124,7 +105,7 @@ std::string List(const std::vector<std::string>& names, std::string_view name) {
     std::vector<std::string> shown = names;
     const bool isLong = names.size() > kMostNames;
     if (isLong) {
-        std::ranges::stable_sort(shown, {}, [name](const std::string& other) { return Distance(other, name); });
+        std::ranges::stable_sort(shown, {}, [name](const std::string& other) { return LettersBetween(other, name); });
         shown.resize(kMostNames / 2);
     }
     std::string list;

@@ -213,7 +213,7 @@ bool CardBuilder::Advance(const OutputPart& part, Course& course) {
 /// Whether the part's rules have something for one more occurrence. Those that call out are not evaluated for that:
 /// whatever they would go on with counts.
 bool CardBuilder::HasMore(const OutputPart& part, Course& course, uint32_t occurrence) {
-    if (part.callsOut == OutputPart::CallsOut::InSelection) return false;
+    if (part.callsOut == OutputPart::CallsOut::InSelection) return course.walk && course.walk->Frame().MayGoOn();
     if (part.callsOut == OutputPart::CallsOut::InValue) return Advance(part, course);
     const Trial trial(run_, state_);
     return state_.TakeAside(card_.index)->builder.Tries(part, *scope_, course, occurrence);

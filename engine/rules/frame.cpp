@@ -503,6 +503,11 @@ bool RuleFrame::Next() {
     return GoOn(rule_->series[0]);
 }
 
+bool RuleFrame::MayGoOn() {
+    const auto leads = selections_.begin();
+    return std::any_of(leads, leads + rule_->leadCount, [this](Selection& lead) { return lead.MayGoOn(*this); });
+}
+
 RuleResult RuleFrame::Result() {
     alternatives_.clear();
     if (readsOpenCard_) FollowOutput();

@@ -97,6 +97,8 @@ class RuleFrame {
 
     // The rule's own walk.
     bool Next();
+    /// Whether functions that lead would look at more objects. Nothing is evaluated for that; the walk is over then.
+    bool MayGoOn();
     RuleResult Result();
     RuleResult OtherResult();
     const Selection& SelectionOf(const RuleNode& node) const { return selections_[node.selection - 1u]; }

@@ -64,6 +64,10 @@ class Selection {
     void Make(RuleFrame& frame, const RuleSeries::Lead& lead);
     /// Goes on to the next member; false without one.
     bool Next(RuleFrame& frame);
+    /// Whether it would look at one more; its condition is not asked. The selection is over then.
+    bool MayGoOn(RuleFrame& frame) {
+        return HasMember() && (isSearch_ ? !atEnd_ && NextCandidate(frame) : next_ + 1 < count_);
+    }
     bool HasAny() const { return made_ && count_ != 0; }
     bool HasMember() const { return made_ && next_ < count_; }
     /// Where the member in turn and what it lies in are, as RuleSeries::Lead::way has them.

@@ -115,11 +115,13 @@ bool AdptTestConditionByNumber(uint16_t adapter, int number);
 /// "ftpadapter_config".
 std::string PluginRecordName(std::string_view library);
 
-/// The command with "***" in place of every password: values of password options, passwords within a URL, and
-/// "PWD=" and "Password=" of connection texts. For everything that people or logs get to see.
+/// The command with "***" in place of all that lets somebody in, by the names of secrets.h: values of options, parts of
+/// URLs, of header lines and of connection texts. For everything that people or logs get to see.
 std::string GetAdptMaskedCmd(std::string_view command);
 /// Whether the command ends with a secret: a word behind it may be the rest of one with blanks.
 bool EndsInSecret(std::string_view command);
+/// The same for the commands in a rule's texts.
+std::string GetMaskedRule(std::string_view rule);
 /// The same for what a card names: its file, which has no passwords and is shown as it is, or its adapter's command.
 std::string ShownSource(uint16_t adapter, std::string_view text);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "formats/triggers.h"
 #include "host/clock.h"
@@ -96,7 +97,7 @@ bool MayWait(const RunCall& call) {
 Remarks::Waits WaitsOf(const RunCall& call) {
     const auto begins = [&call](std::chrono::milliseconds time, std::string_view why) {
         const auto seconds = static_cast<int32_t>(std::chrono::ceil<std::chrono::seconds>(time).count());
-        if (call.host && call.host->waits) call.host->waits(call.host->user, seconds, std::string(why).c_str());
+        if (call.host && call.host->waits) call.host->waits(call.host->user, seconds, GetAdptMaskedCmd(why).c_str());
     };
     const auto end = [&call] {
         if (call.host && call.host->waited) call.host->waited(call.host->user);

@@ -4,13 +4,12 @@
 #include <iterator>
 
 #include "formats/adapters.h"
+#include "formats/secrets.h"
 #include "host/process.h"
 #include "host/product.h"
 
 namespace weft::adapters {
 namespace {
-
-constexpr std::string_view kMask = "***";
 
 void TraceModule(RunContext& run) {
     TraceLog& trace = *run.trace;
@@ -42,18 +41,12 @@ void DumpEnvironment(TraceLog& trace) {
 }  // namespace
 
 std::string MaskedVariable(std::string_view entry) {
-    constexpr std::string_view kSecrets[] = {"PASS", "PWD", "SECRET", "TOKEN", "KEY"};
-    constexpr std::string_view kOptions = "_OPT", kFolders[] = {"PWD", "OLDPWD"};
+    constexpr std::string_view kFolders[] = {"PWD", "OLDPWD"};
     const size_t end = entry.find('=');
     if (end == entry.npos) return std::string(entry);
-    const std::string name = UpperAscii(entry.substr(0, end));
-    const std::string_view value = entry.substr(end + 1);
-    const bool isSecret =
-        std::ranges::find(kFolders, name) == std::end(kFolders) &&
-        std::ranges::any_of(kSecrets, [&](std::string_view part) { return name.find(part) != name.npos; });
-    std::string shown(entry.substr(0, end + 1));
-    if (isSecret) return shown.append(kMask);
-    return shown + (name.ends_with(kOptions) ? GetAdptMaskedCmd(value) : std::string(value));
+    const std::string_view name = entry.substr(0, end), value = entry.substr(end + 1);
+    const bool isSecret = std::ranges::find(kFolders, name) == std::end(kFolders) && IsSecretName(name);
+    return std::string(name).append("=").append(isSecret ? std::string(kMask) : GetAdptMaskedCmd(value));
 }
 
 void TraceRunStart(RunContext& run, const std::function<void()>& hook) {

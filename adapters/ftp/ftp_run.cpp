@@ -5,7 +5,7 @@
 
 #include "adapters/links/dialogue.h"
 #include "adapters/links/url_parts.h"
-#include "formats/masked_url.h"
+#include "formats/secrets.h"
 #include "host/process.h"
 
 namespace weft::ftp {

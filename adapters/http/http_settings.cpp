@@ -6,8 +6,9 @@
 #include <utility>
 
 #include "adapters/links/url_parts.h"
-#include "formats/masked_url.h"
+#include "formats/secrets.h"
 #include "host/process.h"
+#include "host/sockets.h"
 
 namespace weft::http {
 namespace {
@@ -30,11 +31,24 @@ int32_t TimeoutOf(const std::string& text) {
 }  // namespace
 
 bool HttpServer::IsSameAs(const HttpServer& other) const {
-    return isSecure == other.isSecure && EqualFolded(host, other.host) && port == other.port;
+    return isSecure == other.isSecure && HasAddressOf(other);
+}
+
+bool HttpServer::HasAddressOf(const HttpServer& other) const {
+    return EqualFolded(host, other.host) && port == other.port;
+}
+
+bool HttpServer::HasUsualPort() const {
+    return ServicePort(port) == ServicePort(std::string(isSecure ? kSecurePort : kPlainPort));
+}
+
+std::string HttpServer::Name() const {
+    const std::string name = links::HostInUrl(host);
+    return HasUsualPort() ? name : name + ":" + std::to_string(ServicePort(port).value_or(0));
 }
 
 std::string HttpServer::Login() const {
-    if (user.empty() || password.empty()) return {};
+    if (user.empty() && password.empty()) return {};  // keys of services stand alone
     const std::string text = user + ":" + password;
     constexpr size_t kBytes = 3, kDigits = 4;  // so many digits for so many bytes
     std::string digits((text.size() + kBytes - 1) / kBytes * kDigits + 1, '\0');
@@ -77,7 +91,7 @@ std::string ParseHttpURL(std::string_view url, HttpServer& server, TraceLog& tra
     trace.Write(TraceLevel::Detail, "URL pass:   '*****'.");
     trace.Print(TraceLevel::Detail, "URL host:   '%s'.", server.host);
     trace.Print(TraceLevel::Detail, "URL port:   '%s'.", server.port);
-    trace.Print(TraceLevel::Detail, "URL path:   '%s'.", MaskUrlParameters(path));
+    trace.Print(TraceLevel::Detail, "URL path:   '%s'.", MaskSecrets(path));
     return path;
 }
 
@@ -135,7 +149,7 @@ namespace {
 
 /// What options say before it is known what that means.
 struct Words {
-    std::string user, password;  ///< are given with the URL, and known so that nobody takes them for something else
+    std::string user, password;  ///< unless the URL has them
     std::string protocol, sslProtocol, sslStrength, timeout;
     bool limitsRedirects = false;
 };
@@ -213,6 +227,10 @@ bool HttpRun::ReadCommand() {
     }
     s.target.isSecure = EqualFolded(words.protocol, "HTTPS");
     s.url = ParseHttpURL(s.url, s.target, *trace);
+    if (s.target.password.empty() && (s.target.user.empty() || words.user.empty())) {
+        if (s.target.user.empty()) s.target.user = words.user;
+        s.target.password = words.password;
+    }
     if (!s.proxyUrl.empty()) ParseHttpURL(s.proxyUrl, s.proxy, *trace);
 
     if (EqualFolded(words.protocol, "HTTP")) {

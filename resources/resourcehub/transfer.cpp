@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "formats/adapters.h"
+#include "host/remarks.h"
 #include "platform/object_values.h"
 #include "resources/resourcehub/failure_counts.h"
 #include "resources/resourcehub/hub.h"
@@ -192,8 +193,15 @@ int32_t Transfer::GetMessages(bool isBurst, int64_t wanted, int64_t& count) {
     qpiStreamGetSize(output, &before);
     SetInteger(adapter_, QPI_ADAPT_QUANTITY, wanted == kUnlimited ? 0 : static_cast<int>(wanted));
     SetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, 0);
+    Remarks* const remarks = RemarksOfThread::Current();
+    std::vector<SourcePart> parts;
+    if (remarks) parts.swap(remarks->parts);
     const int32_t result = Get(isBurst);
     qpiStreamGetSize(output, &after);
+    if (remarks) {
+        if (remarks->parts.empty() && after > before) remarks->parts.push_back({{}, uint64_t(after - before)});
+        remarks->parts.insert(remarks->parts.begin(), parts.begin(), parts.end());
+    }
     count = std::max(IntegerOf(adapter_, QPI_ADAPT_NUM_MESSAGES), int{after > before});
     return result;
 }
@@ -280,7 +288,7 @@ std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
     const int code = IntegerOf(adapter, QPI_ERROR_CODE);
     if (result == RM_NO_MESSAGES && code != result) return "No messages were retrieved.";
     if (result == RM_NOT_ALL_MESSAGES && code != result) return "Messages were retrieved but not processed.";
-    const std::string text = TextOf(adapter, QPI_ERROR_MSG);
+    const std::string text = GetAdptMaskedCmd(TextOf(adapter, QPI_ERROR_MSG));
     if (!text.empty() && (code < 0) == (result < 0)) return text;
     const std::string platformText = qpiErrorGetText(result);
     const bool isUnknown = result != QPI_UNKNOWN_ERROR && platformText == qpiErrorGetText(QPI_UNKNOWN_ERROR);

@@ -57,11 +57,26 @@ TEST(Adapters, CommandsShowNoPassword) {
         {"-cmd 'openssl cms -passin pass:secret -in x'", "-cmd 'openssl cms -passin *** -in x'"},
         {"-cmd 'cat x' -DECODE PGP(-PW secret -ACTION x)", "-cmd 'cat x' -DECODE PGP(-PW *** -ACTION x)"},
         {"-TRANSPORT HTTP (-URL ftp://me:a(b@host -PW a(b)", "-TRANSPORT HTTP (-URL ftp://me:***@host -PW ***"},
+        {"-URL 'ftp://me:my secret@host/x y' -session s1", "-URL 'ftp://me:***@host/x y' -session ***"},
+        {"-URL https://h/a?sig=x&code=y&postcode=123 -x", "-URL https://h/a?sig=***&code=***&postcode=123 -x"},
+        {"-URL https://hooks.example.com/T1/B2/x -x", "-URL https://hooks.example.com/*** -x"},
+        {"-URL https://h/bot12:secret/send?a=b", "-URL https://h/***/send?a=b"},
+        {"-pass 'don''t' -x", "-pass *** -x"},
+        {"curl -d token=secret -d 'a=1&client_secret=x&b=2' u", "curl -d token=*** -d 'a=1&client_secret=***&b=2' u"},
+        {"MY_API_KEY=secret load --api-key x --key file", "MY_API_KEY=*** load --api-key *** --key file"},
+        {R"(curl -d '{"password": "my secret", "keyword": 1}')", R"(curl -d '{"password":***, "keyword": 1}')"},
+        {"-echo Cookie: a=1; b=2\r\nX-Api-Key: x\r\n\r\nText", "-echo Cookie:***\r\nX-Api-Key:***\r\n\r\nText"},
         {"in.txt", "in.txt"},
         {"-pw", "-pw"},
         {"", ""},
     };
     for (const auto& [command, masked] : cases) EXPECT_EQ(GetAdptMaskedCmd(command), masked);
+    const std::pair<const char*, const char*> rules[] = {
+        {R"(GET("HTTP", "-url ""http://me:secret@h/?a=" + Name + """ -pass " + "secret", "x"))",
+         R"(GET("HTTP", "-url ""http://me:***@h/?a=" + Name + """ -pass " + "***", "x"))"},
+        {R"(IF(Key:Row = "x", "pass"))", R"(IF(Key:Row = "x", "pass"))"},
+    };
+    for (const auto& [rule, masked] : rules) EXPECT_EQ(GetMaskedRule(rule), masked);
     EXPECT_EQ(ShownSource(kAdapterFile, "a -pw secret"), "a -pw secret");  // the name of a file
     EXPECT_EQ(ShownSource(CARD_ADAPTER_FIRST_BY_NUMBER, "-pw secret"), "-pw ***");
 }

@@ -16,6 +16,7 @@
 #include "design/mapintake/mapintake.h"
 #include "design/sourcestore/sourcestore.h"
 #include "design/treestore/treestore.h"
+#include "formats/adapters.h"
 #include "host/files.h"
 #include "host/notices.h"
 #include "host/paths.h"
@@ -88,8 +89,9 @@ int32_t PrintFinding(const AnalyzerProgress* progress, void* data) {
         place += ", line " + std::to_string(source.document.LineOf(finding->map, finding->object, finding->rule));
     place += std::string(": ") + finding->map;
     if (*finding->object != '\0') place += std::string(", ") + finding->object;
-    if (*finding->rule != '\0') place += std::string(" ") + finding->rule;
-    const std::string text = (finding->isError ? "" : "warning: ") + place + "\n    " + finding->reason + "\n";
+    if (*finding->rule != '\0') place += " " + GetMaskedRule(finding->rule);
+    const std::string text =
+        (finding->isError ? "" : "warning: ") + place + "\n    " + GetMaskedRule(finding->reason) + "\n";
     if (source.told.insert(text).second) std::fputs(text.c_str(), stderr);
     return 1;
 }

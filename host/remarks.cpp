@@ -13,6 +13,7 @@ namespace {
 constexpr size_t kMostKept = 5;  ///< different ones of a kind
 
 thread_local constinit Remarks* current = nullptr;
+thread_local constinit const RoomOfThread* room = nullptr;
 
 void Tell(Remarks::Kind kind, std::string_view what, std::string_view why) {
     if (current) current->Add(kind, what, why);
@@ -31,18 +32,36 @@ void TellParts(std::vector<SourcePart> parts) {
     if (current) current->parts = std::move(parts);
 }
 
-bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn) {
+/// `isOver` ends the wait before its time.
+static bool Wait(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn,
+                 bool (*isOver)()) {
     constexpr std::chrono::milliseconds kStep(100);
     const Remarks::Waits none, &waits = current ? current->waits : none;
     const auto mayWait = [&] { return Pump() && (!waits.goOn || waits.goOn()) && (!goesOn || goesOn()); };
     if (waits.begins) waits.begins(time, why);
     for (const int64_t end = SteadyNanoseconds() + time.count() * kNanosecondsPerMillisecond;
-         SteadyNanoseconds() < end;) {
+         SteadyNanoseconds() < end && !isOver();) {
         if (!mayWait()) return false;
         Sleep(std::min(kStep, time));
     }
     if (waits.end) waits.end();
     return mayWait();
+}
+
+bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn) {
+    return Wait(time, why, goesOn, [] { return false; });
+}
+bool WaitForRoom(std::chrono::milliseconds time, std::string_view why) {
+    return Wait(time, why, {}, &MakeRoom);
+}
+
+bool MakeRoom() {
+    return room && room->make_();
+}
+
+RoomOfThread::RoomOfThread(std::function<bool()> make) : make_(std::move(make)), before_(std::exchange(room, this)) {}
+RoomOfThread::~RoomOfThread() {
+    room = before_;
 }
 
 void Remarks::Add(Kind kind, std::string_view what, std::string_view why) {

@@ -33,6 +33,26 @@ void TellRemark(std::string_view what, std::string_view why = {});
 /// `goesOn` is asked as well as the program and whoever hears the remarks. Without a reason it is a usual wait, of
 /// which nobody needs to hear.
 bool WaitToRetry(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn = {});
+/// The same for a server that takes nobody more: over as soon as MakeRoom gives true.
+bool WaitForRoom(std::chrono::milliseconds time, std::string_view why);
+
+/// Ends a connection to the server that refused one more, where this process has one that lies idle. False when it has
+/// none.
+bool MakeRoom();
+
+/// Who keeps such connections says how, for the calling thread.
+class RoomOfThread {
+  public:
+    explicit RoomOfThread(std::function<bool()> make);
+    ~RoomOfThread();
+    RoomOfThread(const RoomOfThread&) = delete;
+    RoomOfThread& operator=(const RoomOfThread&) = delete;
+
+  private:
+    friend bool MakeRoom();
+    const std::function<bool()> make_;
+    const RoomOfThread* const before_;
+};
 
 /// A file of several that an adapter gives as one source.
 struct SourcePart {

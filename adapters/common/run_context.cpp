@@ -268,8 +268,9 @@ void KeepOrDeleteFile(TraceLog& trace, bool keep, const std::string& path) {
     trace.Print(TraceLevel::Normal, text, path);
 }
 
-bool WaitForRetry(const RunContext& run, std::string_view why) {
-    return WaitToRetry(std::chrono::seconds(run.facts.retryInterval), why);
+bool WaitForRetry(const RunContext& run, std::string_view why, bool isKeptOut) {
+    const std::chrono::seconds time(run.facts.retryInterval);
+    return isKeptOut ? WaitForRoom(time, why) : WaitToRetry(time, why);
 }
 
 void ReportAdapterStatus(const RunContext& run, const std::string& text) {

@@ -113,7 +113,8 @@ void CloseAdapterLog(RunContext& run, CloseMode mode);
 void KeepOrDeleteFile(TraceLog& trace, bool keep, const std::string& path);
 
 /// The pause between two attempts; `why` the last one failed. False when the run is to end in it.
-bool WaitForRetry(const RunContext& run, std::string_view why);
+/// One whom the server did not let in goes on as soon as an idle connection to it could be ended.
+bool WaitForRetry(const RunContext& run, std::string_view why, bool isKeptOut = false);
 
 /// Tells whoever watches the map. Nothing for an empty text.
 void ReportAdapterStatus(const RunContext& run, const std::string& text);

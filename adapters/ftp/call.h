@@ -6,7 +6,9 @@
 #include <string_view>
 
 #include "adapters/ftp/ftp_run.h"
+#include "adapters/ftp/ftp_session.h"
 #include "formats/calls/exit_param.h"
+#include "host/remarks.h"
 
 namespace weft::ftp {
 
@@ -60,6 +62,12 @@ bool TryOften(
         const bool isDone = attempt();
         run.trace->Print(adapters::TraceLevel::Normal, "Result = %d.", isDone);
         if (isDone) return true;
+        const bool isKeptOut = run.session->isKeptOut;
+        if (isKeptOut && MakeRoom()) {
+            run.trace->Write(adapters::TraceLevel::Normal, "An idle session was closed for this one.");
+            --number;
+            continue;
+        }
         if (isFinal() || number >= allowed) {
             if (allowed)
                 run.trace->Print(adapters::TraceLevel::Normal, "Attempt #%d failed, no more retries allowed.", number);
@@ -67,7 +75,7 @@ bool TryOften(
         }
         run.trace->Print(adapters::TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", number,
                          run.facts.retryInterval);
-        if (!WaitForRetry(run, FailureOf(run))) return false;
+        if (!WaitForRetry(run, FailureOf(run), isKeptOut)) return false;
     }
 }
 

@@ -71,6 +71,14 @@ void TraceTarget(const FtpUrl& target, adapters::TraceLog& trace) {
     for (const auto& [name, value] : parts) trace.Print(TraceLevel::Detail, "URL %s: '%s'.", name, value);
 }
 
+/// Some servers have one code for a wrong password and for too many clients.
+bool IsWrongLogin(const links::Reply& refusal) {
+    constexpr int32_t kNotLoggedIn = 530;
+    constexpr std::string_view kTooMany[] = {"many", "maximum", "limit"};
+    const auto says = [&](std::string_view word) { return FindFolded(refusal.Text(), word) != std::string_view::npos; };
+    return refusal.code == kNotLoggedIn && std::ranges::none_of(kTooMany, says);
+}
+
 }  // namespace
 
 char FtpSession::Separator() const {
@@ -93,7 +101,9 @@ bool FtpSession::Open(const FtpRun& run, const FtpUrl& target) {
             return false;
         }
     }
+    isKeptOut = false;
     if (!LogIn(run, target)) {
+        isKeptOut = server && !IsWrongLogin(server->Failure());
         if (server) server->End(true);
         return false;
     }

@@ -48,6 +48,7 @@ class FtpSession {
     std::string certifiedHost;               ///< whose certificate the server must have
     std::string dialedHost;                  ///< the firewall's, or the server's
     SystemKind system = SystemKind::Unknown;
+    bool isKeptOut = false;  ///< there was no login, perhaps as the server has too many clients
 
   private:
     /// What a login needs besides the run.

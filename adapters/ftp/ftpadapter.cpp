@@ -91,21 +91,24 @@ void Disconnect(const EXITPARAM& call) {
     End(*run, CloseMode::Completed, {});
 }
 
-/// Whether the second run may use the session of the first.
-bool CanShare(const EXITPARAM& call) {
+/// Whether the second run may use the session of the first: 1, or -1 when that only leads to the same server.
+int Compare(const EXITPARAM& call) {
     const bool isFull = IsFull(call);
     auto* const* pair = static_cast<FtpRun* const*>(call.lpv);
     const FtpRun* owner = isFull ? static_cast<FtpRun*>(call.lpAdaptParms) : pair[0];
     const FtpRun* other = isFull ? static_cast<FtpRun*>(call.lpv) : pair[1];
-    if (!owner || !other || !owner->session->IsOpen() || owner->trace->LastClose() == CloseMode::Terminated)
-        return false;
+    if (!owner || !other || !owner->session->IsOpen()) return 0;
+    const FtpUrl from = owner->Target(), to = other->Target();
+    const int otherwise = EqualFolded(from.host, to.host) && from.port == to.port ? -1 : 0;
+    if (owner->trace->LastClose() == CloseMode::Terminated) return otherwise;
     const adapters::CallFacts &a = owner->facts, &b = other->facts;
     if (call.bCleanup && (a.inBursts || b.inBursts) &&
         (a.inBursts != b.inBursts || a.isSource != b.isSource || a.fromRule || b.fromRule))
-        return false;
-    return owner->settings.ReachesSameServer(other->settings) &&
-           LeadToSameFolder(owner->settings.url, other->settings.url,
-                            owner->session->system == SystemKind::Vms ? ']' : '/');
+        return otherwise;
+    const char separator = owner->session->system == SystemKind::Vms ? ']' : '/';
+    const bool isSame = owner->settings.ReachesSameServer(other->settings) &&
+                        LeadToSameFolder(owner->settings.url, other->settings.url, separator);
+    return isSame ? 1 : otherwise;
 }
 
 }  // namespace
@@ -155,7 +158,7 @@ WEFT_EXPORT int32_t ParseFTPCmd(EXITPARAM* call) {
 }
 
 WEFT_EXPORT int32_t CompareFTPConn(EXITPARAM* call) {
-    if (call && (IsFull(*call) || call->dwSize == EXITPARAM_BASE_SIZE)) call->nReturn = CanShare(*call);
+    if (call && (IsFull(*call) || call->dwSize == EXITPARAM_BASE_SIZE)) call->nReturn = Compare(*call);
     return 0;
 }
 

@@ -1,10 +1,13 @@
 #include "resources/resourcehub/adapter_chain.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <vector>
 
 #include "formats/adapters.h"
+#include "host/remarks.h"
 #include "platform/object_values.h"
+#include "platform/streams.h"
 #include "resources/resourcehub/command_words.h"
 #include "resources/resourcehub/hub.h"
 #include "resources/resourcehub/transfer.h"
@@ -135,18 +138,25 @@ QPIOBJ* StreamOf(QPIOBJ* adapter, int property) {
     return stream;
 }
 
-void CopyStream(const AdapterRecord& from, int property, const AdapterRecord& to, int targetProperty) {
-    constexpr int kPiece = 256 * 1024;
-    QPIOBJ *source = StreamOf(from.object, property), *target = StreamOf(to.object, targetProperty);
+/// The next `left` bytes of the source, or all, behind what the target holds.
+void Append(QPIOBJ* source, QPIOBJ* target, uint64_t left = UINT64_MAX) {
+    constexpr uint64_t kPiece = 256 * 1024;
+    std::vector<char> piece(std::min(left, kPiece));
+    for (int size = 1; left > 0 && size != 0; left -= static_cast<uint64_t>(size)) {
+        Check(qpiStreamRead(source, piece.data(), static_cast<int>(std::min(left, kPiece)), &size));
+        Check(qpiStreamWrite(target, piece.data(), size));
+    }
+}
+
+void CopyStream(QPIOBJ* source, QPIOBJ* target) {
     Check(qpiStreamSeek(source, 0, QPI_SEEK_START));
     Check(qpiStreamSetSize(target, 0));
-    std::vector<char> piece(kPiece);
-    int size = 0;
-    do {
-        Check(qpiStreamRead(source, piece.data(), kPiece, &size));
-        Check(qpiStreamWrite(target, piece.data(), size));
-    } while (size != 0);
+    Append(source, target);
     Check(qpiStreamSeek(target, 0, QPI_SEEK_START));
+}
+
+void CopyStream(const AdapterRecord& from, int property, const AdapterRecord& to, int targetProperty) {
+    CopyStream(StreamOf(from.object, property), StreamOf(to.object, targetProperty));
 }
 
 /// One pass through an adapter that codes data: from its input stream into its output stream.
@@ -170,6 +180,44 @@ void Code(Hub& hub, AdapterRecord& coder, std::string_view option) {
     Check(coded);
 }
 
+/// Decodes what the carrier got, each file or message by itself, into the output of the card's own adapter.
+void Decode(Hub& hub, const AdapterRecord& first, const AdapterRecord& carrier, AdapterRecord& coder) {
+    QPIOBJ* const received = StreamOf(carrier.object, QPI_ADAPT_OUTPUT_STREAM);
+    QPIOBJ* const input = StreamOf(coder.object, QPI_ADAPT_INPUT_STREAM);
+    Remarks* const remarks = RemarksOfThread::Current();
+    std::vector<SourcePart> parts;
+    if (remarks) parts.swap(remarks->parts);
+    int size = 0;
+    Check(qpiStreamGetSize(received, &size));
+    if (size == 0) return;  // there was no file
+    if (parts.size() < 2) {
+        CopyStream(received, input);
+        Code(hub, coder, "-DECODE");
+        if (&coder != &first) CopyStream(coder, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_OUTPUT_STREAM);
+        return;
+    }
+    CQpiStream decoded;
+    Check(qpiStreamSeek(received, 0, QPI_SEEK_START));
+    for (SourcePart& part : parts) {
+        Check(qpiStreamSetSize(input, 0));
+        Append(received, input, part.size);
+        Check(qpiStreamSeek(input, 0, QPI_SEEK_START));
+        const uint32_t before = decoded.GetSize();
+        try {
+            Code(hub, coder, "-DECODE");
+        } catch (const Failure&) {
+            if (!part.name.empty()) SetLastError(part.name + ": " + RMGetLastError());
+            throw;
+        }
+        QPIOBJ* const output = StreamOf(coder.object, QPI_ADAPT_OUTPUT_STREAM);
+        Check(qpiStreamSeek(output, 0, QPI_SEEK_START));
+        Append(output, &decoded);
+        part.size = decoded.GetSize() - before;
+    }
+    CopyStream(&decoded, StreamOf(first.object, QPI_ADAPT_OUTPUT_STREAM));
+    remarks->parts = std::move(parts);
+}
+
 int32_t MoveThroughBoth(Hub& hub, AdapterRecord& first, ChainedCard& chain, Direction direction, uint8_t& flags) {
     AdapterRecord& second = chain.Adapter();
     const bool isSource = direction == Direction::Get;
@@ -187,10 +235,7 @@ int32_t MoveThroughBoth(Hub& hub, AdapterRecord& first, ChainedCard& chain, Dire
     }
     const int32_t result = MoveData(hub, carrier, direction, flags);
     if (result < 0 || !isSource || (!isTransport && !chain.roles.Has(ChainRole::Decode))) return result;
-    AdapterRecord& coder = chain.roles.Has(ChainRole::Decode) ? second : first;
-    CopyStream(carrier, QPI_ADAPT_OUTPUT_STREAM, coder, QPI_ADAPT_INPUT_STREAM);
-    Code(hub, coder, "-DECODE");
-    if (&coder == &second) CopyStream(second, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_OUTPUT_STREAM);
+    Decode(hub, first, carrier, chain.roles.Has(ChainRole::Decode) ? second : first);
     return result;
 }
 
@@ -217,6 +262,22 @@ class OwnCommand {
     const std::string whole_;
 };
 
+/// What the map's run learns of the parts of its source: nothing when they have no names.
+class NamedParts {
+  public:
+    NamedParts() {
+        if (remarks_) remarks_->parts.clear();
+    }
+    NamedParts(const NamedParts&) = delete;
+    ~NamedParts() {
+        if (remarks_ && std::ranges::any_of(remarks_->parts, &std::string::empty, &SourcePart::name))
+            remarks_->parts.clear();
+    }
+
+  private:
+    Remarks* const remarks_ = RemarksOfThread::Current();
+};
+
 int32_t MoveThrough(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& flags) {
     const bool settles = flags == RM_CALL_END || flags == RM_CALL_END_BURST;
     const bool isLast = flags == RM_CALL_END;
@@ -226,6 +287,7 @@ int32_t MoveThrough(Hub& hub, AdapterRecord& record, Direction direction, uint8_
         if (isLast) record.chain = nullptr;
         return result;
     }
+    const NamedParts parts;
     const std::optional<ChainedCommand> chained = ReadChainedCommand(TextOf(record.object, QPI_ADAPT_COMMAND_LINE));
     if (!chained) return MoveData(hub, record, direction, flags);
     CheckContext(record.object, chained->roles);

@@ -99,10 +99,11 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
         const bool isIdle = connection->users++ == 0;
         if (isIdle) GiveTo(*connection, request);
         lock.unlock();
-        int isUsable = 0;
+        int comparison = 0;
         const int32_t answer =
             CallPlugin(hub_, PluginCall::QueryReuse, {*request.type, request.adapter, connection.get()},
-                       [&] { return qpiAdaptCompareConnection(request.adapter, connection->object, &isUsable); });
+                       [&] { return qpiAdaptCompareConnection(request.adapter, connection->object, &comparison); });
+        const bool isUsable = comparison > 0;
         const bool isStale = isUsable && isIdle && IsStale(*connection, request);
         lock.lock();
         hub_.Trace({kModule, 1524}, "%8.8x: %s", connection->id, isUsable ? "fits" : "does not fit");
@@ -274,6 +275,31 @@ void ConnectionGroup::CloseIdle() {
 void ConnectionGroup::CloseAll() {
     Lock lock(lock_);
     CloseIdle(lock, 0, std::chrono::seconds(0));
+}
+
+bool ConnectionGroup::MakeRoom(const AdapterType& type, QPIOBJ* adapter) {
+    Lock lock(lock_);
+    const std::vector<std::shared_ptr<Connection>> oldestFirst(connections_.rbegin(), connections_.rend());
+    for (const std::shared_ptr<Connection>& connection : oldestFirst) {
+        if (connection->users > 0 || connection->isDead || connection->type.get() != &type) continue;
+        connection->sharing = Sharing::Nobody;  // while it is looked at
+        ++connection->users;
+        lock.unlock();
+        int comparison = 0;
+        CallPlugin(hub_, PluginCall::QueryReuse, {type, adapter, connection.get()},
+                   [&] { return qpiAdaptCompareConnection(adapter, connection->object, &comparison); });
+        lock.lock();
+        --connection->users;
+        if (comparison != 0) Remove(connection);
+        changed_.notify_all();
+        if (comparison == 0) continue;
+        lock.unlock();
+        hub_.connections->Close(*connection);
+        constexpr std::chrono::milliseconds kUntilNoticed(100);  // there
+        Sleep(kUntilNoticed);
+        return true;
+    }
+    return false;
 }
 
 void ConnectionGroup::CountMoved(int messages, bool isFailure) {

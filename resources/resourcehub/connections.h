@@ -91,6 +91,8 @@ class ConnectionGroup {
 
     void CloseIdle();
     void CloseAll();
+    /// Closes an idle connection to the server that the adapter is refused by. False when there is none.
+    bool MakeRoom(const AdapterType& type, QPIOBJ* adapter);
     /// Waiting requests look again.
     void Wake() { changed_.notify_all(); }
 

@@ -288,14 +288,12 @@ int OldAdapter::ValidateConnection(const CQpiConnection& connection) {
 int OldAdapter::CompareConnection(const CQpiConnection& connection) const {
     const auto& other = static_cast<const OldConnection&>(connection);
     if (!entries_.queryReuse || !other.Opener()) return 0;
-    EXITPARAM& record = instance_->record;
-    instance_->Prepare(Handle());
-    void *const own = record.lpv, *const parameters = record.lpAdaptParms;
+    if (!instance_->record.lpszCmdLine) instance_->Prepare(Handle());
+    EXITPARAM record = instance_->record;  // which may be in use: the adapter waits to be let in
     record.lpAdaptParms = other.Opener()->record.lpAdaptParms;
+    record.nReturn = 0;
     entries_.queryReuse(&record);
-    record.lpv = own;
-    record.lpAdaptParms = parameters;
-    return record.nReturn == 1;
+    return record.nReturn == 1 || record.nReturn == -1 ? record.nReturn : 0;
 }
 
 OldAdapter& AdapterOf(QPIOBJ* handle) {

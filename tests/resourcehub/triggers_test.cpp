@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "host/remarks.h"
 #include "host/threads.h"
 #include "tests/resourcehub/adapter_bench.h"
 #include "tests/resourcehub/arrivals.h"
@@ -144,6 +145,22 @@ TEST_F(Triggers, GiveTheirMessagesInBursts) {
         }
         EXPECT_EQ(data, expected[run]);
     }
+}
+
+TEST_F(Triggers, GiveMessagesThatAreDecodedOneByOne) {
+    const std::string command = "-single -queue " + (folder / "a") + " -qty 2";
+    QPIOBJ* watch = MakeWatch(command);
+    ASSERT_EQ(RMInitTriggers(1, &watch), 0) << RMGetLastError();
+    Add("a", "1\n2\n");
+    arrived.Next();
+    WriteFileSafely(folder / "plain", "decoded ");
+    const std::string decoder = " -DECODE OLD (-read " + (folder / "plain") + ")";
+    QPIOBJ* const adapter = MakeMap({{kQueueAdapter, true, command + " -event 1" + decoder}}, 5).at(0);
+    Remarks remarks;
+    const RemarksOfThread listening(remarks);
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_EQ(Get(adapter, flags), 0) << RMGetLastError();
+    EXPECT_EQ(Received(adapter), "decoded decoded ");
 }
 
 TEST_F(Triggers, TellOfAllThatWasFetchedBeforeTheyEnd) {

@@ -138,12 +138,14 @@ void DataConnection::HearReason() {
 
 void DataConnection::Abort() {
     HearReason();
+    const bool isSilent = link.Error() == std::errc::timed_out || !server_.IsUsable();
     link.Close();
     listener_ = Listener();
+    if (isSilent) server_.link.Close();  // it would answer nothing else either
     if (!server_.link) return;
-    constexpr auto kPatience = 120s;
+    constexpr std::chrono::milliseconds kPatience = 120s;
     const links::Reply refusal = server_.Failure();
-    server_.link.SetLimit(kPatience);
+    server_.link.SetLimit(std::min(settings_.limit.value_or(kPatience), kPatience));
     server_.Abort();
     server_.link.SetLimit(settings_.limit);
     server_.SetFailure(refusal);

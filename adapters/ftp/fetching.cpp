@@ -43,12 +43,18 @@ bool List(FtpRun& run, std::string_view command, const std::string& terminator, 
 }
 
 std::optional<std::string> ListText(FtpRun& run, std::string_view command) {
+    constexpr size_t kMostBytes = 64 << 20;
+    constexpr ptrdiff_t kMostNames = 1'000'000;
     std::string list;
-    const auto keep = [&list](std::string_view piece) {
+    ptrdiff_t names = 0;
+    const auto keep = [&](std::string_view piece) {
         list.append(piece);
-        return true;
+        names += std::ranges::count(piece, '\n');
+        return list.size() <= kMostBytes && names <= kMostNames;
     };
-    return List(run, command, "\n", keep) ? std::optional(list) : std::nullopt;
+    if (List(run, command, "\n", keep)) return list;
+    if (!keep({})) run.session->server->ExplainFailure("The server's list of files does not end.");
+    return std::nullopt;
 }
 
 /// Blanks in front of a line do not count.

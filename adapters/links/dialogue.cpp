@@ -77,10 +77,10 @@ bool Dialogue::SendLine(const std::string& line) {
 }
 
 std::optional<std::string> Dialogue::ReadLine() {
-    constexpr size_t kLongest = 64 * 1024;
+    constexpr size_t kLongest = 64 * 1024, kEndless = 16 << 20;
     bool isCut = false;
     std::string line;
-    for (;;) {
+    for (size_t size = 0; size < kEndless;) {
         const size_t end = unread_.find('\n');
         const bool isWhole = end != std::string::npos;
         if (!isCut) line.append(unread_, 0, end);
@@ -90,7 +90,10 @@ std::optional<std::string> Dialogue::ReadLine() {
             line.append("...");
             isCut = true;
         }
-        if (isWhole) break;
+        if (isWhole) {
+            if (line.ends_with('\r')) line.pop_back();
+            return line;
+        }
         std::array<char, 4096> piece;
         const std::optional<size_t> got = link.Read(piece.data(), piece.size());
         if (!got || *got == 0) {
@@ -101,9 +104,15 @@ std::optional<std::string> Dialogue::ReadLine() {
             return std::nullopt;
         }
         unread_.append(piece.data(), *got);
+        size += *got;
     }
-    if (line.ends_with('\r')) line.pop_back();
-    return line;
+    return TellEndless();
+}
+
+std::nullopt_t Dialogue::TellEndless() {
+    ExplainFailure("The server's reply does not end.");
+    trace->Write(TraceLevel::Error, failure_.Text());
+    return std::nullopt;
 }
 
 bool Dialogue::IsAccepted(int32_t code, std::string_view accepted) const {
@@ -125,6 +134,8 @@ void Dialogue::TraceReply(std::string_view line, std::string_view accepted, int3
 /// A reply of several lines begins with "230-" and ends with the line that begins with "230 ".
 std::optional<Reply> Dialogue::ReadReply(std::string_view accepted) {
     constexpr int kMostLines = 10'000;
+    // Whoever does not greet has to answer the first command in the rest of the time.
+    const Link::OneWait wait(link, isGreeting_ || lacksGreeting_ ? 2 : 1);
     std::optional<Reply> refusal;  // a line with a code of its own that the user counts as a failure
     int32_t code = 0;
     for (int lines = 0; lines < kMostLines; ++lines) {
@@ -137,9 +148,7 @@ std::optional<Reply> Dialogue::ReadReply(std::string_view accepted) {
         if (Contains(failureCodes, CodeOf(*line))) refusal = {CodeOf(*line), *line};
         if (isLast) return refusal ? refusal : Reply{code, *line};
     }
-    ExplainFailure("The server's reply does not end.");
-    trace->Write(TraceLevel::Error, failure_.Text());
-    return std::nullopt;
+    return TellEndless();
 }
 
 bool Dialogue::Receive(std::string_view accepted) {
@@ -163,7 +172,10 @@ bool Dialogue::HasLeft() const {
 }
 
 bool Dialogue::Greet() {
-    if (Receive("2")) return true;
+    isGreeting_ = true;
+    const bool isGreeted = Receive("2");
+    isGreeting_ = false;
+    if (isGreeted) return true;
     if (last_.code != 0 || link.Error() != std::errc::timed_out) return false;
     trace->Write(TraceLevel::Normal, "Warning! This server did not send a proper greeting.");
     isInStep_ = lacksGreeting_ = true;
@@ -202,7 +214,8 @@ bool Dialogue::Abort() {
 void Dialogue::End(bool resets) {
     constexpr std::string_view kAny = "12345";
     const Reply failure = failure_;
-    link.SetLimit(30s);
+    constexpr std::chrono::milliseconds kPatience = 30s;
+    link.SetLimit(std::min(link.Limit().value_or(kPatience), kPatience));
     if (IsUsable() && resets) Command(kAny, "REIN");
     if (IsUsable()) Command(kAny, "QUIT");
     failure_ = failure;

@@ -79,13 +79,14 @@ class Dialogue {
     std::optional<std::string> ReadLine();
     /// The last line of the next reply; null when nothing comes.
     std::optional<Reply> ReadReply(std::string_view accepted);
+    std::nullopt_t TellEndless();
     void TraceReply(std::string_view line, std::string_view accepted, int32_t code);
     bool IsAccepted(int32_t code, std::string_view accepted) const;
 
     std::string unread_;
     Reply last_, failure_;
     bool isInStep_ = true;
-    bool lacksGreeting_ = false;
+    bool isGreeting_ = false, lacksGreeting_ = false;
 };
 
 }  // namespace weft::links

@@ -36,18 +36,33 @@ bool WaitInSteps(SocketLimit limit, Wait wait) {
 struct Wire {
     Socket socket;
     SocketLimit limit;
+    const Patience* patience = nullptr;  ///< of several waits together
     bool isAtEnd = false, isStopped = false;
     std::error_code fault;  ///< of the last bytes, unless they moved: the socket keeps that of a step before
+    std::chrono::steady_clock::time_point lastAsked = std::chrono::steady_clock::now();
+
+    /// A peer that never stops leaves no pause in which the program would be asked.
+    bool GoesOn() {
+        constexpr std::chrono::milliseconds kRarely(250);
+        const auto now = std::chrono::steady_clock::now();
+        if (now - lastAsked < kRarely) return true;
+        lastAsked = now;
+        return Pump();
+    }
 
     /// Moves the next bytes.
     template <class Move>
     std::optional<size_t> InSteps(Move move) {
         std::optional<size_t> moved;
-        isStopped = !WaitInSteps(limit, [&](SocketLimit step) {
+        fault = {};
+        isStopped = !GoesOn();
+        if (!isStopped && patience && patience->IsOver()) fault = std::make_error_code(std::errc::timed_out);
+        if (isStopped || fault) return moved;
+        isStopped = !WaitInSteps(patience ? patience->Left() : limit, [&](SocketLimit step) {
             moved = move(step);
             return moved || socket.Error() != std::errc::timed_out;
         });
-        fault = moved ? std::error_code() : socket.Error();
+        if (!moved) fault = socket.Error();
         return moved;
     }
 
@@ -162,6 +177,18 @@ void Link::SetLimit(SocketLimit limit) {
     state_->limit = limit;
 }
 
+SocketLimit Link::Limit() const {
+    return state_->limit;
+}
+
+Link::OneWait::OneWait(Link& link, int part)
+    : state_(*link.state_), patience_(state_.limit ? SocketLimit(*state_.limit / part) : std::nullopt) {
+    state_.patience = &patience_;
+}
+Link::OneWait::~OneWait() {
+    state_.patience = nullptr;
+}
+
 bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& trace, const Link* earlier,
                     std::string* failure) {
     ERR_clear_error();
@@ -171,6 +198,7 @@ bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& tr
     BIO* bio = NewBio(*state_);
     SSL_set_bio(ssl, bio, bio);
     ExpectHost(ssl, host);
+    const OneWait handshake(*this);
     if (earlier && earlier->IsEncrypted()) {
         SSL_SESSION* keys = SSL_get1_session(earlier->state_->ssl.get());
         SSL_set_session(ssl, keys);
@@ -185,7 +213,7 @@ bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& tr
     if (refusal == X509_V_OK && state_->fault) reason = state_->fault.message();
     const char* text =
         refusal == X509_V_OK ? "The SSL handshake with '%s' failed: %s." : "The certificate of '%s' was refused: %s.";
-    const std::string whole = FormatTemplate(text, host, reason);
+    const std::string whole = state_->isStopped ? kWaitEnded : FormatTemplate(text, host, reason);
     trace.Write(TraceLevel::Error, whole);
     if (failure) *failure = whole;
     ERR_clear_error();
@@ -251,9 +279,10 @@ void Link::Finish() {
         SSL_shutdown(state_->ssl.get());
         state_->socket.FinishWriting();
         // Closing while keys of the server lie unread here would reset the connection, and what we sent might be lost.
-        const SocketLimit patience = std::min(state_->limit.value_or(10s), std::chrono::milliseconds(10s));
+        state_->limit = std::min(state_->limit.value_or(10s), std::chrono::milliseconds(10s));
+        const OneWait goodbye(*this);
         std::array<char, 4096> rest;
-        while (state_->socket.Read(rest.data(), rest.size(), patience).value_or(0) > 0) {
+        while (state_->Receive(rest.data(), rest.size()).value_or(0) > 0) {
         }
     }
     Close();
@@ -261,6 +290,7 @@ void Link::Finish() {
 
 void Link::Close() {
     if (!*this) return;
+    state_->patience = nullptr;
     state_->limit = std::chrono::milliseconds(0);  // who does not listen misses the goodbye
     if (state_->ssl) SSL_shutdown(state_->ssl.get());
     ERR_clear_error();

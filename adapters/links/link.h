@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "adapters/common/trace_log.h"
+#include "adapters/links/patience.h"
 #include "adapters/links/tls_context.h"
 #include "host/sockets.h"
 
@@ -36,6 +37,10 @@ class Link {
 
     explicit operator bool() const;
     void SetLimit(SocketLimit limit);
+    SocketLimit Limit() const;
+
+    /// While it lives, all waits together take no longer than one may, or a part of that, whatever the peer sends.
+    class OneWait;
 
     /// From now on all is encrypted, if the server proves that it is the host. `earlier` is a link to the same server,
     /// whose keys are used again: servers know by them that both belong together. `failure` gets the reason.
@@ -63,6 +68,19 @@ class Link {
   private:
     struct State;
     std::unique_ptr<State> state_;
+};
+
+class Link::OneWait {
+  public:
+    explicit OneWait(Link& link, int part = 1);
+    OneWait(const OneWait&) = delete;
+    ~OneWait();
+    /// Wanted bytes bring time back.
+    void Got(size_t bytes) { patience_.Got(bytes); }
+
+  private:
+    State& state_;
+    Patience patience_;
 };
 
 }  // namespace weft::links

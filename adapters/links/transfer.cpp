@@ -115,13 +115,14 @@ bool ReceiveData(Link& link, const TransferForm& form, const DataSink& sink, Tra
         trace.Write(TraceLevel::Normal, "I/O error occurred.");
         return false;
     };
-    for (;;) {
+    for (Link::OneWait wait(link);;) {
         const std::optional<size_t> got = link.Read(buffer.data(), buffer.size());
         if (!got) {
             link.TraceError(trace);
             return false;
         }
         if (*got == 0) break;
+        wait.Got(*got);
         const std::string_view piece(buffer.data(), *got);
         TraceTransfer(trace, '>', piece, form.isText);
         size += int64_t(*got);

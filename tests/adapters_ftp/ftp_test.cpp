@@ -369,6 +369,21 @@ TEST_F(Ftp, SilentServersAreNotWaitedForTooLong) {
         return Ftp::Get("-url ftp://u:p@127.0.0.1:" + server.PortText() + "/a -timeout " + timeout);
     };
     EXPECT_EQ(get("1"), "-1 Operation has timed out.") << Trace();
+    // Silent before the login, in it, behind the data; or with ever more of the same.
+    const std::string endless(17 << 20, 'x');
+    const std::tuple<std::map<std::string, std::string>, const char*, const char*> cases[] = {
+        {{{"", ""}, {"USER", ""}}, "ftp", "Operation has timed out."},
+        {{{"", "220"}, {"USER", ""}}, "ftp", "Operation has timed out."},
+        {{{"", "220"}, {"AUTH", "234"}}, "ftps", "The SSL handshake"},
+        {{{"", endless}}, "ftp", "The server's reply does not end."},
+    };
+    for (const auto& [replies, scheme, why] : cases) {
+        ScriptedServer server(replies);
+        const auto begin = std::chrono::steady_clock::now();
+        const std::string url = scheme + ("://u:p@127.0.0.1:" + server.PortText());
+        EXPECT_EQ(Ftp::Get("-url " + url + "/a -timeout 1").find(why), 3u) << Trace();
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3)) << why;
+    }
     // The program is to end.
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     SetPumpHook([end] { return std::chrono::steady_clock::now() < end; });

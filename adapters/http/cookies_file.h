@@ -1,5 +1,10 @@
-// The file in which a command's cookies wait for its next run: a line "Cookie: name=value; Path=/" for each, as the
-// server's last answer set them.
+// The cookies of a server, in a file from one request to the next.
+//
+//     Cookies cookies = Cookies::Read(path);
+//     cookies.Lines(server.isSecure)                                       // "Cookie: a=1; b=2"
+//     if (cookies.Take(reply.FindAll("Set-Cookie"))) cookies.Write(path);
+//
+// A cookie stays until the server sets it anew or ends it. Other header lines that people write there are sent, too.
 #pragma once
 
 #include <string>
@@ -9,11 +14,26 @@
 
 namespace weft::http {
 
-/// As header lines of a request: all cookies in one, without what only the browser should know. Other lines of the file
-/// come as they are.
-std::vector<std::string> ReadCookies(const std::string& path);
+class Cookies {
+  public:
+    static Cookies Read(const std::string& path);
+    std::error_code Write(const std::string& path) const;
 
-/// The values of the answer's "Set-Cookie" lines; without any, the file is empty afterwards.
-std::error_code WriteCookies(const std::string& path, const std::vector<std::string_view>& cookies);
+    /// As requests have them; some cookies are for encrypted ones only.
+    std::vector<std::string> Lines(bool isSecure) const;
+    /// What an answer sets. False when that is nothing.
+    bool Take(const std::vector<std::string_view>& set);
+
+  private:
+    struct Cookie {
+        std::string pair;        ///< "name=value"
+        std::string attributes;  ///< "; Path=/; Secure"
+
+        std::string_view Name() const { return std::string_view(pair).substr(0, pair.find('=')); }
+    };
+
+    std::vector<Cookie> cookies_;
+    std::vector<std::string> otherLines_;
+};
 
 }  // namespace weft::http

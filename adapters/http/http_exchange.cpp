@@ -12,7 +12,7 @@
 
 #include "adapters/http/cookies_file.h"
 #include "adapters/links/url_parts.h"
-#include "formats/masked_url.h"
+#include "formats/secrets.h"
 #include "host/product.h"
 
 namespace weft::http {
@@ -69,8 +69,7 @@ std::vector<std::string> SplitHeader(std::string_view text) {
 /// The location as a whole URL, seen from the page that names it. Null when it is none of HTTP.
 std::optional<std::string> Resolve(const HttpServer& server, const std::string& path, const std::string& location) {
     const std::unique_ptr<CURLU, void (*)(CURLU*)> url(curl_url(), curl_url_cleanup);
-    const std::string page =
-        (server.isSecure ? "https://" : "http://") + links::HostInUrl(server.host) + ":" + server.port + path;
+    const std::string page = server.Url() + path;
     if (curl_url_set(url.get(), CURLUPART_URL, page.c_str(), 0) != CURLUE_OK) return std::nullopt;
     if (curl_url_set(url.get(), CURLUPART_URL, location.c_str(), CURLU_URLENCODE) != CURLUE_OK) return std::nullopt;
     curl_url_set(url.get(), CURLUPART_FRAGMENT, nullptr, 0);
@@ -91,10 +90,13 @@ class Exchange {
   private:
     bool ReadInputHeader();
     std::vector<std::string> OwnHeaders() const;
+    bool IsGiven(std::string_view ownLine) const;
     bool IsOutdated(std::string_view line) const;
     bool MakeRequest();
     void ClearOutput();
     bool Refuse(int32_t code, const std::string& text);
+    bool IsTrusted(const HttpServer& server) const;
+    void KeepCookies(const HttpReply& reply);
     bool FollowRedirect(const HttpReply& reply);
     bool Finish(const HttpReply& reply);
     void TakeOffInnerHeaders();
@@ -104,7 +106,8 @@ class Exchange {
     TraceLog& trace_;
     const uint32_t start_;  ///< of the answer in the output
 
-    std::vector<std::string> inputHeaders_, cookies_;
+    std::vector<std::string> inputHeaders_;
+    Cookies cookies_;
     bool hasInputHeader_ = false;
     bool sendsBody_ = true;
     std::string path_;
@@ -129,6 +132,22 @@ bool Exchange::ReadInputHeader() {
     return false;
 }
 
+/// The server of the command, also where it leads from "http" to "https". No other gets what lets somebody in.
+bool Exchange::IsTrusted(const HttpServer& server) const {
+    const HttpServer& first = settings_.target;
+    const bool isSameHost = EqualFolded(server.host, first.host);
+    return server.IsSameAs(first) ||
+           (isSameHost && server.isSecure && !first.isSecure && server.HasUsualPort() && first.HasUsualPort());
+}
+
+/// Whether the data bring a header line of this name, which then holds.
+bool Exchange::IsGiven(std::string_view ownLine) const {
+    const std::string_view name = ownLine.substr(0, ownLine.find(':') + 1);
+    return std::ranges::any_of(inputHeaders_, [name](const std::string& line) {
+        return EqualFolded(std::string_view(line).substr(0, name.size()), name);
+    });
+}
+
 /// In the order that servers have always got them.
 std::vector<std::string> Exchange::OwnHeaders() const {
     const HttpServer& server = request_.server;
@@ -136,29 +155,27 @@ std::vector<std::string> Exchange::OwnHeaders() const {
     const auto add = [&lines](std::string_view name, const std::string& value) {
         if (!value.empty()) lines.push_back(std::string(name) + ": " + value);
     };
-    const bool isFirstServer = server.IsSameAs(settings_.target);
-    add("Host", links::HostInUrl(server.host) + (server.port == "80" ? "" : ":" + server.port));
+    const bool isTrusted = IsTrusted(server);
+    add("Host", server.Name());
     if (settings_.UsesProxy() && !settings_.tunnels) add("Proxy-Authorization", settings_.proxy.Login());
-    if (isFirstServer) add("Authorization", settings_.target.Login());
+    if (isTrusted) add("Authorization", settings_.target.Login());
     add("If-Modified-Since", settings_.modifiedSince);
     add("From", settings_.from);
-    if (isFirstServer) lines.insert(lines.end(), cookies_.begin(), cookies_.end());
+    if (isTrusted) std::ranges::move(cookies_.Lines(server.isSecure), std::back_inserter(lines));
     add("User-Agent", std::string("HTTP-Adapter/") + kProductLabel);
     add("Content-Type", settings_.contentType.empty() ? "application/octet-stream" : settings_.contentType);
     add("Content-Length", std::to_string(request_.BodySize()));
-    if (isFirstServer) add("X-Session-Id", settings_.sessionId);
+    if (isTrusted) add("X-Session-Id", settings_.sessionId);
     if (facts_.listenTime > 0) add("X-Abandon-After", std::to_string(facts_.listenTime));
+    std::erase_if(lines, [this](const std::string& line) { return IsGiven(line); });
     return lines;
 }
 
 /// A line of the input that belongs to data which are not sent again, or proves who we are to another server.
 bool Exchange::IsOutdated(std::string_view line) const {
-    constexpr std::string_view kSecrets[] = {"Authorization", "Cookie", "X-Session-Id"};
-    const auto is = [name = line.substr(0, line.find(':'))](std::string_view other) {
-        return EqualFolded(name, other);
-    };
-    if (!request_.body && is("Content-Length")) return true;
-    return !request_.server.IsSameAs(settings_.target) && std::ranges::any_of(kSecrets, is);
+    const std::string_view name = line.substr(0, line.find(':'));
+    if (!request_.body && EqualFolded(name, "Content-Length")) return true;
+    return !IsTrusted(request_.server) && IsSecretName(name);
 }
 
 bool Exchange::MakeRequest() {
@@ -171,10 +188,7 @@ bool Exchange::MakeRequest() {
         target += data;
     }
     if (settings_.isInline || !sendsBody_) request_.body = nullptr;
-    if (settings_.UsesProxy() && !settings_.tunnels) {
-        const std::string prefix = server.isSecure ? "https://" : "http://";
-        target.insert(0, prefix + links::HostInUrl(server.host) + ":" + server.port);
-    }
+    if (settings_.UsesProxy() && !settings_.tunnels) target.insert(0, server.Url());
     request_.target = EscapedTarget(target);
 
     request_.headers = hasInputHeader_ && !settings_.appendsHeader ? std::vector<std::string>() : OwnHeaders();
@@ -199,7 +213,7 @@ bool Exchange::Refuse(int32_t code, const std::string& text) {
 bool Exchange::Run() {
     if (!ReadInputHeader()) return false;
     if (!settings_.cookiesFile.empty() && !settings_.resetsCookies)
-        cookies_ = ReadCookies(facts_.run.PathOf(settings_.cookiesFile));
+        cookies_ = Cookies::Read(facts_.run.PathOf(settings_.cookiesFile));
     request_.server = settings_.target;
     request_.method = settings_.method;
     request_.listenTime = facts_.listenTime;
@@ -211,6 +225,7 @@ bool Exchange::Run() {
         HttpReply reply;
         const bool isWhole = MakeRequest() && facts_.link.Send(request_, facts_.run, reply, facts_.output);
         facts_.lastCode = reply.code;
+        KeepCookies(reply);
         if (!isWhole) {
             ClearOutput();  // half an answer is none
             return false;
@@ -220,6 +235,13 @@ bool Exchange::Run() {
         if (!redirects) return Finish(reply);
         if (!FollowRedirect(reply)) return false;
     }
+}
+
+void Exchange::KeepCookies(const HttpReply& reply) {
+    if (settings_.cookiesFile.empty() || !IsTrusted(request_.server)) return;
+    if (!cookies_.Take(reply.FindAll("Set-Cookie"))) return;
+    const std::error_code error = cookies_.Write(facts_.run.PathOf(settings_.cookiesFile));
+    if (error) trace_.Print(TraceLevel::Error, "The cookies file cannot be written: %s", error.message());
 }
 
 bool Exchange::FollowRedirect(const HttpReply& reply) {
@@ -282,18 +304,13 @@ bool Exchange::Finish(const HttpReply& reply) {
     if (!settings.hasHeader || settings.headerOnInputOnly) TakeOffInnerHeaders();
     if (const std::string_view server = reply.Find("Server"); !server.empty())
         trace_.Print(TraceLevel::Normal, "Server type is '%s'.", server);
-    if (!settings.cookiesFile.empty()) {
-        const std::error_code error =
-            WriteCookies(facts_.run.PathOf(settings.cookiesFile), reply.FindAll("Set-Cookie"));
-        if (error) trace_.Print(TraceLevel::Error, "The cookies file cannot be written: %s", error.message());
-    }
     settings.receivedSessionId = reply.Find("X-Session-Id");
-    if (!settings.receivedSessionId.empty())
-        trace_.Print(TraceLevel::Normal, "Session Id is %s.", settings.receivedSessionId);
+    if (!settings.receivedSessionId.empty()) trace_.Write(TraceLevel::Normal, "Session Id is ***.");
 
-    constexpr int32_t kFirstRefused = 300;
+    constexpr int32_t kFirstRefused = 300, kTooMany = 429, kUnavailable = 503;
     if (reply.code < kFirstRefused) return true;
-    facts_.link.Failure() = {reply.code, std::string(reply.Text())};
+    const bool isKeptOut = reply.code == kTooMany || reply.code == kUnavailable;
+    facts_.link.Failure() = {reply.code, std::string(reply.Text()), isKeptOut};
     return false;
 }
 

@@ -11,8 +11,9 @@
 #include "adapters/links/data_trace.h"
 #include "adapters/links/dial.h"
 #include "adapters/links/link.h"
+#include "adapters/links/patience.h"
 #include "adapters/links/url_parts.h"
-#include "formats/masked_url.h"
+#include "formats/secrets.h"
 #include "host/files.h"
 #include "host/notices.h"
 #include "host/utf8_locale.h"
@@ -28,6 +29,7 @@ using namespace std::chrono_literals;
 
 constexpr int32_t kNoSsl = -99;
 constexpr const char* kTooMuch = "The answer has more than 2 GB.";
+constexpr const char* kEndlessHeaders = "The header lines of the answer do not end.";
 constexpr long kNoLimit = 7 * 24 * 3600;  ///< seconds, where 0 would be a limit of libcurl's own
 
 std::string_view WithoutBlanks(std::string_view text) {
@@ -38,13 +40,9 @@ std::string_view WithoutBlanks(std::string_view text) {
 
 /// The line as a trace may show it.
 std::string MaskedLine(std::string_view line) {
-    // Services have names of their own for what lets somebody in: X-Api-Key, Private-Token.
-    constexpr std::string_view kSecrets[] = {"authorization", "cookie", "key", "token", "secret", "password"};
     const std::string_view name = line.substr(0, line.find(':'));
     const bool isHeader = name.size() < line.size() && name.find(' ') == name.npos;
-    const auto isIn = [name](std::string_view secret) { return FindFolded(name, secret) != name.npos; };
-    if (isHeader && std::ranges::any_of(kSecrets, isIn)) return std::string(name) + ": ***";
-    return MaskUrlParameters(std::string(line));
+    return isHeader && IsSecretName(name) ? std::string(name) + ": ***" : MaskSecrets(std::string(line));
 }
 
 void TraceReply(TraceLog& trace, const HttpReply& reply) {
@@ -141,7 +139,13 @@ std::string_view HttpReply::Find(std::string_view name) const {
 class HttpLink::Transfer {
   public:
     Transfer(HttpLink& link, const HttpRequest& request, HttpRun& run, HttpReply& reply, CQpiStream& output)
-        : link_(link), request_(request), run_(run), trace_(*run.trace), reply_(reply), output_(output) {}
+        : link_(link),
+          request_(request),
+          run_(run),
+          trace_(*run.trace),
+          reply_(reply),
+          output_(output),
+          patience_(LimitOf(run, request)) {}
 
     Transfer(const Transfer&) = delete;
     /// The handle forgets what belongs to this transfer and keeps its connections.
@@ -160,7 +164,14 @@ class HttpLink::Transfer {
     void SetRequest();
     bool Explain(CURLcode code, const char* reason);
     /// A message that the server has begun to give is taken whole: it may keep none.
-    bool GoesOn() const { return Pump() && (!request_.isStopped || !*request_.isStopped || !reply_.line.empty()); }
+    bool GoesOn(curl_off_t moved) {
+        patience_.Got(static_cast<uint64_t>(std::max<curl_off_t>(moved - std::exchange(moved_, moved), 0)));
+        return !patience_.IsOver() && Pump() && (!request_.isStopped || !*request_.isStopped || !reply_.line.empty());
+    }
+    static SocketLimit LimitOf(const HttpRun& run, const HttpRequest& request) {
+        if (run.settings.timeout <= 0) return std::nullopt;
+        return std::chrono::seconds(std::max(run.settings.timeout, request.listenTime));
+    }
 
     /// Runs the body; a failure gives `otherwise`.
     template <class Result, class Body>
@@ -197,7 +208,10 @@ class HttpLink::Transfer {
     HeaderList headers_, proxyHeaders_, addresses_;
     HttpReply proxyReply_;
     std::string problem_;
-    bool isBody_ = false;  ///< the reply's header lines are over
+    links::Patience patience_;  ///< for the request's body, the reply's head, and its body
+    curl_off_t moved_ = 0;      ///< bytes of both bodies
+    bool isBody_ = false;       ///< the reply's header lines are over
+    size_t headerSize_ = 0;     ///< of all its header lines, also of those behind the body
     uint64_t received_ = 0;
     uint64_t given_ = 0;  ///< bytes of the request's body
     bool isHeaderSent_ = false, isBodySent_ = false;
@@ -216,6 +230,7 @@ bool HttpLink::Transfer::Perform() {
     Set(CURLOPT_ERRORBUFFER, reason);
     const Utf8Locale utf8;  // of the server's name
     CURLcode code = curl_easy_perform(link_.curl_.get());
+    if (code == CURLE_ABORTED_BY_CALLBACK && problem_.empty() && patience_.IsOver()) code = CURLE_OPERATION_TIMEDOUT;
     const bool isWritten = Try(false, [this] {
         WriteBody();
         return true;
@@ -233,6 +248,9 @@ bool HttpLink::Transfer::Explain(CURLcode code, const char* reason) {
     if (code == CURLE_OPERATION_TIMEDOUT) failure.text = "Operation has timed out.";
     if (code == CURLE_ABORTED_BY_CALLBACK && problem_.empty()) failure.text = links::kWaitEnded;
     if (code == CURLE_FILESIZE_EXCEEDED) failure.text = kTooMuch;
+    // libcurl has room for so long a line.
+    if (failure.text.starts_with("Out of memory") || failure.text.starts_with("Too large"))
+        failure.text = kEndlessHeaders;
     long proxyCode = 0;
     curl_easy_getinfo(link_.curl_.get(), CURLINFO_HTTP_CONNECTCODE, &proxyCode);
     constexpr long kFirstRefused = 300;
@@ -299,8 +317,8 @@ void HttpLink::Transfer::SetFunctions() {
     Set(CURLOPT_NOPROGRESS, 0L);
     Set(CURLOPT_XFERINFODATA, this);
     Set(
-        CURLOPT_XFERINFOFUNCTION, +[](void* transfer, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-            return static_cast<int>(!static_cast<const Transfer*>(transfer)->GoesOn());
+        CURLOPT_XFERINFOFUNCTION, +[](void* transfer, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+            return static_cast<int>(!static_cast<Transfer*>(transfer)->GoesOn(received + sent));
         });
 }
 
@@ -351,8 +369,6 @@ void HttpLink::Transfer::SetRequest() {
     const HttpSettings& settings = run_.settings;
     const long limit = settings.timeout > 0 ? settings.timeout : kNoLimit;
     Set(CURLOPT_CONNECTTIMEOUT, limit);
-    Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-    Set(CURLOPT_LOW_SPEED_TIME, std::max(limit, static_cast<long>(request_.listenTime)));
     Set(CURLOPT_BUFFERSIZE, kBuffer);
     Set(CURLOPT_UPLOAD_BUFFERSIZE, kBuffer);
     Set(CURLOPT_HTTP_VERSION, static_cast<long>(settings.isHttp11 ? CURL_HTTP_VERSION_1_1 : CURL_HTTP_VERSION_1_0));
@@ -396,6 +412,7 @@ curl_socket_t HttpLink::Transfer::OpenSocket() {
         }
         if (!link_.opened_ || IsLeftAlone(link_.opened_)) link_.Open(request_.server, run_);
         if (!link_.opened_) problem_ = link_.failure_.text;
+        patience_.Renew();
         return link_.opened_ ? link_.opened_.Detach() : CURL_SOCKET_BAD;
     });
 }
@@ -421,6 +438,7 @@ int HttpLink::Transfer::Show(curl_infotype kind, std::string_view data) {
             }
         }
         if (kind != CURLINFO_HEADER_OUT) return 0;
+        patience_.Renew();
         isHeaderSent_ = isHeaderSent_ || !data.starts_with("CONNECT ");
         for (size_t at = 0; at < data.size();) {
             const size_t end = std::min(data.find('\n', at), data.size());
@@ -433,7 +451,13 @@ int HttpLink::Transfer::Show(curl_infotype kind, std::string_view data) {
 }
 
 size_t HttpLink::Transfer::TakeHeader(std::string_view line) {
+    constexpr size_t kMostHeaders = 1 << 20;
     return Try(static_cast<size_t>(0), [&] {
+        headerSize_ += line.size();
+        if (headerSize_ > kMostHeaders) {
+            problem_ = kEndlessHeaders;
+            return static_cast<size_t>(0);
+        }
         if (isBody_) return line.size();  // behind the last chunk
         if (line.starts_with("HTTP/")) {
             reply_ = BeginReply(line);
@@ -454,6 +478,7 @@ bool HttpLink::Transfer::EndHeaders() {
     }
     if (reply_.code < kFirstFinal) return true;
     isBody_ = true;
+    patience_.Renew();
     if (const std::string_view encoding = reply_.Find("Transfer-Encoding"); !encoding.empty()) {
         trace_.Print(TraceLevel::Detail, "Using Transfer-Encoding: %s to delimit message.", encoding);
     } else if (const std::string_view length = reply_.Find("Content-Length"); !length.empty()) {
@@ -525,6 +550,7 @@ bool HttpLink::Open(const HttpServer& server, HttpRun& run) {
     links::DialTarget target{first.host, first.port, settings.socksUrl};
     if (settings.timeout > 0) target.limit = std::chrono::seconds(settings.timeout);
     opened_ = links::Dial(target, *run.trace, &failure_.text);
+    failure_.isKeptOut = !opened_;
     return static_cast<bool>(opened_);
 }
 

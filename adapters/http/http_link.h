@@ -50,6 +50,7 @@ struct HttpReply {
 struct HttpFailure {
     int32_t code = 0;
     std::string text;
+    bool isKeptOut = false;  ///< the server takes nobody, perhaps as it has too many clients
 };
 
 class HttpLink {

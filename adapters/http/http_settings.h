@@ -24,6 +24,13 @@ struct HttpServer {
     bool isSecure = false;
 
     bool IsSameAs(const HttpServer& other) const;
+    bool HasAddressOf(const HttpServer& other) const;
+    /// That of the scheme, which URLs and requests leave out.
+    bool HasUsualPort() const;
+    /// "example.com" or "example.com:8080"
+    std::string Name() const;
+    /// Without a path.
+    std::string Url() const { return (isSecure ? "https://" : "http://") + Name(); }
     /// The value of a line that logs in; empty without a user and a password.
     std::string Login() const;
 };
@@ -50,6 +57,8 @@ struct HttpSettings {
     bool hasStatusLine = false;
 
     bool UsesProxy() const { return !proxy.host.empty(); }
+    /// The one that connections are made to.
+    const HttpServer& FirstServer() const { return UsesProxy() ? proxy : target; }
     /// A proxy without a tunnel gets the whole URL and speaks TLS with the server itself.
     bool UsesTlsFor(const HttpServer& server) const {
         return tunnels || (server.isSecure && (!UsesProxy() || proxy.isSecure));

@@ -9,6 +9,7 @@
 
 #include "adapters/common/object_entries.h"
 #include "adapters/http/http_exchange.h"
+#include "host/remarks.h"
 #include "platform/adapters.h"
 #include "platform/cards.h"
 #include "platform/messages.h"
@@ -31,11 +32,17 @@ bool TryRepeatedly(HttpRun& run, HttpLink& link, Attempt&& attempt) {
         const bool isDone = attempt();
         run.trace->Print(TraceLevel::Debug, "Result = %d.", static_cast<int>(isDone));
         if (isDone) return true;
+        const bool isKeptOut = link.Failure().isKeptOut;
+        if (isKeptOut && MakeRoom()) {
+            run.trace->Write(TraceLevel::Normal, "An idle connection was closed for this one.");
+            --number;
+            continue;
+        }
         if (number >= facts.retryCount) break;
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", number,
                          facts.retryInterval);
         const std::string why = link.Failure().text.empty() ? "no answer" : link.Failure().text;
-        if (!WaitForRetry(run, run.settings.target.host + ": " + why)) return false;
+        if (!WaitForRetry(run, run.settings.target.host + ": " + why, isKeptOut)) return false;
     }
     if (facts.retryCount > 0)
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, no more retries allowed.", facts.retryCount);
@@ -259,11 +266,16 @@ bool HttpAdapter::TakeMessages() {
     qpiMsgCollGetIndex(messages, &index);
     if (count == 0 && index == 0) return false;
     const int unit = run_ && run_->facts.inBursts ? static_cast<int>(run_->facts.fetchUnit) : 0;
+    std::vector<SourcePart> parts;
     for (; (unit == 0 || taken < unit) && qpiMsgCollIsEnd(messages, &isEnd) == QPI_SUCCESS && !isEnd; ++taken) {
         const void* user = nullptr;
         qpiMsgCollGetNext(messages, nullptr, nullptr, nullptr, nullptr, &user, nullptr);
-        if (user) Append(*static_cast<CQpiStream*>(const_cast<void*>(user)), GetOutputStream());
+        if (!user) continue;
+        auto& message = *static_cast<CQpiStream*>(const_cast<void*>(user));
+        Append(message, GetOutputStream());
+        parts.push_back({{}, message.GetSize()});
     }
+    TellParts(std::move(parts));
     SetInteger(this, QPI_ADAPT_NUM_MESSAGES, taken);
     Report(this, QPI_SUCCESS, "OK");
     return true;
@@ -338,7 +350,9 @@ bool HttpAdapter::ListenTo(HttpConnection& connection, CQpiStream& output) {
 
 int HttpAdapter::CompareConnection(const CQpiConnection& other) const {
     const auto& connection = static_cast<const HttpConnection&>(other);
-    return run_ && connection.run && run_->settings.SharesConnectionWith(connection.settings);
+    if (!run_ || !connection.run) return 0;
+    if (run_->settings.SharesConnectionWith(connection.settings)) return 1;
+    return run_->settings.FirstServer().HasAddressOf(connection.settings.FirstServer()) ? -1 : 0;
 }
 
 void HttpConnection::Connect(const CQpiAdapter& adapter) {

@@ -287,6 +287,36 @@ TEST_F(Http, ServersMayTireBeforeTheMapsEnd) {
     server.Join();
 }
 
+/// What nobody uses any more must not keep others out.
+TEST_F(Http, AServerThatTakesOneClientServesAll) {
+    static constexpr std::chrono::seconds kPatience(20);
+    Listener listener("127.0.0.1", 0);
+    bool hasLeft = false;
+    Thread server = Thread::Start([&] {
+        const auto answer = [](Socket& client, const std::string& text) {
+            std::string request;
+            char byte;
+            while (!request.ends_with("\r\n\r\n") && ReadExactly(client, &byte, 1, kPatience)) request += byte;
+            client.Write(Replace("HTTP/1.1 " + text, "|", "\r\n"), kPatience);
+        };
+        Socket first = listener.Accept(kPatience);
+        answer(first, "200 OK|Content-Length: 1||1");
+        Socket second = listener.Accept(kPatience);
+        answer(second, "503 One is enough|Content-Length: 0||");
+        char byte;
+        hasLeft = first.Read(&byte, 1, kPatience) == 0;
+        Socket third = listener.Accept(kPatience);
+        answer(third, "200 OK|Content-Length: 1||2");
+        return 0u;
+    });
+    const std::string url = "-url http://127.0.0.1:" + std::to_string(listener.Port());
+    EXPECT_EQ(Fetch(url), (Outcome{0, "1"}));
+    EndMaps();
+    EXPECT_EQ(Fetch(url + " -ca " + web->Certificate()), (Outcome{0, "2"})) << "by another way, so a new connection";
+    server.Join();
+    EXPECT_TRUE(hasLeft);
+}
+
 class ListeningHttp : public Http {
   protected:
     ListeningHttp() {
@@ -332,14 +362,76 @@ TEST_F(Http, Cookies) {
         const size_t at = seen.find("Cookie: ");
         return at == seen.npos ? std::string("none") : seen.substr(at, seen.find("\r\n", at) - at);
     };
+    const std::string two = "Cookie: a=1; Path=/\r\nCookie: b=2; HttpOnly\r\n";
     EXPECT_EQ(hasSeen("/sets", ""), "none");
-    EXPECT_EQ(Content("cookies"), "Cookie: a=1; Path=/\r\nCookie: b=2; HttpOnly\r\n");
+    EXPECT_EQ(Content("cookies"), two);
     EXPECT_EQ(hasSeen("/seen", ""), "Cookie: a=1; b=2");
-    EXPECT_EQ(Content("cookies"), "") << "the last answer set none";
+    EXPECT_EQ(Content("cookies"), two) << "the last answer set none";
+    // One ends, one is new, and the answer that leads on sets another.
+    EXPECT_EQ(hasSeen("/enter", ""), "Cookie: b=2; c=3; sid=77");
+    EXPECT_EQ(Content("cookies"), "Cookie: b=2; HttpOnly\r\nCookie: c=3; Max-Age=60\r\nCookie: sid=77\r\n");
+    EXPECT_EQ(hasSeen("/away", ""), "none") << "another server";
     WriteFileSafely(file, std::string_view("Cookie: version=3; Version=1\r\n"));
     EXPECT_EQ(hasSeen("/seen", ""), "Cookie: version=3");
     WriteFileSafely(file, std::string_view("Cookie: c=" + std::string(9000, 'x')));
     EXPECT_EQ(hasSeen("/seen", "-0 "), "none");
+}
+
+/// "anna:geheim", as servers get it, or none.
+TEST_F(Http, Logins) {
+    const std::string anna = "Basic YW5uYTpnZWhlaW0=", page = web->Url("/seen"), own = "Authorization: Bearer x";
+    const auto at = [&](const std::string& login) { return Replace(page, "//", "//" + login + "@"); };
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"-url " + at("anna:geheim"), "", anna},
+        {"-user anna -pass geheim -url " + page, "", anna},
+        {"-pass geheim -url " + at("anna"), "", anna},
+        {"-user bert -pass x -url " + at("anna:geheim"), "", anna},
+        {"-user anna:geheim -url " + page, "", "Basic YW5uYTpnZWhlaW06"},  // a key that has no password
+        {"-user anna -pass geheim -hdr -+ -in -url " + page, own, "Bearer x"},
+        {"-user anna -pass geheim -url " + web->Url("/away"), "", "none"},
+        {"-hdr -+ -in -url " + web->Url("/away"), "Private-Token: x\r\n" + own, "none"},
+    };
+    for (const auto& [command, headers, expected] : cases) {
+        const std::string seen = Fetch(command, headers.empty() ? headers : headers + "\r\n\r\n").data;
+        constexpr std::string_view kLine = "Authorization: ";
+        const size_t begin = seen.find(kLine);
+        const std::string login =
+            begin == seen.npos ? "none"
+                               : seen.substr(begin + kLine.size(), seen.find("\r\n", begin) - begin - kLine.size());
+        EXPECT_EQ(login, expected) << command;
+        EXPECT_EQ(seen.find("Private-Token"), seen.npos);
+    }
+    // The scheme's own port is not told; a proxy tells what it got.
+    const std::tuple<std::string, std::string, std::string> hosts[] = {
+        {"https://nowhere/seen", web->SecureUrl(""), "nowhere"},
+        {"https://nowhere:443/seen", web->SecureUrl(""), "nowhere"},
+        {"http://nowhere:80/seen", web->Url(""), "nowhere"},
+        {"http://nowhere:443/seen", web->Url(""), "nowhere:443"},
+    };
+    for (const auto& [url, proxy, host] : hosts) {
+        const Outcome seen = Fetch("-url " + url + " -proxy " + proxy + " -ca " + web->Certificate());
+        EXPECT_NE(seen.data.find("Host: " + host + "\r\n"), std::string::npos) << url << seen;
+    }
+}
+
+TEST_F(Http, AnswersThatDoNotEnd) {
+    std::string lines;
+    while (lines.size() < 1'100'000) lines += "A: b|";
+    const std::string chunk = "HTTP/1.1 200 OK|Transfer-Encoding: chunked||1|x|0|";
+    using enum ScriptedReply::Then;
+    const std::pair<ScriptedReply, const char*> cases[] = {
+        {{chunk + lines, Wait}, "The header lines of the answer do not end."},
+        {{"HTTP/1.1 200 OK|" + lines, Wait}, "The header lines of the answer do not end."},
+        {{chunk + "A: b|", Wait}, "Operation has timed out."},
+        {{"HTTP/1.1 200 OK|Content-Length: 9||1", Wait}, "Operation has timed out."},
+        {{"HTTP/1.1 102 Processing||", Wait}, "Operation has timed out."},
+    };
+    for (const auto& [reply, why] : cases) {
+        ScriptedServer server({reply});
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_EQ(Fetch("-timeout 1 -url " + server.Url()), (Outcome{-1, why}));
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(4)) << why;
+    }
 }
 
 TEST_F(Http, ServersMustProveWhoTheyAre) {

@@ -78,6 +78,8 @@ http {
                              echo_read_request_body; echo $request_method; echo_request_body; }
         location /sets { add_header Set-Cookie "a=1; Path=/"; add_header Set-Cookie "b=2; HttpOnly";
                          add_header X-Session-Id s-17; return 200 set; }
+        location /enter { add_header Set-Cookie "a=; Max-Age=0" always; add_header Set-Cookie "c=3; Max-Age=60" always;
+                          add_header Set-Cookie "sid=77" always; return 302 /seen; }
         location /inner { return 200 "A: 1\r\nB: 2\r\n\r\nC: 3\r\n\r\nbody"; }
     }
 }

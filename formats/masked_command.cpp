@@ -118,7 +118,6 @@ std::string GetAdptMaskedCmd(std::string_view command) {
 }
 
 std::string GetMaskedRule(std::string_view rule) {
-    constexpr std::string_view kMark = "\x01";
     std::string masked, command;  // the texts that "+" has joined so far
     for (size_t at = 0; at < rule.size();) {
         const size_t begin = std::min(rule.find('"', at), rule.size());
@@ -132,9 +131,8 @@ std::string GetMaskedRule(std::string_view rule) {
         const bool hasEnd = text.ends_with('"');
         if (hasEnd) text.pop_back();
         for (size_t quote = 0; (quote = text.find("\"\"", quote)) != text.npos; ++quote) text.erase(quote, 1);
-        // "-pass " + "x": the second is a secret if nothing can be seen behind the first.
-        const bool isSecret = GetAdptMaskedCmd(command + std::string(kMark)).find(kMark) == std::string::npos;
-        std::string shown = isSecret ? std::string(kMask) : GetAdptMaskedCmd(text);
+        // "-pass " + "x"
+        std::string shown = EndsInSecret(command + "x") ? std::string(kMask) : GetAdptMaskedCmd(text);
         command += text;
         for (size_t quote = 0; (quote = shown.find('"', quote)) != shown.npos; quote += 2) shown.insert(quote, 1, '"');
         masked.append(1, '"').append(shown).append(hasEnd ? 1 : 0, '"');

@@ -123,11 +123,13 @@ bool Exchange::ReadInputHeader() {
     int found = -1;
     facts_.input.Seek(0, QPI_SEEK_START);
     std::string header(facts_.input.GetDelimitedLength(kEnds, kLengths, found), '\0');
-    if (found >= 0) header.resize(facts_.input.Read(header.data(), static_cast<uint32_t>(header.size())));
+    // Who only asks has no data behind the lines, and needs no empty one.
+    const bool isWhole = found >= 0 || EqualFolded(settings_.method, "GET");
+    if (isWhole) header.resize(facts_.input.Read(header.data(), static_cast<uint32_t>(header.size())));
     inputHeaders_ = SplitHeader(header);
     hasInputHeader_ = true;
-    request_.bodyStart = static_cast<uint32_t>(header.size()) + kLengths[0];
-    if (found >= 0 && !header.empty() && std::ranges::all_of(inputHeaders_, IsHeaderLine)) return true;
+    request_.bodyStart = static_cast<uint32_t>(header.size()) + (found >= 0 ? kLengths[found] : 0);
+    if (isWhole && !header.empty() && std::ranges::all_of(inputHeaders_, IsHeaderLine)) return true;
     adapters::TraceErrorAndRecord(trace_, kInvalidHeader, "Invalid_header_data.");
     return false;
 }

@@ -224,11 +224,16 @@ int32_t HttpAdapter::Exchange(HttpConnection& connection, const char* usualMetho
     const bool isBorrowed = connection.run != run_;
     SetInteger(this, kBorrows, isBorrowed);
 
-    // A text of the command takes the place of the card's data.
+    // A text of the command takes the place of the card's data, but for header lines alone: they stand in front of
+    // them.
     OwnStream text;
-    if (!run_->echoData.empty()) {
+    if (std::string echo = run_->echoData; !echo.empty()) {
+        constexpr std::string_view kEndOfHeader = "\r\n\r\n";
+        const bool isHeader = settings.hasHeader && echo.find(kEndOfHeader) == echo.npos;
+        if (isHeader) echo += kEndOfHeader;
         text = NewStream();
-        text->Write(run_->echoData.data(), static_cast<uint32_t>(run_->echoData.size()));
+        text->Write(echo.data(), static_cast<uint32_t>(echo.size()));
+        if (isHeader) Append(GetInputStream(), *text);
     }
     HttpLink& link = connection.link;
     HttpExchange exchange{

@@ -199,7 +199,8 @@ int32_t Transfer::GetMessages(bool isBurst, int64_t wanted, int64_t& count) {
     const int32_t result = Get(isBurst);
     qpiStreamGetSize(output, &after);
     if (remarks) {
-        if (remarks->parts.empty() && after > before) remarks->parts.push_back({{}, uint64_t(after - before)});
+        if (remarks->parts.empty() && after > before)
+            remarks->parts.push_back({{}, static_cast<uint64_t>(after - before)});
         remarks->parts.insert(remarks->parts.begin(), parts.begin(), parts.end());
     }
     count = std::max(IntegerOf(adapter_, QPI_ADAPT_NUM_MESSAGES), int{after > before});

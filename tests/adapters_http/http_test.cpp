@@ -104,6 +104,8 @@ TEST_F(Http, Requests) {
         {"-hdr -in -+", "A: 1||abc", "GET /seen HTTP/1.1|" + host + agent + type + "Content-Length: 3|A: 1||abc"},
         {"-method POST -echo 'hello world'", "the card's",
          "POST /seen HTTP/1.1|" + host + agent + type + "Content-Length: 13||'hello world'"},
+        {"-header -append -in -method POST -echo A: 1", "the card's",
+         "POST /seen HTTP/1.1|" + host + agent + type + "Content-Length: 10|A: 1||the card's"},
         {"-inline", "?a=b c#+%2B|Evil: 1\xC3\xA4",
          "GET /seen?a=b%20c%23+%2B%0D%0AEvil:%201%C3%A4 HTTP/1.1|" + host + agent + type + "Content-Length: 0||"},
     };
@@ -388,11 +390,12 @@ TEST_F(Http, Logins) {
         {"-user bert -pass x -url " + at("anna:geheim"), "", anna},
         {"-user anna:geheim -url " + page, "", "Basic YW5uYTpnZWhlaW06"},  // a key that has no password
         {"-user anna -pass geheim -hdr -+ -in -url " + page, own, "Bearer x"},
+        {"-header -append -in -url " + page + " -echo " + own, "", "Bearer x"},
         {"-user anna -pass geheim -url " + web->Url("/away"), "", "none"},
         {"-hdr -+ -in -url " + web->Url("/away"), "Private-Token: x\r\n" + own, "none"},
     };
     for (const auto& [command, headers, expected] : cases) {
-        const std::string seen = Fetch(command, headers.empty() ? headers : headers + "\r\n\r\n").data;
+        const std::string seen = Fetch(command, headers).data;
         constexpr std::string_view kLine = "Authorization: ";
         const size_t begin = seen.find(kLine);
         const std::string login =

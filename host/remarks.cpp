@@ -55,6 +55,10 @@ bool WaitForRoom(std::chrono::milliseconds time, std::string_view why) {
     return Wait(time, why, {}, &MakeRoom);
 }
 
+void TellSilence(const std::string& who) {
+    if (current && current->waits.begins) current->waits.begins({}, who + " does not answer");
+}
+
 bool MakeRoom() {
     return room && room->make_();
 }

@@ -54,6 +54,9 @@ class RoomOfThread {
     const RoomOfThread* const before_;
 };
 
+/// The run waits for somebody who has been silent for a while. People shall know for whom; the wait goes on.
+void TellSilence(const std::string& who);
+
 /// A file of several that an adapter gives as one source.
 struct SourcePart {
     std::string name;
@@ -82,7 +85,7 @@ class Remarks {
 
     /// How many there are, values and others.
     uint64_t Losses() const;
-    /// Who runs the map hears of waits, and may end them.
+    /// Who runs the map hears of waits, and may end them. Without a time, somebody is silent.
     struct Waits {
         std::function<void(std::chrono::milliseconds time, std::string_view why)> begins;
         std::function<bool()> goOn;

@@ -86,7 +86,7 @@ void TriggeredRun::GoOn() {
 }
 
 void TriggeredRun::Waits(std::chrono::seconds time, const std::string& why) {
-    Be(Activity::Waits);
+    if (time.count() != 0) Be(Activity::Waits);
     if (why.empty()) return;  // as usual
     {
         const std::lock_guard guard(watch_.lock);

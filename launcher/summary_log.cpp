@@ -450,9 +450,10 @@ void SummaryLog::RunWaits(const RunRecord& run, std::chrono::seconds time, std::
     std::string reason(why);
     std::ranges::replace_if(
         reason, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
-    const std::string now = Time(SecondsSince1970());
-    WriteWait(now, FormatTemplate(Text("LnchLogMapWaits"), now, run.watch->Definition().map, time.count(),
-                                  InOneLine(reason)));
+    const std::string now = Time(SecondsSince1970()), &map = run.watch->Definition().map;
+    WriteWait(now, time.count() == 0
+                       ? FormatTemplate(Text("LnchLogMapIsKept"), now, map, InOneLine(reason))
+                       : FormatTemplate(Text("LnchLogMapWaits"), now, map, time.count(), InOneLine(reason)));
 }
 
 void SummaryLog::HasWaited(const Watch& watch, int64_t seconds) {

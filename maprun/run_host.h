@@ -92,7 +92,8 @@ typedef struct RunHost {
     void (*ends)(void* user, const RunEnd* run);                     /* everything is settled */
     void (*opens)(void* user, uint16_t card, const FileState* file); /* a source that is a plain file; at depth 0 */
     int32_t (*goesOn)(void* user); /* 0 ends waiting for what is in use or does not answer */
-    /* Before another attempt, and when its time has come: it begins once that returns. Maybe on another thread. */
+    /* Before another attempt, and when its time has come: it begins once that returns. Maybe on another thread. With 0
+     * seconds, somebody is silent, and the run goes on waiting for him. */
     void (*waits)(void* user, int32_t seconds, const char* why);
     void (*waited)(void* user);
     /* A new file is about to take its place (JOURNAL_BEING_PLACED of formats/triggers.h), or has it (JOURNAL_WRITTEN).

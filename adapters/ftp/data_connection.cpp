@@ -65,7 +65,8 @@ bool DataConnection::OpenPassive() {
                                     .port = std::to_string(place->port),
                                     .socksServer = settings_.socksServer,
                                     .limit = settings_.limit},
-                                   *server_.trace, &reason));
+                                   *server_.trace, &reason),
+                       session_.dialedHost);
     if (!link) server_.ExplainFailure(reason);
     return static_cast<bool>(link);
 }
@@ -114,7 +115,7 @@ bool DataConnection::Meet() {
     adapters::TraceLog& trace = *server_.trace;
     if (listener_) {
         trace.Write(TraceLevel::Normal, "Response received.  Waiting for connection.");
-        link = links::Link(TakeClient());
+        link = links::Link(TakeClient(), session_.dialedHost);
         listener_ = Listener();
         trace.Write(TraceLevel::Normal, link ? "PORT handshaking successful!" : "PORT handshaking failed!");
         trace.Write(TraceLevel::Normal, "No longer listening for connections.");

@@ -24,8 +24,8 @@ std::string TextOr(const std::string& text, std::string_view otherwise) {
 }  // namespace
 
 bool FtpSettings::ReachesSameServer(const FtpSettings& other) const {
-    return tls == other.tls && isImplicit == other.isImplicit && account == other.account &&
-           firewall == other.firewall && socksServer == other.socksServer;
+    return user == other.user && password == other.password && tls == other.tls && isImplicit == other.isImplicit &&
+           account == other.account && firewall == other.firewall && socksServer == other.socksServer;
 }
 
 void RefusedFiles::Add(const std::string& name, int32_t itsCode, std::string_view itsReason) {
@@ -46,6 +46,8 @@ FtpRun::FtpRun(adapters::CallFacts given) : RunContext(kModule, std::move(given)
 std::vector<adapters::OptionEntry> FtpRun::OptionTable(Given& given) {
     FtpSettings& s = settings;
     std::vector<adapters::OptionEntry> options = {
+        {.name = "-user", .shortName = "-u", .help = "user id", .value = &s.user},
+        {.name = "-pass", .shortName = "-p", .help = "password", .value = &s.password},
         {.name = "-acct", .shortName = "-ac", .help = "account", .value = &s.account},
         {.name = "-sys", .help = "system type of the server", .value = &s.systemName},
         {.name = "-type", .shortName = "-ty", .value = &s.type},
@@ -200,7 +202,12 @@ FtpUrl FtpRun::Complete(FtpUrl url) const {
 }
 
 FtpUrl FtpRun::Target() const {
-    FtpUrl target = Complete(SplitFtpUrl(settings.url));
+    FtpUrl url = SplitFtpUrl(settings.url);
+    if (url.password.empty() && (url.user.empty() || settings.user.empty())) {
+        if (url.user.empty()) url.user = settings.user;
+        url.password = settings.password;
+    }
+    FtpUrl target = Complete(std::move(url));
     if (target.type.empty()) target.type = settings.type;
     if (target.type.ends_with('+')) {
         target.type.pop_back();

@@ -22,6 +22,7 @@ class FtpSession;
 
 struct FtpSettings {
     std::string url;
+    std::string user, password;  ///< unless the URL has them
     std::string account, systemName, siteCommand;
     std::string type;        ///< of URLs that have none
     std::string listOrder;   ///< a flag of the listing command

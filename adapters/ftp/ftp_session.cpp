@@ -118,8 +118,10 @@ void FtpSession::Close(bool aborts) {
 bool FtpSession::Connect(const FtpRun& run, const FtpUrl& to, const std::string& socksServer) {
     const FtpSettings& settings = run.settings;
     std::string reason;
-    links::Link link(links::Dial(
-        {.host = to.host, .port = to.port, .socksServer = socksServer, .limit = settings.limit}, *run.trace, &reason));
+    links::Link link(
+        links::Dial({.host = to.host, .port = to.port, .socksServer = socksServer, .limit = settings.limit}, *run.trace,
+                    &reason),
+        to.host);
     link.SetLimit(settings.limit);
     dialedHost = to.host;
     server.emplace(std::move(link), run.trace);

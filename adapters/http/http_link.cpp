@@ -145,7 +145,8 @@ class HttpLink::Transfer {
           trace_(*run.trace),
           reply_(reply),
           output_(output),
-          patience_(LimitOf(run, request)) {}
+          patience_(LimitOf(run, request)),
+          silence_(request.server.host) {}
 
     Transfer(const Transfer&) = delete;
     /// The handle forgets what belongs to this transfer and keeps its connections.
@@ -165,6 +166,8 @@ class HttpLink::Transfer {
     bool Explain(CURLcode code, const char* reason);
     /// A message that the server has begun to give is taken whole: it may keep none.
     bool GoesOn(curl_off_t moved) {
+        if (moved != moved_) silence_.Ends();
+        if (request_.listenTime == 0) silence_.GoesOn();
         patience_.Got(static_cast<uint64_t>(std::max<curl_off_t>(moved - std::exchange(moved_, moved), 0)));
         return !patience_.IsOver() && Pump() && (!request_.isStopped || !*request_.isStopped || !reply_.line.empty());
     }
@@ -209,9 +212,10 @@ class HttpLink::Transfer {
     HttpReply proxyReply_;
     std::string problem_;
     links::Patience patience_;  ///< for the request's body, the reply's head, and its body
-    curl_off_t moved_ = 0;      ///< bytes of both bodies
-    bool isBody_ = false;       ///< the reply's header lines are over
-    size_t headerSize_ = 0;     ///< of all its header lines, also of those behind the body
+    links::SilenceWatch silence_;
+    curl_off_t moved_ = 0;   ///< bytes of both bodies
+    bool isBody_ = false;    ///< the reply's header lines are over
+    size_t headerSize_ = 0;  ///< of all its header lines, also of those behind the body
     uint64_t received_ = 0;
     uint64_t given_ = 0;  ///< bytes of the request's body
     bool isHeaderSent_ = false, isBodySent_ = false;

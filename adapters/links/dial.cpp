@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "adapters/links/link.h"
+#include "adapters/links/patience.h"
 #include "adapters/links/url_parts.h"
 #include "host/notices.h"
 #include "host/texts.h"
@@ -50,10 +51,14 @@ Socket Connect(const std::string& url, const DialTarget& target, std::string& fa
     constexpr int64_t kNoLimit = 7 * 24 * 3'600'000;  // 0 would be libcurl's own limit
     const int64_t limit = target.limit ? std::clamp<int64_t>(target.limit->count(), 1, kNoLimit) : kNoLimit;
     set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(limit));
+    SilenceWatch silence(target.host);
     set(CURLOPT_NOPROGRESS, 0L);
+    set(CURLOPT_XFERINFODATA, &silence);
     set(
-        CURLOPT_XFERINFOFUNCTION,
-        +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return static_cast<int>(!Pump()); });
+        CURLOPT_XFERINFOFUNCTION, +[](void* silent, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+            static_cast<SilenceWatch*>(silent)->GoesOn();
+            return static_cast<int>(!Pump());
+        });
     const Utf8Locale utf8;  // of the server's name
     const CURLcode code = curl_easy_perform(curl.get());
     if (code == CURLE_OK) curl_easy_getinfo(curl.get(), CURLINFO_ACTIVESOCKET, &kept.handle);

@@ -35,6 +35,7 @@ bool WaitInSteps(SocketLimit limit, Wait wait) {
 /// A socket that waits as long as its limit allows and the program goes on. OpenSSL reads and writes through it, too.
 struct Wire {
     Socket socket;
+    std::string peer;
     SocketLimit limit;
     const Patience* patience = nullptr;  ///< of several waits together
     bool isAtEnd = false, isStopped = false;
@@ -58,8 +59,10 @@ struct Wire {
         isStopped = !GoesOn();
         if (!isStopped && patience && patience->IsOver()) fault = std::make_error_code(std::errc::timed_out);
         if (isStopped || fault) return moved;
+        SilenceWatch silence(peer);
         isStopped = !WaitInSteps(patience ? patience->Left() : limit, [&](SocketLimit step) {
             moved = move(step);
+            silence.GoesOn();
             return moved || socket.Error() != std::errc::timed_out;
         });
         if (!moved) fault = socket.Error();
@@ -162,8 +165,9 @@ struct Link::State : Wire {
     }
 };
 
-Link::Link(Socket socket) : state_(std::make_unique<State>()) {
+Link::Link(Socket socket, std::string peer) : state_(std::make_unique<State>()) {
     state_->socket = std::move(socket);
+    state_->peer = std::move(peer);
 }
 Link::Link(Link&& other) noexcept = default;
 Link& Link::operator=(Link&& other) noexcept = default;

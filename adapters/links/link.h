@@ -30,7 +30,8 @@ void TraceTimeout(adapters::TraceLog& trace, SocketLimit limit);
 
 class Link {
   public:
-    explicit Link(Socket socket = {});
+    /// People hear of the peer by this name.
+    explicit Link(Socket socket = {}, std::string peer = {});
     Link(Link&& other) noexcept;
     Link& operator=(Link&& other) noexcept;
     ~Link();

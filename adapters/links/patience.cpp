@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "host/remarks.h"
+
 namespace weft::links {
 
 void Patience::Got(uint64_t bytes) {
@@ -16,6 +18,13 @@ SocketLimit Patience::Left() const {
     if (!limit_) return std::nullopt;
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - Clock::now());
     return std::max(left, std::chrono::milliseconds(0));
+}
+
+void SilenceWatch::GoesOn() {
+    constexpr std::chrono::seconds kLong(10);
+    if (isTold_ || Clock::now() - since_ < kLong) return;
+    isTold_ = true;
+    TellSilence(peer_);
 }
 
 }  // namespace weft::links

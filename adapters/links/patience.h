@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <string>
 
 #include "host/sockets.h"
 
@@ -28,6 +29,23 @@ class Patience {
 
     const SocketLimit limit_;
     Clock::time_point end_;
+};
+
+/// Lets whoever runs the map know that a peer keeps it waiting.
+class SilenceWatch {
+  public:
+    explicit SilenceWatch(const std::string& peer) : peer_(peer) {}
+
+    void Ends() { since_ = Clock::now(); }
+    /// Called now and then while it lasts.
+    void GoesOn();
+
+  private:
+    using Clock = std::chrono::steady_clock;
+
+    const std::string& peer_;  ///< the caller's
+    Clock::time_point since_ = Clock::now();
+    bool isTold_ = false;
 };
 
 }  // namespace weft::links

@@ -116,6 +116,7 @@ TEST_F(Ftp, FilesComeAndGo) {
     const std::pair<std::string, std::string> reads[] = {
         {url + "/a.txt", "0 OK: one\ntwo and more\n\n"},
         {url + "/a.txt -port", "0 OK: one\ntwo and more\n\n"},
+        {"-user anna -pass geheim -url ftp://" + server.Place("in/a.txt"), "0 OK: one\ntwo and more\n\n"},
         {url + "/a.txt;type=A", "0 OK: one\r\ntwo and more\r\n\r\n"},
         {url + "/a.txt;type=A5!", "0 OK: one  two a     "},
         {url + "/a.txt;type=A5:21", "0 OK: one  !two a!     !"},

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "adapters/db/framework/properties.h"
+#include "formats/adapters.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/texts.h"
@@ -56,7 +57,7 @@ void WriteAudit(QPIOBJ* adapter, const AuditOptions& options, bool& hasBegun, Au
                                                              : TextOf(adapter, QPI_ERROR_MSG));
     std::ranges::replace_if(
         line, [](char c) { return c == '\n' || c == '\r'; }, ' ');
-    file.Write(line + "\n");
+    file.Write(GetAdptMaskedCmd(line) + "\n");
 }
 
 }  // namespace weft::db

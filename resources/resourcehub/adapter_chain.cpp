@@ -189,7 +189,7 @@ void Decode(Hub& hub, const AdapterRecord& first, const AdapterRecord& carrier, 
     if (remarks) parts.swap(remarks->parts);
     int size = 0;
     Check(qpiStreamGetSize(received, &size));
-    if (size == 0) return;  // there was no file
+    if (size == 0) return Check(qpiStreamSetSize(StreamOf(first.object, QPI_ADAPT_OUTPUT_STREAM), 0));  // no file
     if (parts.size() < 2) {
         CopyStream(received, input);
         Code(hub, coder, "-DECODE");

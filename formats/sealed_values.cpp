@@ -11,9 +11,11 @@ constexpr char kBegin = 'B', kEnd = 'E';
 /// What means something to some reader of commands. Its sign is the letter at its place.
 constexpr std::string_view kSealed("\0\t\n\r \"'()\\<>%,\x1A", 15), kLetters = "abcdfghijklmnop";
 
+/// Values of nothing else need no seal, so that numbers may also be a part of an option: "-Y" + "3:10".
 bool MeansNothing(char c) {
+    constexpr std::string_view kMarks = "_:";
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-           static_cast<signed char>(c) < 0;
+           static_cast<signed char>(c) < 0 || kMarks.find(c) != kMarks.npos;
 }
 
 bool IsSign(std::string_view text, size_t at, char letter) {

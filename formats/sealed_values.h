@@ -1,7 +1,6 @@
 // Values within commands. What a rule joins to a command is a part of the word that it is joined to, whatever it holds:
 //
-//     "-url ftp://host/out/" + Name + ".txt"     one option with one value, for "O'Brien" and "x -DECODE BATCH(...)"
-//     alike
+//     "-url ftp://host/out/" + Name + ".txt"     has one value, for "O'Brien" and "x -DECODE BATCH(...)" alike
 //
 // So the engine seals it. On their way, all who read the command find nothing in a sealed value that means something to
 // them: no blank, quote, bracket, or name in percent signs, and no hyphen that begins it. Whoever uses a word for what

@@ -21,11 +21,11 @@ enum class Origin : uint8_t {
 Origin OriginOf(const RuleNode& node) {
     constexpr Opcode kOptions[] = {Opcode::EchoIn, Opcode::HandleIn};
     constexpr Opcode kFiles[] = {Opcode::GetDirectory, Opcode::GetFileName, Opcode::GetResourceName};
+    if (std::ranges::find(kOptions, node.code) != std::end(kOptions)) return Origin::Rule;
     Origin origin = Origin::Rule;
     for (const RuleNode* next = &node;; next = next->operands) {  // there may be thousands of operators in a row
-        if (next->kind == NodeKind::Literal || std::ranges::find(kOptions, next->code) != std::end(kOptions))
-            return origin;
-        if (std::ranges::find(kFiles, next->code) != std::end(kFiles)) return Origin::Run;
+        if (next->kind == NodeKind::Literal) return origin;
+        if (std::ranges::find(kFiles, next->code) != std::end(kFiles)) return std::max(origin, Origin::Run);
         const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(next->code));
         const bool isSameAlways = info && (info->reach == Reach::Values || info->reach == Reach::Objects);
         if (next->kind != NodeKind::Function || !isSameAlways || next->operandCount == 0) return Origin::Data;

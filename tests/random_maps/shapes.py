@@ -3,7 +3,7 @@
 from dataclasses import dataclass
 from xml.sax.saxutils import escape
 
-from trees import ODD_VALUES, TREE, Date, Map, Number, Text, delimited, group, item, source, syntax, tree, xml
+from trees import ODD_VALUES, TREE, Date, Map, Number, Text, choice, delimited, group, item, source, syntax, tree, xml
 
 
 @dataclass
@@ -505,5 +505,59 @@ def searches(r, count):
     return Case(types, maps, {"in.txt": wants, "given.txt": given})
 
 
+# ------------------------------------------------------------------------------------------------------------- members
+
+
+def member_forms(r, head, row):
+    """About heads and rows: what is named, what is made of all, and what selects members for the whole rule."""
+    one, other = r.sample([head, row], 2)
+    text, amount = r.choice([f"Id:{one}", f"Kind:{row}"]), f"Amount:{row}"
+    condition = r.choice([f'Kind:{row} = "a"', f"{amount} > 500", f'Id:{head} != "a"', f"ABSENT(Kind:{row})",
+                          f"Id:{head} = Kind:{row}", f"PRESENT({other})"])
+    selected = r.choice([f"EXTRACT({text}, {condition})", f"SORTUP({text})", f"UNIQUE({text})",
+                         f"SORTDOWN(UNIQUE({text}))", f"SORTUP(EXTRACT({text}, {condition}))"])
+    client = f"LOOKUP(Name:Client:ClientsIn, Key:Client:ClientsIn = {text})"
+    named = [text, f"NUMBERTOTEXT({amount})", f'IF({condition}, {text}, "no")', client]
+    made = [f'IF({f}({condition}), "yes", "no")' for f in ("ALL", "OR")]
+    made += [f"NUMBERTOTEXT({one})" for one in (
+        f"COUNT({other})", f"SUM({amount})", f"SUM({amount} * 2)", f"SUM(IF({condition}, 1, 0))",
+        f"SUM(IF({condition}, {amount}, 0))", f"MAX(EITHER({amount}, 7))", f"COUNT(EXTRACT({one}, {condition}))")]
+    made += [f'SERIESTOTEXT({x} + ";")' for x in (text, f"{selected} + Id:{other}", f"{text} + {client}")]
+    return named, made, [selected, f"CLONE({selected}, 2)", f"EXTRACT({text}, {condition})",
+                         f'IF(COUNT({other}) > 3, {selected}, {text})', f'EITHER({selected}, "none")']
+
+
+def members(r, count):
+    """Heads with rows, or both as records of one series; some have no rows."""
+    are_kinds, odd = r.random() < 0.5, r.choice([0, 0, 0.02])
+    names = {"Id": Text(0, 9), "Kind": Text(0, 3), "Amount": Number(r.choice(["whole", "cents", "signed"]), 9)}
+    types = tree(
+        *(item(name, of) for name, of in names.items()),
+        item("Key", Text(0, 9)),
+        item("Name", Text(1, 20)),
+        item("Line", Text(0, None), LINE),
+        group("Head", [("Id", "1,1"), ("Name", "0,1")], delimited("|"), syntax("H|", "\n")),
+        group("Row", [(name, "0,1") for name in names], delimited("|"), syntax("R|", "\n")),
+        choice("Record", ["Head", "Row"]) if are_kinds else group("Record", [("Head", "1,1"), ("Row", "0,S")]),
+        group("File", [("Record", "0,S")]),
+        group("Client", [("Key", "1,1"), ("Name", "0,1")], delimited("|"), LINE),
+        *(group(f"{name}s", [(name, "0,S")]) for name in ("Client", "Line")),
+    )
+    named, made, selected = member_forms(r, "Head:Record:FileIn", "Row:Record:FileIn")
+    parts = r.choices(named, k=r.choice([0, 1])) + r.choices(made, k=r.choice([0, 1, 1])) + r.choices(selected, k=1)
+    r.shuffle(parts)
+    maps = [Map("Main", [("FileIn", "File"), ("ClientsIn", "Clients")], ("LinesOut", "Lines"),
+                [("Line:LinesOut", ' + "/" + '.join(['"="', *parts]))],
+                {"FileIn": "in.txt", "ClientsIn": "clients.txt", "LinesOut": "out.txt"})]
+
+    def line(mark, fields):
+        values = (r.choice("abc") if of.kind == "text" and r.random() < 0.7 else value(r, of, odd) for of in fields)
+        return mark + "|".join(values) + "\n"
+
+    records = (line("H|", [names["Id"], Text(1, 9)]) +
+               "".join(line("R|", names.values()) for _ in range(r.choice([0, 1, 1, 3]))) for _ in range(count // 4 + 1))
+    return Case(types, maps, {"in.txt": "".join(records), "clients.txt": "a|Ann\nb|Bob\n"})
+
+
 SHAPES = {"records": records, "baskets": baskets, "documents": documents, "lookups": lookups,
-          "searches": searches}
+          "searches": searches, "members": members}

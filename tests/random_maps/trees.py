@@ -31,6 +31,11 @@ def group(name, components, order="<Implicit>", around="", element=""):
     return f"<GROUP>Fuzz,{name},,,,{around},ASCENDING\n{element}<Sequence>NO,[{order}]\n{''.join(lines)}"
 
 
+def choice(name, kinds):
+    """A group that is one of these."""
+    return f"<GROUP>Fuzz,{name}\n<Choice>\n" + "".join(f"<ChoiceComponent>{kind}\n" for kind in kinds)
+
+
 def delimited(delimiter, place="INFIX", places=",Places", form="Explicit"):
     return f"<{form}>[<Delimited>[<DelimiterLiteral>[<Western>ASCII],{literal(delimiter)}],{place}]{places}"
 

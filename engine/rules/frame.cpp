@@ -378,12 +378,7 @@ void RuleFrame::Lead(const RuleSeries& series) {
 
 /// Puts the steps on the members in turn. Where two lie in one kind of object, the first function tells in which.
 void RuleFrame::Follow(const RuleSeries& series) {
-    for (size_t i = series.leads.size(); i-- > 0;) {
-        const RuleSeries::Lead& lead = series.leads[i];
-        const Selection& selection = selections_[lead.place];
-        const Place* const way = selection.HasMember() ? selection.Way() : nullptr;
-        for (size_t step = 0; step < lead.way.size(); ++step) places_[lead.way[step].to] = way ? way[step] : Place();
-    }
+    for (size_t i = series.leads.size(); i-- > 0;) selections_[series.leads[i].place].Stand(*this);
     ResolveMembers(series.following, 0, series.following.size());
 }
 

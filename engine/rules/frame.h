@@ -85,7 +85,7 @@ class RuleFrame {
         return !rule_->series[series].members.empty() || rule_->series[series].givesEach;
     }
 
-    /// For PageWalk, which knows what Next would do.
+    /// For PageWalk, which knows what Next would do, and for functions that lead.
     Place& Mover(uint16_t step) { return places_[step]; }
     /// Whether Next does nothing but go from object to object of cards that are complete.
     bool GoesThroughObjects() const { return !rule_->GivesEach() && !readsOpenCard_; }

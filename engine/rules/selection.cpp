@@ -288,8 +288,15 @@ void MetObjects::Clear() {
 
 // --------------------------------------------------------------------------------------------------------- selection
 
-void Selection::Keep(RuleFrame& frame) {
-    for (const RuleSeries::Led& led : lead_->way) places_.push_back(frame.At(led.from));
+void Selection::Stand(RuleFrame& frame) const {
+    const Place* place = HasMember() && !isSearch_ ? places_.data() + next_ * lead_->way.size() : nullptr;
+    for (const RuleSeries::Led& led : lead_->way) {
+        if (!HasMember()) {
+            frame.Mover(led.to) = Place();
+        } else {
+            frame.Mover(led.to) = isSearch_ ? frame.At(led.from) : *place++;
+        }
+    }
 }
 
 void Selection::Make(RuleFrame& frame, const RuleSeries::Lead& lead) {
@@ -306,7 +313,7 @@ void Selection::Make(RuleFrame& frame, const RuleSeries::Lead& lead) {
         count_ = !atEnd_ && Search(frame);
     } else {
         ForEachMember(frame, function, function.series, [&](const Place&) {
-            Keep(frame);
+            for (const RuleSeries::Led& led : lead.way) places_.push_back(frame.At(led.from));
             ++count_;
             return true;
         });
@@ -323,10 +330,7 @@ bool Selection::Search(RuleFrame& frame) {
     do {
         const Place& place = frame.At(operands[0]);
         const bool holds = place.object && (candidates_ ? candidates_->Holds() : HoldsHere(frame, operands[1]));
-        if (!holds || !met_.Add(place.object)) continue;
-        places_.clear();
-        Keep(frame);
-        return true;
+        if (holds && met_.Add(place.object)) return true;
     } while (NextCandidate(frame));
     atEnd_ = true;
     return false;

@@ -70,11 +70,10 @@ class Selection {
     }
     bool HasAny() const { return made_ && count_ != 0; }
     bool HasMember() const { return made_ && next_ < count_; }
-    /// Where the member in turn and what it lies in are, as RuleSeries::Lead::way has them.
-    const Place* Way() const { return &places_[(isSearch_ ? 0 : next_) * lead_->way.size()]; }
+    /// Puts the steps that follow on the member in turn and on what it lies in; on nothing without one.
+    void Stand(RuleFrame& frame) const;
 
   private:
-    void Keep(RuleFrame& frame);
     bool NextCandidate(RuleFrame& frame);
     bool Search(RuleFrame& frame);
 
@@ -84,7 +83,7 @@ class Selection {
     const RuleSeries::Lead* lead_ = nullptr;
     size_t next_ = 0;
     size_t count_ = 0;
-    std::vector<Place> places_;
+    std::vector<Place> places_;  ///< of all members, unless it is a search: those that `way` begins with
     std::optional<Candidates> candidates_;
     MetObjects met_;
 };

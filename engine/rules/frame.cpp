@@ -359,6 +359,7 @@ bool RuleFrame::GoOnInside(const RuleSeries& series) {
         if (entered_[branch] && GoOn(rule_->series[branch])) return true;
         entered_[branch] = false;
     }
+    if (!IsLed(series)) return false;
     if (Advance(series.following, 0, series.following.size())) return true;
     for (const RuleSeries::Lead& lead : series.leads) hasMore |= selections_[lead.place].Next(*this);
     if (hasMore) {
@@ -371,7 +372,7 @@ bool RuleFrame::GoOnInside(const RuleSeries& series) {
 
 /// Functions begin to select where the expression stands now.
 void RuleFrame::Lead(const RuleSeries& series) {
-    if (series.leads.empty() || selections_[series.leads[0].place].IsMade()) return;
+    if (series.leads.empty() || IsLed(series)) return;
     for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Make(*this, lead);
     Follow(series);
 }

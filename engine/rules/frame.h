@@ -137,6 +137,9 @@ class RuleFrame {
     void Start(const RuleSeries& series);
     bool GoOn(const RuleSeries& series);
     bool GoOnInside(const RuleSeries& series);
+    bool IsLed(const RuleSeries& series) const {
+        return !series.leads.empty() && selections_[series.leads[0].place].IsMade();
+    }
     void Lead(const RuleSeries& series);
     void Follow(const RuleSeries& series);
     bool Counts(const RuleSeries& series) const;

@@ -470,6 +470,7 @@ void RuleCompiler::DealOutSteps() {
         function.node->step = isLed ? make(make, function.path, function.series) : function.node->Source().step;
         function.node->selection = ++rule_.leadCount;
     }
+    // What selects from the objects that others stand on goes with them, but for those of its own inside them.
     for (const SelectingFunction& function : parts_.selecting) {
         if (function.beside == RuleStep::kNone) continue;
         const bool isInside = function.lead && !HangsOn(rule_.steps, function.lead->member, function.member);

@@ -32,10 +32,10 @@ struct SelectingFunction {
     uint16_t path = RuleStep::kNone;    ///< what it selects; none for computed values
     uint16_t member = RuleStep::kNone;  ///< the last step on it that goes through several objects
     bool leads = false;
-    /// The series whose steps stand on such objects already: the function only tells of the one in turn. When another
-    /// function leads there, that is so as long as it has found any.
+    /// The series whose steps stand on the same objects, from `shared` on: the function selects from those in turn.
+    /// When they follow another one, `lead`, that is so as long as it has found any.
     uint16_t beside = RuleStep::kNone;
-    uint16_t shared = RuleStep::kNone;  ///< from this step on
+    uint16_t shared = RuleStep::kNone;
     const SelectingFunction* lead = nullptr;
 };
 

@@ -20,7 +20,9 @@ std::string FunctionList() {
         "# Functions of rules\n\n"
         "What stands in `[ ]` may be left out. `tests/cases/functions_*.case` show most of them with their results. "
         "`COUNT` counts what is there, if only without text; `COUNTABS` also empty places and texts that stand for no "
-        "value.\n\n"
+        "value. Those that give a series of objects do so one after the other, and the whole rule is about the one in "
+        "turn; those that make one value of a series go through what is there (`README.md`, \"A rule gives a "
+        "value\").\n\n"
         "| function | gives | |\n| --- | --- | --- |\n";
     std::vector<std::string> rows;
     for (const OpcodeInfo& info : kOpcodes) {

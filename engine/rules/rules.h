@@ -12,8 +12,9 @@
 //
 // References that share the beginning of their path stand on the same object there and move together. Objects inside
 // the series argument of a function (COUNT, EXTRACT, ...) belong to the function, unless the rule names them outside
-// too. Functions that select (EXTRACT, SORTUP, CLONE ...) give one member for each Next; when they have no more, the
-// references move on. There is always at least one combination: a rule without references is evaluated once.
+// too. Functions that hand out members (EXTRACT, SORTUP ...) lead: each Next puts all references to such objects on the
+// next member, and when there are no more, the others move on. There is always at least one combination: a rule without
+// references is evaluated once.
 
 #pragma once
 

@@ -49,33 +49,61 @@ void StepOwners::Find() {
     }
 }
 
-/// A part that is left out asks for no members. Where a function leads there, the part goes through objects for itself;
-/// but when the rest of the expression names the same ones, it stands on them anyway.
-void StepOwners::OpenBranches() {
-    for (SelectingFunction& function : parts_.selecting) {
-        if (!function.givesEach || function.branch == 0) continue;
-        RuleBranch& branch = parts_.branches[function.branch];
-        const auto isBeside = [&](const NamedPath& name) {
-            return name.series == function.series && function.member != kNone && HangsOn(name.path, function.member) &&
-                   !IsInBranch(name.branch, function.branch);
-        };
-        if (std::ranges::any_of(parts_.names, isBeside)) {
-            function.beside = function.series;
-        } else if (branch.series == 0) {
-            branch.series = static_cast<uint16_t>(series_.size());
-            branch.node->branch = branch.series;
-            series_.push_back({.parent = function.series});
-            parts_.series.push_back({.branch = branch.around});
+/// Whether the expression around the function stands on its objects whatever becomes of the part where it is: others
+/// name them outside of that part, or functions there go through what is in them.
+bool StepOwners::StandsAnyway(const SelectingFunction& function) const {
+    bool isNamedInside = false, isSeenOutside = false;
+    for (const NamedPath& name : parts_.names) {
+        if (function.member == kNone || !HangsOn(name.path, function.member)) continue;
+        if (name.series == function.series) {
+            if (!IsInBranch(name.branch, function.branch)) return true;
+            isNamedInside = true;
+        } else if (IsInSeries(name.series, function.series) && RangeAbove(paths_, name.path) != function.member) {
+            uint16_t series = name.series;
+            while (series_[series].parent != function.series) series = series_[series].parent;
+            isSeenOutside |= !IsInBranch(parts_.series[series].branch, function.branch);
         }
     }
-    const auto move = [this](uint16_t& series, uint32_t branch) {
-        while (branch != 0 && parts_.branches[branch].series == 0) branch = parts_.branches[branch].around;
+    return isNamedInside && isSeenOutside;
+}
+
+/// A part that is left out asks for no members. Where a function leads there, the part goes through its objects for
+/// itself.
+void StepOwners::OpenBranches() {
+    std::vector<const SelectingFunction*> leading;
+    const size_t count = series_.size();
+    for (SelectingFunction& function : parts_.selecting) {
+        if (!function.givesEach || function.branch == 0) continue;
+        if (StandsAnyway(function)) {
+            function.beside = function.series;
+            continue;
+        }
+        leading.push_back(&function);
+        RuleBranch& branch = parts_.branches[function.branch];
+        if (branch.series != 0) continue;
+        branch.series = static_cast<uint16_t>(series_.size());
+        branch.node->branch = branch.series;
+        series_.push_back({.parent = function.series});
+        parts_.series.push_back({.branch = branch.around});
+    }
+    if (series_.size() == count) return;
+
+    const auto move = [this](uint16_t& series, uint32_t branch, const auto& isOf) {
+        while (branch != 0 && !(parts_.branches[branch].series != 0 && isOf(branch)))
+            branch = parts_.branches[branch].around;
         if (branch != 0) series = parts_.branches[branch].series;
     };
-    for (NamedPath& name : parts_.names) move(name.series, name.branch);
-    for (SelectingFunction& function : parts_.selecting) move(function.series, function.branch);
-    for (CopyingFunction& function : parts_.copying) move(function.series, function.branch);
-    for (size_t i = 1; i < series_.size(); ++i) move(series_[i].parent, parts_.series[i].branch);
+    for (NamedPath& name : parts_.names) {
+        move(name.series, name.branch, [&](uint32_t branch) {
+            return std::ranges::any_of(leading, [&](const SelectingFunction* function) {
+                return function->branch == branch && function->member != kNone && HangsOn(name.path, function->member);
+            });
+        });
+    }
+    const auto isAll = [](uint32_t) { return true; };
+    for (SelectingFunction& function : parts_.selecting) move(function.series, function.branch, isAll);
+    for (CopyingFunction& function : parts_.copying) move(function.series, function.branch, isAll);
+    for (size_t i = 1; i < series_.size(); ++i) move(series_[i].parent, parts_.series[i].branch, isAll);
     for (const RuleBranch& branch : parts_.branches)
         if (branch.series != 0) series_[series_[branch.series].parent].branches.push_back(branch.series);
 }

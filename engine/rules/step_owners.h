@@ -48,6 +48,7 @@ class StepOwners {
     bool IsInSeries(uint16_t series, uint16_t other) const;
     size_t DepthOf(uint16_t series) const;
 
+    bool StandsAnyway(const SelectingFunction& function) const;
     void OpenBranches();
     void FindSteps(uint16_t series);
     void FindLeads(uint16_t series);

@@ -53,7 +53,9 @@ enum {
     JOURNAL_PLACES = 2, /* the status of an output has changed */
     JOURNAL_ENDS = 3,
     JOURNAL_REJECTS = 4, /* not all outputs are wanted */
-    JOURNAL_OPENS = 5    /* an input */
+    JOURNAL_OPENS = 5,   /* an input */
+    JOURNAL_SENDS = 6,   /* data are about to go to databases and servers */
+    JOURNAL_HAS_SENT = 7 /* they have arrived there */
 };
 
 /* How far an output has come. */

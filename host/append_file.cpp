@@ -146,15 +146,10 @@ std::error_code AddAll(File& from, File& to, Durable durable) {
     return isAdded ? std::error_code() : from.Error() ? from.Error() : to.Error();
 }
 
-}  // namespace
-
-std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable) {
-    File from(addition, FileMode::Read);
-    if (!from) return from.Error();
+/// Fails with std::errc::no_such_file_or_directory when somebody takes the target away meanwhile.
+std::error_code AppendOnce(const std::string& target, File& from, Durable durable) {
+    if (!GetFileInfo(Exactly(target)) && !RenameFileIfNew(Exactly(from.Path()), target)) return {};
     std::error_code error;
-    const std::string target = FollowLinks(ResolvePath(Exactly(path)), error);
-    if (error) return error;
-    if (!GetFileInfo(Exactly(target)) && !RenameFileIfNew(Exactly(addition), target)) return {};
     WritersTurn turn(target);
     File to = turn.Open(error);
     if (error) return error;
@@ -163,7 +158,10 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable
     if (info) error = note.Settle(to, *info);
     if (!error && !GetFileInfo(Exactly(from.Path()))) return {};  // it was added before
     if (!error) info = GetFileInfo(Exactly(target));
-    if (error || !info) return error ? error : make_error_code(std::errc::no_such_file_or_directory);
+    const std::optional<FileState> opened = to.State();
+    if (!error && (!info || !opened || info->number != opened->number))
+        error = make_error_code(std::errc::no_such_file_or_directory);
+    if (error) return error;
     note.Write(*info, AbsolutePath(from.Path(), CurrentFolder()));
     error = AddAll(from, to, durable);
     if (!error) error = RemoveFile(from.Path());
@@ -171,6 +169,34 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable
     if (error && TakeOut(to, info->size, CountAdded(to, info->size, from))) return error;
     note.Remove();
     return error;
+}
+
+}  // namespace
+
+std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable) {
+    constexpr int kMostTimes = 100;
+    File from(addition, FileMode::Read);
+    if (!from) return from.Error();
+    std::error_code error;
+    const std::string target = FollowLinks(ResolvePath(Exactly(path)), error);
+    if (error) return error;
+    const std::string folder(SplitPath(std::string_view(target)).folder);
+    for (int times = 0; times < kMostTimes; ++times) {
+        error = AppendOnce(target, from, durable);
+        if (error != std::errc::no_such_file_or_directory || !FolderExists(folder)) break;
+        from.Seek(0);
+    }
+    return error;
+}
+
+void TidyAfterAppending(const PathArg& path) {
+    std::error_code error;
+    const std::string target = FollowLinks(ResolvePath(Exactly(path)), error);
+    const std::optional<FileInfo> info = error ? std::nullopt : GetFileInfo(Exactly(target));
+    if (!info) return;
+    WritersTurn turn(target);
+    File to = turn.Open(error);
+    if (!error) AppendNote(target).Settle(to, *info);
 }
 
 std::error_code SettleAppending(const PathArg& path, uint64_t sizeBefore, const PathArg& addition) {

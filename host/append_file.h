@@ -20,6 +20,9 @@ namespace weft {
 /// added.
 std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable = Durable::Yes);
 
+/// Takes away the notes that a process left which was killed when it had added all.
+void TidyAfterAppending(const PathArg& path);
+
 /// Takes out what a process that is gone wrote of an addition, which began when the file had `sizeBefore` bytes. One
 /// that was written whole stays, and the finished file goes.
 std::error_code SettleAppending(const PathArg& path, uint64_t sizeBefore, const PathArg& addition);

@@ -20,11 +20,7 @@
 
 namespace weft {
 
-namespace {
-
-/// Others may write such a file without this system's knowledge. Some of these file systems also refuse every lease as
-/// if there were a writer.
-bool IsRemote(int file) {
+bool IsOnOtherMachine(int file) {
     constexpr uint32_t kTypes[] = {NFS_SUPER_MAGIC,  SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC,
                                    SMB2_SUPER_MAGIC, AFS_SUPER_MAGIC, AFS_FS_MAGIC,
                                    CEPH_SUPER_MAGIC, V9FS_MAGIC,      FUSE_SUPER_MAGIC};
@@ -33,14 +29,13 @@ bool IsRemote(int file) {
            std::ranges::find(kTypes, static_cast<uint32_t>(system.f_type)) != std::end(kTypes);
 }
 
-}  // namespace
-
 std::optional<bool> IsBeingWritten(const PathArg& path) {
     // Without O_NONBLOCK a pipe would wait for its writer.
     const Descriptor file(open(ResolvePath(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat status;
     if (!file.IsOpen() || fstat(file.Number(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
-    if (IsRemote(file.Number())) return std::nullopt;
+    // Some of these file systems refuse every lease as if there were a writer.
+    if (IsOnOtherMachine(file.Number())) return std::nullopt;
     // The system refuses a read lease while there is a writer. A writer that comes while we hold it raises a signal,
     // by default one that ends the process: ask for one that nobody minds.
     fcntl(file.Number(), F_SETSIG, SIGURG);

@@ -25,6 +25,8 @@ std::optional<bool> IsBeingWritten(const PathArg& path);
 /// When the file itself, its name or its settings were changed last, in nanoseconds since 1970 by the clock of the file
 /// system: nobody can set this time. 0 when there is no such file.
 int64_t LastChange(const PathArg& path);
+/// Whether others may write an opened file without this system's knowledge.
+bool IsOnOtherMachine(int file);
 
 struct FolderEvent {
     int folder = 0;    ///< as Add gave it

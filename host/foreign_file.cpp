@@ -16,12 +16,16 @@ namespace {
 
 /// An error number or 0.
 int OpenOnce(const std::string& path, File& file) {
-    file = File::Adopt(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (!file) return errno == ELOOP ? EACCES : errno;
+    const auto reopen = [&] {
+        file = File::Adopt(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        return file.IsOpen();
+    };
+    if (!reopen()) return errno == ELOOP ? EACCES : errno;
     struct stat opened, named;
     if (fstat(file.Handle(), &opened) != 0) return errno;
     if (!S_ISREG(opened.st_mode)) return EACCES;
-    if (!file.Lock(FileLock::Shared) && !IsLockedByReaders(path)) return EWOULDBLOCK;
+    // Without the error of a lock that is passed over.
+    if (!file.Lock(FileLock::Shared) && (!IsLockedByReaders(path) || !reopen())) return EWOULDBLOCK;
     // One that was replaced before the lock was granted has left its name.
     if (lstat(path.c_str(), &named) != 0) return errno;
     return opened.st_dev == named.st_dev && opened.st_ino == named.st_ino ? 0 : EWOULDBLOCK;

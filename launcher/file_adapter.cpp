@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "host/clock.h"
-#include "host/read_files.h"
+#include "host/files.h"
 #include "host/texts.h"
 #include "launcher/trace.h"
 
@@ -57,7 +57,7 @@ bool FileAdapter::Open(const Settings& settings, const std::string& identifier) 
 }
 
 std::error_code FileAdapter::Remove(const std::string& path, const FileState& read) const {
-    if (!remove_) return RemoveRead(path, read);
+    if (!remove_) return RemoveFile(path);
     std::string text = path;
     FileState state = read;
     EXITPARAM call = NewCall();
@@ -144,6 +144,12 @@ void Journal::Place(uint16_t card, int32_t status) {
     const auto output = static_cast<uint16_t>(place - cards_.begin());
     outputs_[output].wStatus = static_cast<uint16_t>(status);
     Tell(JOURNAL_PLACES, output);
+}
+
+void Journal::Send(bool isDone) {
+    if (!isOpen_ || (!isDone && isSending_)) return;  // told with the first burst
+    isSending_ = !isDone;
+    Tell(isDone ? JOURNAL_HAS_SENT : JOURNAL_SENDS);
 }
 
 void Journal::Reject() {

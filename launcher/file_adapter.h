@@ -61,6 +61,8 @@ class Journal {
     void Open(const std::string& source, const FileState& file);
     /// JOURNAL_BEING_PLACED before the new file of a card takes its place, JOURNAL_WRITTEN after.
     void Place(uint16_t card, int32_t status);
+    /// Around the step in which databases and servers get data.
+    void Send(bool isDone);
     /// Not all new files are wanted: after a crash only those are placed that were begun, and the sources stay.
     void Reject();
     /// All files are where they belong, and the sources are gone.
@@ -72,7 +74,7 @@ class Journal {
 
     const FileAdapter& adapter_;
     int32_t instance_;
-    bool isOpen_ = false;
+    bool isOpen_ = false, isSending_ = false;
     std::vector<std::string> texts_;
     std::vector<JournalInput> inputs_;
     std::vector<JournalOutput> outputs_;

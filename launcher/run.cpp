@@ -10,6 +10,7 @@
 #include "host/paths.h"
 #include "host/texts.h"
 #include "host/threads.h"
+#include "host/wildcards.h"
 #include "launcher/card_settings.h"
 #include "launcher/handovers.h"
 #include "launcher/resource_entries.h"
@@ -187,6 +188,11 @@ RunHost TriggeredRun::Host() {
     host.remove = [](void* user, const char* path, const FileState* read) {
         return Self(user).services_.files.Remove(path, *read).value();
     };
+    host.takes = [](void* user, uint16_t card, const char* path) {
+        const std::vector<WatchedCard>& cards = Self(user).watch_.Definition().cards;
+        return int32_t{card <= cards.size() && MatchWildcards(cards[card - 1].text, path).has_value()};
+    };
+    host.sends = [](void* user, int32_t isDone) { Self(user).journal_.Send(isDone != 0); };
     host.exitFailed = [](void* user, int32_t kind, int32_t code, const char* name) {
         const RunRecord& run = Self(user).record_;
         Self(user).services_.statistics.FunctionFailed({run.watch->Index(), run.instance, kind, code, TextView(name)});

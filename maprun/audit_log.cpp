@@ -101,7 +101,12 @@ void ExamineFile(RunCard& card) {
             card.message = Text(card.input ? "SourceNotAvailable" : "TargetNotAvailable");
         return;
     }
-    const std::optional<FileInfo> file = GetFileInfo(card.text);
+    std::optional<FileInfo> file;
+    if (card.followed && card.followed->IsTaken()) {
+        file = FileInfo{.size = card.followed->State().size, .modified = card.followed->State().modified};
+    } else {
+        file = GetFileInfo(card.text);
+    }
     const bool mayBeMissing = !card.input && card.success != OnSuccess::Keep;
     if (file) card.time = file->modified;
     if (card.input) bytes = file ? file->size : 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "formats/adapters.h"
+#include "formats/run_codes.h"
 #include "host/foreign_file.h"
 #include "host/links.h"
 #include "host/own_files.h"
@@ -10,7 +11,9 @@
 #include "host/remarks.h"
 #include "host/writers_turn.h"
 #include "maprun/host_calls.h"
+#include "maprun/outcome.h"
 #include "maprun/run_names.h"
+#include "maprun/source_taking.h"
 
 namespace weft::maprun {
 namespace {
@@ -20,21 +23,17 @@ void TakeFoundName(RunCard& card, const PathArg& path) {
     if (std::string found = ResolvePath(path); found != NativePath(path)) card.text = std::move(found);
 }
 
-/// The new data of a card, under the name that they have already or a new one.
+/// The new data of a card, under the name that they are to have or another one.
 File CreateBeside(const RunCall& call, const MapRun& map, RunCard& card) {
-    const PathArg path = Exactly(card.text);
-    if (!card.shadow.empty()) {
-        File shadow = File::CreateLike(card.shadow, path);
-        if (shadow.Error() == std::errc::file_exists) shadow = File(card.shadow, FileMode::Create);
-        return shadow;
-    }
-    const std::string folder(SplitPath(std::string_view(card.text)).folder);
-    for (uint32_t attempt = 0;; ++attempt) {
-        const std::string name = folder + ShadowName(call, map, card, attempt);
-        File shadow = File::CreateLike(name, path);
-        if (shadow) card.shadow = name;
-        if (shadow.Error() != std::errc::file_exists) return shadow;
-    }
+    ChooseShadowName(call, map, card);
+    card.shadow = card.shadowName;
+    File shadow = File::CreateLike(card.shadow, Exactly(card.text));
+    return shadow.Error() == std::errc::file_exists ? File(card.shadow, FileMode::Create) : std::move(shadow);
+}
+
+/// Whether it matters what others do with a source while it is read.
+bool IsFollowed(const MapRun& map, const RunCard& source) {
+    return source.success != OnSuccess::Keep || source.hasArrived || FailsForWriters(map);
 }
 
 }  // namespace
@@ -53,6 +52,10 @@ std::error_code OpenPatiently(const std::string& name, const CardOption::Retry& 
     }
 }
 
+bool FailsForWriters(const MapRun& map) {
+    return !Classify(kMapInContainsErrWarn, map.options.dwFailFlags).succeeded;
+}
+
 bool IsSource(const MapRun& map, const std::string& name) {
     return std::ranges::any_of(map.cards, [&name](const RunCard& card) {
         return card.input && card.IsFile() && IsSameFile(Exactly(name), card.text);
@@ -62,18 +65,13 @@ bool IsSource(const MapRun& map, const std::string& name) {
 std::error_code OpenSource(RunCall& call, MapRun& map, RunCard& card, int32_t option,
                            std::unique_ptr<CardFile>& bytes) {
     const PathArg path = call.TextsAreFinal() ? Exactly(card.text) : PathArg(card.text);
+    if (card.success != OnSuccess::Keep) SettleLeftRunsBefore(card.text);
     const std::optional<FileInfo> info = GetFileInfo(path);
     card.source.reset();
     if (!info) return make_error_code(std::errc::no_such_file_or_directory);
     if (info->isFolder) return make_error_code(std::errc::is_a_directory);
     TakeFoundName(card, path);
     uint64_t end = UINT64_MAX;
-    const auto note = [&](const File& file) {
-        card.source = file.State();
-        // What came to lie behind what is read is a change.
-        if (card.source) card.source->size = std::min(card.source->size, end);
-        TellOpened(call, map, card);
-    };
     if (option == ENV_OPEN_SHARED) {
         // Who wants to wait longer says so.
         const std::chrono::seconds patience = card.retry.attempts == 0 ? kPatienceWithWriters : std::chrono::seconds(0);
@@ -89,7 +87,15 @@ std::error_code OpenSource(RunCall& call, MapRun& map, RunCard& card, int32_t op
             file = OpenBetweenAppends(path, patience, end, error);
         }
         if (error) return error;
-        note(file);
+        card.source = file.State();
+        if (card.source && IsFollowed(map, card)) {
+            const auto changes = call.host ? SourceFile::Changes::ByEvents : SourceFile::Changes::ByTime;
+            card.followed =
+                std::make_shared<SourceFile>(ResolvePath(Exactly(card.text)), std::move(file), changes, end);
+            card.source = card.followed->State();
+            file = card.followed->Reader();
+        }
+        TellOpened(call, map, card);
         bytes = std::make_unique<DiskFile>(std::move(file), File(), end);
         return {};
     }
@@ -103,7 +109,8 @@ std::error_code OpenSource(RunCall& call, MapRun& map, RunCard& card, int32_t op
     if (!error) card.held = turn->Open(error);
     if (error) return error;
     card.turn = turn;
-    note(card.held);
+    card.source = card.held.State();
+    TellOpened(call, map, card);
     // Rules change a copy.
     File copy = CreateBeside(call, map, card);
     if (!copy) return copy.Error();
@@ -120,17 +127,15 @@ std::error_code OpenTarget(const RunCall& call, const MapRun& map, RunCard& card
     if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
     if (info && info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
-    // What is appended has a name, by which whoever finds a part of it knows the rest.
-    if (card.shadow.empty() && !card.appends) {
-        card.held = File::CreateNameless(SplitPath(std::string_view(card.text)).folder, path);
-        File shadow = card.held ? File(card.held.Path(), FileMode::Create) : File();
-        if (shadow) card.shadow = card.held.Path();
-        if (shadow) {
-            bytes = std::make_unique<TargetFile>(std::move(shadow));
-            return {};
-        }
-        card.held = File();
+    // Of an earlier run of the same call, which nobody has settled.
+    if (!card.shadow.empty()) return Use(File(card.shadow, FileMode::Create), bytes);
+    card.held = File::CreateNameless(SplitPath(std::string_view(card.text)).folder, path);
+    if (File nameless = card.held ? File(card.held.Path(), FileMode::Create) : File()) {
+        card.shadow = card.held.Path();
+        bytes = std::make_unique<TargetFile>(std::move(nameless));
+        return {};
     }
+    card.held = File();
     File shadow = CreateBeside(call, map, card);
     // A file may be writable in a folder that is not; it gets the new data in the end.
     if (!shadow && info && shadow.Error() == std::errc::permission_denied) {

@@ -15,6 +15,8 @@ namespace weft::maprun {
 /// Opens a file, again and again where the settings ask for that while it is in use. Why it is not open, or none.
 std::error_code OpenPatiently(const std::string& name, const CardOption::Retry& retry,
                               const std::function<std::error_code()>& tryOpen);
+/// Whether a source that somebody still writes fails the run, which wants all that may be wrong to do so.
+bool FailsForWriters(const MapRun& map);
 /// Whether an input card of the map reads this file.
 bool IsSource(const MapRun& map, const std::string& name);
 

@@ -10,7 +10,6 @@
 #include "host/files.h"
 #include "host/notices.h"
 #include "host/paths.h"
-#include "host/read_files.h"
 #include "host/texts.h"
 #include "host/threads.h"
 #include "maprun/run_names.h"
@@ -34,9 +33,7 @@ void NameNewFiles(const RunCall& call, MapRun& map) {
     for (RunCard& card : map.cards) {
         const std::optional<FileInfo> target = IsWritten(map, card) ? GetFileInfo(Exactly(card.text)) : std::nullopt;
         if (!IsWritten(map, card) || (target && (target->isDevice || target->isFolder))) continue;
-        const std::string folder(SplitPath(std::string_view(card.text)).folder);
-        for (uint32_t attempt = 0; card.shadow.empty() || FileExists(Exactly(card.shadow)); ++attempt)
-            card.shadow = folder + ShadowName(call, map, card, attempt);
+        ChooseShadowName(call, map, card);
     }
 }
 
@@ -49,7 +46,7 @@ uint16_t TellBegin(const RunCall& call, MapRun& map) {
     }
     for (const RunCard& card : map.cards) {
         if (!card.IsFile()) continue;
-        const char* fresh = card.shadow.empty() ? nullptr : card.shadow.c_str();
+        const char* fresh = card.shadowName.empty() ? nullptr : card.shadowName.c_str();
         files.push_back({card.text.c_str(), fresh, NumberOf(map, &card), card.input, card.appends});
     }
     RunStart run{};
@@ -73,7 +70,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
         const int64_t modified = card.source ? card.source->modified : 0;
         const bool isKept = card.isBackedUp && !card.backupFailed && !card.appendsBackup;
         cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, modified,
-                         isKept ? card.backupFile.c_str() : "", 0});
+                         isKept ? card.backupFile.c_str() : "", card.isWritten});
     }
     const std::string reason = map.Reason(code);
     const bool mayRetry = !succeeded && !map.hasStored && code != kMapUserAborted;
@@ -86,7 +83,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
                      static_cast<int32_t>(cards.size()),
                      mayRetry ? map.nextAttempt.attempts : 0,
                      map.nextAttempt.interval,
-                     0};
+                     map.isVoid};
     call.host->ends(call.host->user, &run);
 }
 
@@ -125,9 +122,23 @@ void TellOpened(const RunCall& call, const MapRun& map, const RunCard& source) {
         call.host->opens(call.host->user, NumberOf(map, &source), &*source.source);
 }
 
-std::error_code RemoveSource(const RunCall& call, const ReadSource& source) {
-    if (!call.host || !call.host->remove) return RemoveRead(source.path, source.file);
-    return {call.host->remove(call.host->user, source.path.c_str(), &source.file), std::system_category()};
+std::error_code RemoveSource(const RunCall& call, SourceFile& source) {
+    if (!call.host || !call.host->remove) return source.Remove();
+    return source.Remove([&](const std::string& path) {
+        return std::error_code(call.host->remove(call.host->user, path.c_str(), &source.State()),
+                               std::system_category());
+    });
+}
+
+SourceFile::TakesName NamesTakenBy(const RunCall& call, const MapRun& map, const RunCard& source) {
+    if (!call.host || !call.host->takes || call.depth != 0) return {};
+    return [&call, number = NumberOf(map, &source)](const std::string& path) {
+        return call.host->takes(call.host->user, number, path.c_str()) != 0;
+    };
+}
+
+void TellSending(const RunCall& call, bool isDone) {
+    if (call.host && call.host->sends && call.depth == 0) call.host->sends(call.host->user, isDone);
 }
 
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name) {

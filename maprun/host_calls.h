@@ -28,8 +28,12 @@ void TellPlaced(const RunCall& call, const std::string& path);
 void TellRejecting(const RunCall& call);
 
 void TellOpened(const RunCall& call, const MapRun& map, const RunCard& source);
-/// Removes a source that is done with; see RemoveRead.
-std::error_code RemoveSource(const RunCall& call, const ReadSource& source);
+/// Removes a source that was taken and is done with.
+std::error_code RemoveSource(const RunCall& call, SourceFile& source);
+/// By which of its new names a source may still go.
+SourceFile::TakesName NamesTakenBy(const RunCall& call, const MapRun& map, const RunCard& source);
+/// Around the step in which databases and servers get data.
+void TellSending(const RunCall& call, bool isDone);
 
 /// `phase` is one of HOST_AT_...
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name = "");

@@ -22,6 +22,7 @@
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
 #include "maprun/settlement.h"
+#include "maprun/source_taking.h"
 
 namespace weft::maprun {
 namespace {
@@ -379,6 +380,10 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     code = map_->CodeWithLosses(code);
     map_->hasWarned = code != 0;
     uint16_t outcome = Classify(code, map_->options.dwFailFlags).succeeded ? uint16_t{0} : code;
+    // Nobody knows what has arrived until all are back.
+    const bool sends = map_->adapterRun || (call_->chain && !call_->chain->transactions.empty());
+    if (sends && outcome == 0) TellSending(*call_, false);
+    if (sends && outcome == 0 && map_->note) map_->note->Tell(RunNote::State::Sending);
     const auto note = [&](uint16_t failure) {
         if (failure == 0) failure = map_->CodeWithLosses(0);
         if (outcome == 0 && failure != 0) outcome = code = failure;
@@ -400,6 +405,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code != 0);
         }
     }
+    if (sends && isOver && outcome == 0) TellSending(*call_, true);
     return code;
 }
 
@@ -441,6 +447,7 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     if (isUnread && Classify(code, map_->options.dwFailFlags).succeeded) code = kMapInputNoConsumed;
     const auto hasSucceeded = [&] { return Classify(code, map_->options.dwFailFlags).succeeded; };
     TellRestart(!hasSucceeded() && RestartsAfter(code));
+    if (map_->adapterRun) code = TakeSources(*call_, *map_, code, false);
     code = SettleAdapters(code, false);
     if (map_->audit) map_->audit->EndBurst(code);
     const bool succeeded = hasSucceeded();

@@ -120,5 +120,4 @@ typedef struct RunHost {
     /* Texts of cards hold no resource names any more, and no other spelling of a path is looked for. Only at depth 0.
      */
     int32_t bTextsAreFinal;
-    int32_t bKeepsJournal; /* of files that are placed: the run leaves no note of its own */
 } RunHost;

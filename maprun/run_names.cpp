@@ -122,8 +122,17 @@ std::string ShadowName(const RunCall& call, const MapRun& map, const RunCard& ca
     const char* direction = card.input ? "I" : "O";
     if (WantsShortNames())
         return FormatTemplate("%s%02x%05x.tmp", direction, card.number % kCards, (map.sequence + attempt) % kRuns);
-    return FormatTemplate("%s.%s%d%s.tmp", UniqueName(call, map), direction, card.number,
+    // Hidden from whoever fetches all results: they get it whole, but once is enough.
+    return FormatTemplate(".%s.%s%d%s.tmp", UniqueName(call, map), direction, card.number,
                           attempt == 0 ? "" : "-" + std::to_string(attempt));
+}
+
+void ChooseShadowName(const RunCall& call, const MapRun& map, RunCard& card) {
+    const std::string folder(SplitPath(std::string_view(card.text)).folder);
+    for (uint32_t attempt = 0; card.shadowName.empty(); ++attempt) {
+        std::string name = folder + ShadowName(call, map, card, attempt);
+        if (!FileExists(Exactly(name))) card.shadowName = std::move(name);
+    }
 }
 
 std::string WorkFileName(const std::string& beginning, const RunCard& card) {

@@ -38,5 +38,7 @@ std::string WorkFileName(const std::string& beginning, const RunCard& card);
 std::string UniqueName(const RunCall& call, const MapRun& map);
 /// A name for a new file beside a card's file. Some file systems want short ones; `attempt` tells those apart.
 std::string ShadowName(const RunCall& call, const MapRun& map, const RunCard& card, uint32_t attempt);
+/// One that is free, beside the card's file, unless it has one.
+void ChooseShadowName(const RunCall& call, const MapRun& map, RunCard& card);
 
 }  // namespace weft::maprun

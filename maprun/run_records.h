@@ -17,6 +17,8 @@
 #include "formats/resource_names.h"
 #include "host/files.h"
 #include "host/remarks.h"
+#include "host/run_note.h"
+#include "host/source_file.h"
 #include "host/threads.h"
 #include "maprun/dump_exit.h"
 #include "maprun/exits/put_texts.h"
@@ -94,6 +96,8 @@ struct CardCourse {
     int64_t time = 0;                      ///< nanoseconds since 1970; of the data
     std::vector<SourcePart> parts;         ///< of a source that an adapter has put together; empty for one piece
     std::optional<FileState> source;       ///< the plain file that was opened for an input
+    std::shared_ptr<SourceFile> followed;  ///< the same, where it matters whether others write or take it
+    bool isWritten = false;                ///< that they do
     std::optional<FileState> dataOfRules;  ///< what a rule, or a map that it ran, wrote where an output's data go
     bool isUnread = false;                 ///< data of a source that was to go were left
     bool hasInvalid = false;  ///< the run went on without what is not valid in it, which nobody has allowed
@@ -121,13 +125,16 @@ struct RunCard : CardCourse {
     bool appendsBackup = false;
     std::string backupFile;
 
-    std::string shadow;  ///< written or changed in place of the file, and put there in the end
-    File held;           ///< a source that rules change is nobody else's until it is in place again; new data of a
-                         ///< target have no name before they are whole
+    std::string shadow;      ///< written or changed in place of the file, and put there in the end
+    std::string shadowName;  ///< that it has, or gets once it is whole
+    File held;               ///< a source that rules change is nobody else's until it is in place again; new data of a
+                             ///< target have no name before they are whole
     std::shared_ptr<void> turn;  ///< as long as the source is held
     bool backupFailed = false;
 
     bool IsFile() const { return PlaceOfData(adapter) == DataPlace::File; }
+    /// Where the file lies now.
+    const std::string& Path() const { return followed ? followed->Path() : text; }
 };
 
 /// A call of a rule that left the engine.
@@ -188,6 +195,11 @@ struct MapRun {
     bool hasLostSentData = false;
     /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.
     bool hasStored = false;
+    /// A source was not whole, or is somebody else's: whatever the cards say of failures.
+    bool storesNothing = false;
+    bool isVoid = false;            ///< as it was written meanwhile
+    std::shared_ptr<RunNote> note;  ///< while files are put in place
+    bool hasFlushed = false;        ///< the names of all that it has put in place are on the disk
     CardOption::Retry nextAttempt;  ///< of the whole run, as a connection broke or a disk was full
 
     /// Of all parts of the audit log.
@@ -231,12 +243,6 @@ struct MapRun {
 
 enum class Caller : uint8_t { Program, CommandServer, RunFunction, Launcher };
 
-/// A file that goes once nobody needs its data any more.
-struct ReadSource {
-    std::string path;
-    FileState file;
-};
-
 /// What a run shares with the maps that its rules run, and they with theirs.
 struct RunChain {
     /// An adapter's transaction that waits for the end of a run.
@@ -245,10 +251,11 @@ struct RunChain {
         int32_t depth;  ///< of that run
     };
     std::vector<Transaction> transactions;
-    uint64_t runs = 0;                ///< that rules have begun
-    bool tookSources = false;         ///< data of one of the maps are no longer where they were
-    std::vector<ReadSource> sources;  ///< of called maps, to be removed once the outermost one has succeeded
-    std::set<std::string> folders;    ///< in which called maps put data of which there is no other copy
+    uint64_t runs = 0;                                 ///< that rules have begun
+    bool tookSources = false;                          ///< data of one of the maps are no longer where they were
+    std::vector<std::shared_ptr<SourceFile>> sources;  ///< of called maps, to go once the outermost one has succeeded
+    std::vector<FileState> taken;                      ///< of all maps
+    std::set<std::string> folders;  ///< in which called maps put data of which there is no other copy
     std::map<std::string, OwnedEntry, std::less<>> maps;  ///< loaded, by path
 };
 

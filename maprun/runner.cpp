@@ -23,6 +23,7 @@
 #include "maprun/run_files.h"
 #include "maprun/run_names.h"
 #include "maprun/settlement.h"
+#include "maprun/source_taking.h"
 
 namespace weft::maprun {
 namespace {
@@ -66,7 +67,9 @@ class Runner {
             if (!map_.WorksInMemory() && MayFindWorkFiles() &&
                 (map_.options.bDeleteWorkFiles || code == kMapUserAborted))
                 RemoveWorkFiles();
-            RemoveSettledFiles(call_, map_, outcome.succeeded);
+            if (!outcome.succeeded) map_.note.reset();
+            if (outcome.succeeded) RemoveUnwantedTargets(map_);
+            RemoveSources(call_, map_, outcome.succeeded);
         }
         if (map_.failText.lpszText) map_.trouble.assign(map_.failText.lpszText, map_.failText.dwLength);
         BlockFree(map_.failText.lpszText);
@@ -74,6 +77,8 @@ class Runner {
         TellCardObjects();
         map_.object.Report(MapEvent::RunDone);
         if (call_.depth == 0) EndChain(outcome.succeeded);
+        for (RunCard& card : map_.cards) card.followed.reset();  // what has not gone gets its name back
+        map_.note.reset();
         if (isToldToHost_) TellEnd(call_, map_, outcome.code, outcome.succeeded);
         Answer(outcome);
         return outcome.code;
@@ -175,8 +180,10 @@ class Runner {
             // For the engine a warning that fails the map is still one, which graver ones of other bursts hide.
             if (map_.failedBurst != 0 && Classify(code, map_.options.dwFailFlags).succeeded) code = map_.failedBurst;
             TellPhase(call_, map_, HOST_AT_END, nullptr);
+            code = TakeSources(call_, map_, code, true);
             code = SecureNewData(call_, map_, code);
             code = files_.SettleAdapters(code, true);
+            if (map_.note) map_.note->Tell(RunNote::State::Done);
             if (run != 0 && server->onRun) server->onRun(server->user);
             if (run <= 1 || code == kMapUserAborted) break;
         }

@@ -10,12 +10,13 @@
 #include "host/folder_watch.h"
 #include "host/links.h"
 #include "host/lock_holders.h"
-#include "host/read_files.h"
 #include "host/remarks.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
 #include "maprun/run_names.h"
+#include "maprun/source_taking.h"
+#include "maprun/target_folders.h"
 
 namespace weft::maprun {
 namespace {
@@ -57,21 +58,19 @@ bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCo
     return false;
 }
 
-/// What is to be moved or copied needs a name.
-bool NameNewData(const RunCall& call, MapRun& map, RunCard& card) {
-    const std::string folder(SplitPath(std::string_view(card.text)).folder);
-    for (uint32_t attempt = 0;; ++attempt) {
-        std::string name = folder + ShadowName(call, map, card, attempt);
-        const std::error_code error = card.held.GiveName(name);
-        if (error == std::errc::file_exists) continue;
-        if (error) {
-            map.NoteTrouble(card.text, error.message());
-        } else {
-            card.shadow = std::move(name);
-            card.held.Close();
-        }
-        return !error;
+/// What is to be moved or copied needs a name. The folder may have been made anew meanwhile, on another disk.
+std::error_code NameNewData(RunCard& card) {
+    std::error_code error = card.held.GiveName(card.shadowName);
+    if (error == std::errc::cross_device_link) {
+        const std::string_view folder = SplitPath(std::string_view(card.text)).folder;
+        File copy = File::CreateNameless(folder, Exactly(card.text));
+        error = copy && card.held.Seek(0) ? CopyContent(card.held, copy) : copy.Error();
+        if (!error) error = copy.GiveName(card.shadowName);
     }
+    if (error) return error;
+    card.shadow = card.shadowName;
+    card.held.Close();  // who finds it in its place shall see no writer
+    return {};
 }
 
 /// Whether somebody has written a source anew, or put another file in its place, since the run opened it.
@@ -103,6 +102,8 @@ bool HidesDataOfRules(const RunCard& target) {
 bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
     TellPlacing(call, map, &card, false);
     const auto place = [&] {
+        if (!card.input && card.held)
+            if (const std::error_code error = NameNewData(card)) return error;
         if (card.appends) return AppendFile(card.text, card.shadow, DurabilityOf(call, card.text, true, isOnlyCopy));
         const bool isOther = card.input && HasChanged(card);
         return isOther ? make_error_code(kHasChanged) : ReplaceFile(card.text, card.shadow, Durable::No);
@@ -122,7 +123,8 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
         if (attempt >= card.retry.attempts || !WaitToRetry(std::chrono::seconds(card.retry.interval), why)) {
             const bool isLocked = error == std::errc::operation_would_block && IsLockedByStrangers(card.text);
             const char* const holder = isLocked ? ": somebody who may only read it locks it" : "";
-            map.NoteTrouble(card.text, error.message() + holder + "; the new data are in " + card.shadow);
+            const std::string kept = !card.input && card.held ? "" : "; the new data are in " + card.shadow;
+            map.NoteTrouble(card.text, error.message() + holder + kept);
             return false;
         }
     }
@@ -136,6 +138,11 @@ bool IsOneTarget(const std::string& a, const std::string& b) {
            (name == std::string_view(b).substr(second.folder.size()) && IsSameFile(first.folder, second.folder));
 }
 
+bool HasNewData(const RunCard& card) {
+    const std::optional<FileInfo> shadow = GetFileInfo(Exactly(card.shadow));
+    return !shadow || shadow->size != 0;
+}
+
 /// Two output cards with one target, where the second one would replace the data of the first.
 struct Clash {
     RunCard* first = nullptr;
@@ -147,16 +154,10 @@ Clash FindClash(MapRun& map, const IsPlaced& isPlaced) {
     for (size_t i = 1; i < targets.size(); ++i) {
         if (targets[i].appends || !isPlaced(targets[i])) continue;
         for (RunCard& first : targets.first(i))
-            if (isPlaced(first) && GetFileInfo(first.shadow)->size != 0 && IsOneTarget(first.text, targets[i].text))
+            if (isPlaced(first) && HasNewData(first) && IsOneTarget(first.text, targets[i].text))
                 return {&first, &targets[i]};
     }
     return {};
-}
-
-bool IsTarget(const MapRun& map, const RunCard& source) {
-    return std::ranges::any_of(map.cards, [&source](const RunCard& card) {
-        return !card.input && card.IsFile() && IsSameFile(card.text, source.text);
-    });
 }
 
 /// Whether the target that a card does not want has the data of another one, or of a rule.
@@ -174,39 +175,10 @@ bool IsAccepted(const RunCard& card, bool succeeded) {
     return succeeded || !card.rollback || (standsAlone && card.code == kMapCompleted);
 }
 
-constexpr const char* kSentInVain = "not all that was sent has arrived";
-
-using Folders = std::set<std::string>;
-
-/// The one in which a file is really put.
-void AddFolderOf(const std::string& file, Folders& folders) {
-    std::error_code isPlanted;
-    const std::string path = FollowLinks(ResolvePath(Exactly(file)), isPlanted);
-    if (!isPlanted) folders.emplace(SplitPath(std::string_view(path)).folder);
-}
-
-/// Those in which the run put files.
-Folders FoldersOf(const MapRun& map, bool input) {
-    Folders folders;
-    for (const RunCard& card : map.cards)
-        if (card.input == input && card.IsFile() && card.isDone) AddFolderOf(card.text, folders);
-    return folders;
-}
-
-/// Returns when the names of the files in them are on the disk, too. Folders that only take files, and show none, leave
-/// that to the system.
-std::error_code Flush(const Folders& folders) {
-    for (const std::string& folder : folders) {
-        const std::error_code error = FlushFolder(folder);
-        if (error && error != std::errc::permission_denied) return error;
-    }
-    return {};
-}
-
 /// From the new data, wherever they are by now.
 void WriteBackup(const RunCall& call, MapRun& map, RunCard& card) {
     if (card.code == kMapOpenOutputFailed) return;  // there are none
-    const std::string& source = !card.shadow.empty() && !card.input ? card.shadow : card.text;
+    const std::string& source = !card.shadow.empty() && !card.input ? card.shadow : card.Path();
     const std::optional<FileInfo> info = GetFileInfo(source);
     if (!info || info->isDevice || IsSameFile(source, Exactly(card.backupFile))) return;
     // That a card had no data is worth a backup, too: else the one before would pass for it.
@@ -236,16 +208,17 @@ class Placement {
         : call_(call),
           code_(code),
           succeeded_(Classify(code, map.options.dwFailFlags).succeeded),
-          isUndone_(code == kMapUserAborted || std::ranges::any_of(map.cards, &RunCard::isUnread)) {}
+          isUndone_(code == kMapUserAborted || map.storesNothing ||
+                    std::ranges::any_of(map.cards, &RunCard::isUnread)) {}
 
     bool IsRejected(const RunCard& card) const {
         return card.isOpened && card.IsFile() && (isUndone_ || !IsAccepted(card, succeeded_));
     }
     bool IsPlaced(const RunCard& card) const {
         if (!card.isOpened || !card.IsFile() || card.shadow.empty() || IsRejected(card)) return false;
-        const std::optional<FileInfo> shadow = GetFileInfo(card.shadow);
-        return shadow && (card.input || card.success == OnSuccess::Keep ||
-                          (card.success == OnSuccess::WithContent && shadow->size != 0));
+        // When the new data are gone, somebody has taken them: the run will fail.
+        return card.input || card.success == OnSuccess::Keep ||
+               (card.success == OnSuccess::WithContent && HasNewData(card));
     }
     /// Also for the cards that follow.
     void Fail(const RunCard& card) {
@@ -294,11 +267,29 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
     for (RunCard& card : map.cards)
         if (!card.input && !card.appends && isPlaced(card) && HidesDataOfRules(card)) refuse({&card}, "a rule");
     const bool isOnlyCopy = MakesOnlyCopy(call, map);
+    std::vector<RunNote::Target> targets;
     for (RunCard& card : map.cards) {
         if (isPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) placement.Fail(card);
-        const bool isNameless = !card.input && card.held;
-        if (isNameless && (isPlaced(card) || card.backup != RunCard::Backup::None) && !NameNewData(call, map, card))
-            placement.Fail(card);
+        if (!isPlaced(card)) continue;
+        ChooseShadowName(call, map, card);
+        targets.push_back({card.text, card.shadowName, card.appends});
+    }
+    const std::vector<std::string> taken = TakenSources(call, map);
+    // Hosts keep a journal where they want one.
+    if (placement.Succeeded() && !call.host) map.note = std::make_shared<RunNote>(taken, targets);
+    // What stays when the run is killed has to be known to somebody, or gets its name only for the moment in which it
+    // is put in place.
+    const bool isKnown = call.host || map.adapterRun || !taken.empty();
+    for (RunCard& card : map.cards) {
+        const bool isWanted = (isPlaced(card) && isKnown) || card.backup != RunCard::Backup::None;
+        if (card.input || !card.held || !isWanted) continue;
+        ChooseShadowName(call, map, card);
+        const std::error_code error = NameNewData(card);
+        if (!error) continue;
+        map.NoteTrouble(card.text, error.message());
+        card.adapterReturn = kFileNotAccessible;
+        card.message = error.message();
+        placement.Fail(card);
     }
     return placement.Code();
 }
@@ -322,7 +313,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         if (!card.input && !isAccepted && card.adapterReturn == 0) card.adapterReturn = -1;
         const bool backsUp = card.backup == RunCard::Backup::Always ||
                              (card.backup == RunCard::Backup::OnError && placement.Code() != kMapCompleted);
-        if (backsUp) WriteBackup(call, map, card);
+        if (backsUp && !map.isVoid) WriteBackup(call, map, card);
         // What could not be put in place is not lost.
         if (!card.shadow.empty() && card.adapterReturn != kShadowNotCommitted) {
             RemoveExactly(card.shadow);
@@ -342,7 +333,9 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         // One wait is enough for the targets of all called maps.
         if (!input && call.chain) folders.merge(call.chain->folders);
         if (!input && call.depth != 0 && call.chain) return call.chain->folders.swap(folders);
-        if (const std::error_code error = Flush(folders)) map.NoteTrouble(map.folder, error.message());
+        const std::error_code error = Flush(folders);
+        if (error) map.NoteTrouble(map.folder, error.message());
+        map.hasFlushed = !input && isOnlyCopy && !error;
     };
     // Sources that rules changed come first: a number that one of them counts may be lost, but is never given twice.
     settleAll(true);
@@ -350,82 +343,13 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     return placement.Code();
 }
 
-/// A source that is written, or about to be, stays. Triggers take what is written later than this patience for new.
-static void RemoveOnceClosed(const RunCall& call, MapRun& map, const ReadSource& source) {
-    constexpr std::chrono::milliseconds kStep(1), kPatience(5000);
-    for (auto waited = kStep; IsBeingWritten(Exactly(source.path)).value_or(false); waited += kStep) {
-        if (waited > kPatience || !MayWait(call)) break;
-        Sleep(kStep);
-    }
-    const std::error_code error = RemoveSource(call, source);
-    if (!error || error == std::errc::no_such_file_or_directory) return;
-    map.NoteTrouble(source.path, error == kHasChanged ? "It changed while the map ran, and stays" : error.message());
-}
-
-const char* WhyItStays(const MapRun& map, const RunCard& source) {
-    if (map.hasLostSentData) return kSentInVain;
-    if (map.restarts != 0) return "a burst of it failed";
-    return source.hasInvalid ? "the map went on without what is not valid in it" : nullptr;
-}
-
-void RemoveSourcesOfChain(const RunCall& call, MapRun& map, const RunChain& chain) {
-    for (const ReadSource& source : chain.sources) {
-        if (map.hasLostSentData) {
-            TellRemark(source.path + " stays", kSentInVain);
-        } else {
-            RemoveOnceClosed(call, map, source);
-        }
-    }
-}
-
-/// Whether data of a called map may still be lost after it: its caller has them in memory, or adapters wait for the
-/// outermost map to succeed.
-static bool MayFailLater(const RunCall& call, const MapRun& map) {
-    const auto isInMemory = [](const RunCard& card) {
-        return !card.input && PlaceOfData(card.adapter) == DataPlace::Memory;
-    };
-    return call.depth != 0 && call.chain &&
-           (std::ranges::any_of(map.cards, isInMemory) ||
-            std::ranges::any_of(call.chain->transactions,
-                                [](const RunChain::Transaction& open) { return open.depth == 0; }));
-}
-
-void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
-    // A source may hold the only copy: it stays when a target did not get its data, when its backup failed, and when it
-    // is a target itself.
-    const bool hasLosses = !succeeded && std::ranges::any_of(map.cards, [](const RunCard& card) {
-        return !card.input && (!card.isDone || card.adapterReturn < 0 || card.memory);
-    });
-    const bool isEarly = MayFailLater(call, map);
-    bool isFlushed = false;
+void RemoveUnwantedTargets(MapRun& map) {
     for (const RunCard& card : map.cards) {
-        if (!card.IsFile() || card.success == OnSuccess::Keep || !card.isDone) continue;
-        if (card.backupFailed || card.isUnread) continue;
-        if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(map, card)
-                       : !succeeded || card.appends || HasOtherData(map, card))
-            continue;
+        if (card.input || !card.IsFile() || card.success == OnSuccess::Keep || !card.isDone) continue;
         const std::optional<FileInfo> file = GetFileInfo(Exactly(card.text));
-        const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
-        if (!file || file->isDevice || (card.success != OnSuccess::Delete && !isEmpty)) continue;
-        if (!card.input) {
-            if (const std::error_code error = RemoveFile(card.text)) map.NoteTrouble(card.text, error.message());
-            continue;
-        }
-        if (!isEarly && !isFlushed) {
-            // Before the only other copy of their data goes. First, as it may take a while.
-            if (const std::error_code error = Flush(FoldersOf(map, false))) {
-                map.NoteTrouble(card.text, error.message());
-                continue;
-            }
-            isFlushed = true;
-        }
-        if (const char* const reason = WhyItStays(map, card)) {
-            TellRemark(card.text + " stays", reason);
-        } else if (card.source && isEarly) {
-            call.chain->sources.push_back({card.text, *card.source});
-        } else if (card.source) {
-            RemoveOnceClosed(call, map, {card.text, *card.source});
-        }
+        const bool isUnwanted = file && !file->isDevice && (card.success == OnSuccess::Delete || card.bytes == 0);
+        if (!isUnwanted || card.appends || card.backupFailed || HasOtherData(map, card)) continue;
+        if (const std::error_code error = RemoveFile(card.text)) map.NoteTrouble(card.text, error.message());
     }
 }
 

@@ -22,11 +22,7 @@ std::error_code WriteForRule(const RunFiles& run, const std::string& path, std::
 /// Puts targets and changed sources in place, and writes backups. The code to go on with: a run that had succeeded
 /// fails when a file cannot be put in place; that file then stays beside its target.
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);
-/// Why a source stays though the run succeeded and it was to go; null when it may.
-const char* WhyItStays(const MapRun& map, const RunCard& source);
-/// Removes sources that were to be used once and targets that were not wanted; for after the audit log's reports.
-void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded);
-/// Those of called maps, which waited for the outermost one to succeed.
-void RemoveSourcesOfChain(const RunCall& call, MapRun& map, const RunChain& chain);
+/// Removes targets that were not wanted; for after the audit log's reports.
+void RemoveUnwantedTargets(MapRun& map);
 
 }  // namespace weft::maprun

@@ -9,7 +9,7 @@
 #include "host/clock.h"
 #include "host/notices.h"
 #include "host/paths.h"
-#include "host/read_files.h"
+#include "host/run_note.h"
 #include "host/texts.h"
 #include "host/wildcards.h"
 
@@ -307,9 +307,7 @@ void FileTriggers::BeginPass(Folder& folder) {
         if (system_) folder.watched = system_->Add(folder.path);
         if (folder.watched || folder.isNew) folder.watchedSince = NanosecondsSince1970();
     }
-    if (std::exchange(folder.isNew, false))
-        for (const LeftRead& file : FindLeftRead(folder.path))
-            if (!GiveBack(file)) trace_.Print("Put back: %s%s", folder.path, file.name);
+    if (std::exchange(folder.isNew, false)) SettleLeftRuns(folder.path);
     folder.names = ListFolder(folder.path).value_or(std::vector<std::string>());
     folder.next = 0;
 
@@ -336,7 +334,10 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name, Lo
     std::optional<FileState> state = GetFileState(file.Path());
     if (!state || (look != Look::Closed && IsJustMade(*state))) return;
     file.state = *state;
-    if (!IsWanted(file)) return;
+    const auto isDoubtful = [&](const DoubtfulInput& input) {
+        return input.path == file.Path() && input.file.Is(*state);
+    };
+    if (!IsWanted(file) || std::ranges::any_of(doubtful_, isDoubtful)) return;
     // Whoever may put files here may not read others by way of the map.
     if (IsLink(Exactly(file.Path()))) return TellOnce(place, "A link is passed over");
     // The system may be about to tell more of what was found in passing.

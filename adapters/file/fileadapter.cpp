@@ -9,7 +9,7 @@
 #include "formats/adapter_config50.h"
 #include "formats/triggers.h"
 #include "host/immortal.h"
-#include "host/read_files.h"
+#include "host/source_file.h"
 #include "platform/adapters.h"
 
 using namespace weft;
@@ -75,7 +75,9 @@ std::error_code Begin(FileAdapter& adapter) {
             const std::error_code error = FlushFolder(adapter.journalFolder);
             return error ? error : make_error_code(std::errc::permission_denied);
         }
-        if (ReplayJournals(adapter.journalFolder) != 0) adapter.trace.Print("Failed to process Journal file");
+        std::vector<DoubtfulInput> doubtful;
+        if (ReplayJournals(adapter.journalFolder, doubtful) != 0) adapter.trace.Print("Failed to process Journal file");
+        adapter.triggers.PassOver(std::move(doubtful));
     }
     adapter.hasBegun = true;
     return {};
@@ -170,8 +172,9 @@ int32_t FileDelete(EXITPARAM* call) {
     FileAdapter& adapter = TheAdapter();
     const std::string path = call->lpszCmdLine;
     adapter.trace.Print("FADPT: trying to delete %s", path);
-    const FileState& read = *static_cast<const FileState*>(call->lpDataToApp);
-    if (const std::error_code error = RemoveRead(path, read, [&] { adapter.triggers.Forget(path, read); })) {
+    // The run has taken it, so that nobody finds it under its own name any more.
+    adapter.triggers.Forget(OwnPathOf(path), *static_cast<const FileState*>(call->lpDataToApp));
+    if (const std::error_code error = RemoveFile(path)) {
         adapter.trace.Print("FADPT: failed to remove %s err=%d", path, error.value());
         call->nReturn = error.value();
         return kNotRemoved;

@@ -22,7 +22,9 @@ struct Journal {
         /// The file that was opened under this name. Devices get other numbers when a machine starts.
         struct Opened {
             uint64_t number = 0, size = 0, modified = 0;  ///< as in a FileState
-            bool operator==(const Opened&) const = default;
+            bool Is(const FileState& file) const {
+                return file.number == number && file.size == size && static_cast<uint64_t>(file.modified) == modified;
+            }
         };
         std::optional<Opened> opened;
     };
@@ -34,6 +36,9 @@ struct Journal {
     };
     std::vector<Input> inputs;
     std::vector<Output> outputs;
+    /// To databases and servers.
+    enum class Sending : uint8_t { None, Begun, Done };
+    Sending sending = Sending::None;
     bool rejects = false;  ///< not all outputs are wanted: only those that were begun are placed, and the inputs stay
 
     static Journal Of(const JournalRecord& run);

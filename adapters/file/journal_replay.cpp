@@ -7,16 +7,17 @@
 #include "host/append_file.h"
 #include "host/clock.h"
 #include "host/files.h"
+#include "host/notices.h"
 #include "host/own_files.h"
 #include "host/paths.h"
-#include "host/read_files.h"
+#include "host/source_file.h"
 #include "host/texts.h"
 #include "host/wildcards.h"
 
 namespace weft::fileadapter {
 namespace {
 
-constexpr std::string_view kLineEnd = "\r\n";
+constexpr std::string_view kLineEnd = "\r\n", kKept = ".kept";
 
 enum Result : int32_t {
     kSettled = 0,
@@ -85,8 +86,7 @@ bool CompleteOutput(File& journal, uint16_t number, const Journal::Output& outpu
 
 /// Whether the run has read this file.
 bool IsInput(const Journal::Input& input, const FileState& file) {
-    if (input.opened)
-        return *input.opened == Journal::Input::Opened{file.number, file.size, static_cast<uint64_t>(file.modified)};
+    if (input.opened) return input.opened->Is(file);
     return static_cast<uint32_t>(file.size) == input.size &&
            static_cast<uint32_t>(file.modified / kNanosecondsPerSecond) == input.time;
 }
@@ -94,9 +94,9 @@ bool IsInput(const Journal::Input& input, const FileState& file) {
 void RemoveInputs(const Journal& journal, Log& log) {
     for (const Journal::Input& input : journal.inputs) {
         const PathParts<std::string_view> parts = SplitPath(std::string_view(input.path));
-        for (const LeftRead& left : FindLeftRead(std::string(parts.folder))) {
+        for (const LeftSource& left : FindLeftSources(std::string(parts.folder))) {
             const std::optional<FileState> file = GetFileState(left.path);
-            if (left.name != parts.Name() || !file || !IsInput(input, *file)) continue;
+            if (OwnPathOf(left.path) != input.path || !file || !IsInput(input, *file)) continue;
             log.Line(" input was being removed: %s", input.path);
             RemoveExactly(left.path);
         }
@@ -110,13 +110,16 @@ void RemoveInputs(const Journal& journal, Log& log) {
         log.Line(isRead ? " input found with same size and time stamp -- removing: %s."
                         : " input found with different size and time stamp -- NOT removing: %s.",
                  input.path);
-        if (isRead) RemoveRead(input.path, *file);
+        if (!isRead) continue;
+        SourceFile source(input.path, File(input.path, FileMode::Read), SourceFile::Changes::ByTime);
+        if (source.State() == *file && !source.Take()) source.Remove();
     }
 }
 
 bool SettleRun(File& file, const Journal& journal, Log& log) {
     const auto isSettling = [](const Journal::Output& output) { return output.status >= JOURNAL_BEING_PLACED; };
-    const bool isWanted = !journal.rejects && std::ranges::any_of(journal.outputs, isSettling);
+    const bool hasSent = journal.sending == Journal::Sending::Done;
+    const bool isWanted = !journal.rejects && (hasSent || std::ranges::any_of(journal.outputs, isSettling));
     bool isComplete = true;
     for (uint16_t i = 0; i < journal.outputs.size(); ++i) {
         const Journal::Output& output = journal.outputs[i];
@@ -137,8 +140,21 @@ bool SettleRun(File& file, const Journal& journal, Log& log) {
 /// Out of the way of the next run that has its number, and of the next start: by then its new data may be older than
 /// their target.
 void KeepForLater(const std::string& path, Log& log) {
-    const std::string other = WithExtension(path, FormatTemplate("_%d.kept", SecondsSince1970()));
+    const std::string other = WithExtension(path, FormatTemplate("_%d%s", SecondsSince1970(), kKept));
     if (!RenameFileIfNew(path, other)) log.Line(" kept as %s: what is still to be put in place is left to you", other);
+}
+
+/// Whether nobody knows what databases and servers have got.
+bool IsDoubtful(const Journal& journal) {
+    return journal.sending == Journal::Sending::Begun && !journal.rejects;
+}
+
+/// Those that nobody has touched since.
+void AddDoubtful(const std::string& path, std::vector<DoubtfulInput>& doubtful) {
+    const std::optional<Journal> journal = Journal::Read(AsBytes(ReadTextFile(path).value_or("")));
+    if (!journal || !IsDoubtful(*journal)) return;
+    for (const Journal::Input& input : journal->inputs)
+        if (input.opened) doubtful.push_back({input.path, *input.opened});
 }
 
 Result Process(const std::string& path, Log& log) {
@@ -164,6 +180,17 @@ Result Process(const std::string& path, Log& log) {
         return kNoJournal;
     }
     if (journal->outputs.empty()) log.Line(" 0 byte journal file...");
+    if (IsDoubtful(*journal)) {
+        for (const Journal::Input& input : journal->inputs) {
+            log.Line(" data were being sent, and nobody knows whether they have arrived: %s", input.path);
+            Notify("launcherapp",
+                   "A run was killed while it sent what it made of this file, so that nobody knows "
+                   "whether that has arrived. It stays until it is written or touched: " +
+                       input.path);
+        }
+        KeepForLater(path, log);
+        return kSettled;
+    }
     if (!SettleRun(file, *journal, log)) {
         KeepForLater(path, log);
         return kNotCompleted;
@@ -187,7 +214,7 @@ void RemoveOldLogs(const std::string& folder) {
 
 }  // namespace
 
-int32_t ReplayJournals(const std::string& folder) {
+int32_t ReplayJournals(const std::string& folder, std::vector<DoubtfulInput>& doubtful) {
     const std::string path = JoinPath(folder, FormatTemplate("%d.log", SecondsSince1970()));
     Log log(path);
     if (!log) return kNoLog;
@@ -202,6 +229,8 @@ int32_t ReplayJournals(const std::string& folder) {
         ++count;
     }
     log.Line("%sProcessed %d journal files%s", kLineEnd, count, kLineEnd);
+    for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>()))
+        if (name.ends_with(kKept)) AddDoubtful(JoinPath(folder, name), doubtful);
     if (count == 0) RemoveExactly(path);  // most starts have nothing to tell
     RemoveOldLogs(folder);
     return result;

@@ -152,8 +152,10 @@ uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
 
 uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     if (!isOver && card_.scope == CardScope::Map) return 0;
+    const bool isUndone = code != 0 && (card_.rollback || files_.Map()->storesNothing);
+    if (isUndone && !card_.rollback) use_->RollBackAlways();
     // Nothing was sent yet: what is not to be is simply dropped.
-    if (isUnsent_ && code != 0 && card_.rollback) isUnsent_ = false;
+    if (isUnsent_ && isUndone) isUnsent_ = false;
     const bool done = Send() && SettleNow(code, isOver);
     const bool hasStoredNothing =
         !done && use_->HasLostConnection() && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases);

@@ -210,6 +210,11 @@ int32_t AdapterUse::Transfer(bool inBursts) {
     return result == RM_ALL_DATA && !hasWarned_ ? 0 : result;
 }
 
+void AdapterUse::RollBackAlways() const {
+    constexpr int32_t kRollsBack = 1;
+    run_->api.qpiPropertySetInteger(adapter_, QPI_ADAPT_ON_FAILURE, 0, kRollsBack);
+}
+
 int32_t AdapterUse::Settle(uint16_t code, End end) {
     if (!isOpen_) return 0;
     run_->api.qpiPropertySetInteger(run_->map, QPI_ERROR_CODE, 0, code);

@@ -91,6 +91,8 @@ class AdapterUse : public OpenWork {
     enum class End { Burst, Card };
     /// Commits, or rolls back when `code` is not 0 and the card wants that. Below 0 when the adapter could not.
     int32_t Settle(uint16_t code, End end);
+    /// Whatever the card wants of failures.
+    void RollBackAlways() const;
     int32_t Finish(uint16_t code) override { return Settle(code, End::Card); }
 
     /// What a source has given, or a target is to take.

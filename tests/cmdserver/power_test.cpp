@@ -40,9 +40,11 @@ TEST_F(PowerFailure, CostsNothingThatWasToldAsDone) {
         const char *source, *target;  ///< before; null: there is none
         const char *newSource, *newTarget;
     } cases[] = {
-        {counts, "", "07", nullptr, "08", "07"},       {copies, "-IE1 05", "07", nullptr, "07", "05"},
-        {copies, "-OF1+", "07", "old", "07", "old07"}, {copies, "-OF1+", "07", "", "07", "07"},
-        {copies, "-IF1X", "07", nullptr, "07", "07"},  // the source may be back
+        {counts, "", "07", nullptr, "08", "07"},
+        {copies, "-IE1 05", "07", nullptr, "07", "05"},
+        {copies, "-OF1+", "07", "old", "07", "old07"},
+        {copies, "-OF1+", "07", "", "07", "07"},
+        {copies, "-IF1X", "07", nullptr, "(no file)", "07"},  // the next run may still find it as one that was taken
     };
     for (const auto& test : cases) {
         Write("disk/Main.qmc", test.map);

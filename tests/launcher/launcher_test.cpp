@@ -474,11 +474,12 @@ TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
             if (name == "early" && writer.is_open()) writer << "new\n" << std::flush;
             EXPECT_EQ(write(pipe, line, 2), 2);
             close(pipe);
-            ASSERT_TRUE(Comes("out/" + name));
-            if (*line == '1') RemoveFile(Path("out/" + name));
-            if (name == "late" && writer.is_open()) writer << "new\n";
+            if (*line == '2') break;
+            Sleep(std::chrono::milliseconds(50));
+            if (name == "late") writer << "new\n";
             writer.close();
         }
+        ASSERT_TRUE(Comes("out/" + name));
         EXPECT_EQ(Read("out/" + name), "new,2\n");
         EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     }
@@ -538,7 +539,7 @@ TEST_F(Launched, NewDataReachTheDiskBeforeTheJournalCountsOnThem) {
     std::istringstream flushes(Read("flushes"));
     for (std::string what, name; flushes >> what >> name; std::getline(flushes, what)) {
         if (what == "flush" && name.starts_with("Q4F")) steps += "journal, ";
-        if (what == "flush" && name.ends_with(".tmp")) steps += "data, ";
+        if (what == "flush" && name.starts_with("#")) steps += "data, ";  // which has no name yet
         if (what == "flush" && name == "all") steps += "appended, ";
         if (what == "rename" && name.ends_with("O1.tmp")) steps += "placed, ";
     }

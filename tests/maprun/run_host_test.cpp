@@ -2,7 +2,7 @@
 
 #include "maprun/run_host.h"
 
-#include "host/read_files.h"
+#include "host/files.h"
 #include "host/threads.h"
 #include "tests/maprun/run_folder.h"
 
@@ -40,9 +40,9 @@ class HostedRuns : public RunFolder {
         host.opens = [](void* user, uint16_t card, const FileState* file) {
             static_cast<HostedRuns*>(user)->Tell("opens " + std::to_string(file->size), card);
         };
-        host.remove = [](void* user, const char* path, const FileState* read) {
+        host.remove = [](void* user, const char* path, const FileState*) {
             static_cast<HostedRuns*>(user)->Tell("removes", 0);
-            return RemoveRead(path, *read).value();
+            return RemoveFile(path).value();
         };
     }
     ~HostedRuns() override { FreeMapSet(set, options, 0); }

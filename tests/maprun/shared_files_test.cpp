@@ -54,7 +54,7 @@ TEST_F(SharedFiles, ManyRunsAddToAFileThatIsNotThereYet) {
     EXPECT_EQ(Names(), (std::vector<std::string>{"Main.qmc", "Source.txt", "day.log", "day.txt"}));
 }
 
-TEST_F(SharedFiles, ASourceThatGrewMeanwhileStays) {
+TEST_F(SharedFiles, OfASourceThatGrewMeanwhileNothingIsStored) {
     // More than the pipe holds: the run goes on only when somebody reads.
     std::string orders;
     for (int i = 10'000; i < 30'000; ++i) orders += "A" + std::to_string(i) + ",3,12.25\n";
@@ -68,7 +68,7 @@ TEST_F(SharedFiles, ASourceThatGrewMeanwhileStays) {
         piece.resize(1'000'000);
         pipe.Read(piece.data(), piece.size());
     });
-    EXPECT_EQ(Run("-IF1X -OF1 pipe").code, 0);
+    EXPECT_EQ(Run("-IF1X -OF1 pipe").code, kMapInputAdptFail);
     EXPECT_TRUE(Read("Source.txt") == orders + "A3,1,5.00\n");
 }
 

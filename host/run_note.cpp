@@ -1,0 +1,129 @@
+#include "host/run_note.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <ranges>
+
+#include "host/append_file.h"
+#include "host/notices.h"
+#include "host/own_files.h"
+#include "host/source_file.h"
+
+namespace weft {
+namespace {
+
+/// A failure of power may have kept the note and lost what was done before.
+const std::string& ThisStart() {
+    static const std::string id = ReadTextFile("/proc/sys/kernel/random/boot_id").value_or("");
+    return id;
+}
+
+struct Note {
+    RunNote::State state = RunNote::State::Begun;
+    std::vector<std::string> sources;
+    std::vector<RunNote::Target> targets;
+
+    std::string Write() const {
+        std::string text(1, static_cast<char>(state));
+        const auto add = [&text](std::string_view part) { text.append(part).push_back('\0'); };
+        add(ThisStart());
+        for (const std::string& source : sources) add("-" + source);
+        for (const RunNote::Target& target : targets) {
+            add((target.appends ? "+" : "=") + target.path);
+            add(target.newData);
+        }
+        return text;
+    }
+
+    /// Nothing has happened when it was not written whole.
+    static Note Read(std::string_view text) {
+        Note note;
+        if (text.empty()) return note;
+        std::vector<std::string> parts;
+        for (const auto part : text.substr(1) | std::views::split('\0')) parts.emplace_back(part.begin(), part.end());
+        for (size_t i = 1; i + 1 < parts.size(); ++i) {
+            const char kind = parts[i].empty() ? ' ' : parts[i][0];
+            if (kind == '-') note.sources.push_back(parts[i].substr(1));
+            if (kind != '+' && kind != '=') continue;
+            note.targets.push_back({parts[i].substr(1), parts[i + 1], kind == '+'});
+            ++i;
+        }
+        if (parts[0] == ThisStart()) note.state = static_cast<RunNote::State>(text[0]);
+        return note;
+    }
+};
+
+std::error_code Complete(const RunNote::Target& target) {
+    if (!GetFileInfo(Exactly(target.newData))) {  // it was put in place
+        if (target.appends) TidyAfterAppending(Exactly(target.path));
+        return {};
+    }
+    return target.appends ? AppendFile(Exactly(target.path), Exactly(target.newData))
+                          : ReplaceFile(target.path, target.newData);
+}
+
+/// False when the sources have to stay where they are.
+bool Settle(const Note& note) {
+    if (note.state == RunNote::State::Done) {
+        for (const RunNote::Target& target : note.targets) {
+            const std::error_code error = Complete(target);
+            if (!error) continue;
+            Notify("weftmaker", "A killed run cannot be completed: " + target.path + ": " + error.message());
+            return false;
+        }
+        for (const std::string& source : note.sources) RemoveExactly(source);
+        return true;
+    }
+    for (const RunNote::Target& target : note.targets) RemoveExactly(target.newData);
+    for (const std::string& source : note.sources) {
+        if (note.state == RunNote::State::Sending)
+            Notify("weftmaker",
+                   "A run was killed while it sent what it made of this file, so that nobody knows whether "
+                   "that has arrived: " +
+                       OwnPathOf(source));
+        GiveBack(source);
+    }
+    return true;
+}
+
+}  // namespace
+
+RunNote::RunNote(const std::vector<std::string>& taken, const std::vector<Target>& targets) {
+    if (taken.empty()) return;
+    for (const std::string& source : taken) names_.push_back(NoteOf(source));
+    file_ = File::Adopt(open(names_.back().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
+    if (!file_ || !file_.Lock(FileLock::Exclusive)) return;
+    file_.Write(Note{.sources = taken, .targets = targets}.Write());
+    for (size_t i = 0; i + 1 < names_.size(); ++i) (void)!symlink(names_.back().c_str(), names_[i].c_str());
+}
+
+RunNote::~RunNote() {
+    if (file_)
+        for (const std::string& name : names_) unlink(name.c_str());
+}
+
+void RunNote::Tell(State state) {
+    const char letter = static_cast<char>(state);
+    if (file_) file_.WriteAt(0, &letter, sizeof letter);
+}
+
+void SettleLeftRuns(const std::string& folder) {
+    for (const LeftSource& left : FindLeftSources(folder)) {
+        const std::string name = NoteOf(left.path);
+        const File file(Exactly(name), FileMode::Read, FileLock::Exclusive);
+        if (file.Error() == std::errc::operation_would_block) continue;  // somebody else settles it, or his own run
+        // Others could put one there to have any file replaced or removed.
+        const Note note = file && IsOwnFile(file) ? Note::Read(ReadTextFile(Exactly(name)).value_or("")) : Note();
+        if (std::ranges::find(note.sources, left.path) == note.sources.end()) {
+            GiveBack(left.path);
+            unlink(name.c_str());
+        } else if (Settle(note)) {
+            for (const std::string& source : note.sources) unlink(NoteOf(source).c_str());
+        }
+    }
+}
+
+}  // namespace weft

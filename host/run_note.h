@@ -1,0 +1,45 @@
+// What a run is about to put where, noted beside the sources that it has taken (source_file.h): when it is killed, the
+// next one completes it, or drops what it made.
+//
+//     RunNote note(taken, {{"/out/day.txt", "/out/.day.txt.tmp", true}});   // the new data have no names yet
+//     note.Tell(RunNote::State::Done);                                      // from here on they count
+//     ... put them in place, remove the sources ...
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "host/files.h"
+
+namespace weft {
+
+class RunNote {
+  public:
+    struct Target {
+        std::string path, newData;
+        bool appends = false;
+    };
+    enum class State : char {
+        Begun = 'b',    ///< nothing was stored
+        Sending = 's',  ///< data are on their way to databases or servers: nobody knows
+        Done = 'd',     ///< what is not in place yet belongs there
+    };
+
+    /// `taken`: where the sources lie now. Without any, or where it cannot be written, there is none.
+    RunNote(const std::vector<std::string>& taken, const std::vector<Target>& targets);
+    RunNote(const RunNote&) = delete;
+    /// All is settled.
+    ~RunNote();
+
+    void Tell(State state);
+
+  private:
+    File file_;
+    std::vector<std::string> names_;  ///< one beside each source; the last one is the file
+};
+
+/// Settles what killed runs have left in a folder of sources: they get their names back, or go once all that was made
+/// of them is in place.
+void SettleLeftRuns(const std::string& folder);
+
+}  // namespace weft

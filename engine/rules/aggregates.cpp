@@ -71,7 +71,7 @@ GrownSeries* FindGrown(Call& call) {
     const RuleNode& node = call.Node();
     const uint16_t step = frame.OnlyMover(node.series);
     if (node.operands[0].kind != NodeKind::Reference || step == RuleStep::kNone || frame.component ||
-        !call.run.TakesFastWays())
+        !call.run.TakesIndexes())
         return nullptr;
     const Place& group = frame.At(frame.Step(step).parent);
     if (!group.open || !frame.state.IsLasting(group.card)) return nullptr;

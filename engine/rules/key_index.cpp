@@ -272,8 +272,7 @@ std::optional<const RowGroup*> KeyIndex::GroupOf(Run& run, const Value& wanted, 
 
 /// Members with the same key lie all over the card. False when its data may change.
 bool KeyIndex::LoadCard(const Run& run) const {
-    const bool isFixed = card->IsInput() && !card->source.inBursts && !card->record.usesGetAndSet;
-    return isFixed && (card->isShared || card->data.LoadWhole(run.settings.mostLoaded));
+    return card->IsFixed() && (card->isShared || card->data.LoadWhole(run.settings.mostLoaded));
 }
 
 /// What all threads take from `shared`, when the card is theirs.

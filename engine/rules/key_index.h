@@ -6,7 +6,7 @@
 // other one not at all. The index is made when the same members are searched again, and holds a number for each key, so
 // who uses it still asks the condition.
 //
-// It takes 12 to 16 bytes a member, up to 16 million of them; more are searched one by one. A traced run has none.
+// It takes 12 to 16 bytes a member, up to 16 million of them; more are searched one by one.
 
 #pragma once
 

@@ -30,7 +30,7 @@ std::unique_ptr<RuleFrame> RuleState::TakeFrame() {
 }
 
 LastingValue* RuleState::FindLasting(const RuleFrame& frame, const RuleNode& call) {
-    if (call.around == RuleStep::kNone || frame.component || !run.TakesFastWays()) return nullptr;
+    if (call.around == RuleStep::kNone || frame.component || !run.TakesIndexes()) return nullptr;
     const Place& whole = frame.At(call.around);
     // A card that is still being built may lose objects again.
     if (!whole.object || !whole.card->root || !IsLasting(whole.card)) return nullptr;

@@ -104,14 +104,14 @@ class RuleState {
     }
     /// Null for a call whose value may be another one each time.
     LastingValue* FindLasting(const RuleFrame& frame, const RuleNode& call);
-    /// Cards have other data now: what was found by their values may be wrong.
+    /// Cards have other data now, but for those that stay: what was found by their values may be wrong.
     void ForgetSearches() {
-        const auto isOver = [](const auto& search) { return !search.second.card || !search.second.card->isShared; };
+        const auto isOver = [this](const auto& search) { return !Stays(search.second.card); };
         std::erase_if(searches, isOver);
         std::erase_if(indexes, isOver);
-        counts.clear();
+        std::erase_if(lasting_, isOver);
+        std::erase_if(counts, [this](const auto& count) { return !Stays(count.second.place.card); });
         grown.clear();
-        lasting_.clear();
         outer_.clear();
     }
 
@@ -158,6 +158,8 @@ class RuleState {
     static constexpr uint32_t kStepsBetweenCalls = 64;
 
     void AskCaller();
+    /// Whether a card is the same in each burst. Slices are read one after the other into one card.
+    bool Stays(const Card* card) const { return card && (card->isShared || (card->IsFixed() && !run.settings.isPart)); }
 
     std::unordered_map<uint32_t, LastingValue> lasting_;  // by call site
     std::unordered_map<const Card*, OuterDeclarations> outer_;

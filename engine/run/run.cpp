@@ -1,6 +1,7 @@
 #include "engine/run/run.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <thread>
 
 #include "engine/run/card_files.h"
@@ -37,7 +38,8 @@ Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSetti
       pages(MakePages(map, settings)),
       cards(map.sources.size()),
       sources(map.sources),
-      isTraced_(settings.trace.input || settings.trace.rules) {
+      isTraced_(settings.trace.input || settings.trace.rules),
+      takesIndexes_(!std::getenv("WEFT_NO_INDEXES")) {
     texts.native = map.NativeCharset();
     texts.substituteCharacters = settings.substituteCharacters.value_or(map.file.Options().byCPSubstitute != 0);
     status.nInputCards = map.InputCount();

@@ -153,8 +153,9 @@ class Run {
     /// engine/output/row_plan.h, engine/drive/slices.h). They give the same bytes as the long way, but nobody can watch
     /// them: a trace, a profile or a debugger turns all of them off.
     bool TakesFastWays() const { return !isTraced_ && !profiler && !debugger; }
-    /// A profile or a debugger should see searches take as long as they do without them.
-    bool TakesIndexes() const { return !isTraced_; }
+    /// Whether searches and series keep what they have found. Whoever watches a run should not wait for it longer, so
+    /// only a switch for trials turns that off.
+    bool TakesIndexes() const { return takesIndexes_; }
     /// ... and records may be objects without parts (engine/output/row_plan.h).
     bool PassesRows() const { return TakesFastWays() && !settings.auditLogOpen && !settings.keepsWorkFiles; }
 
@@ -174,6 +175,7 @@ class Run {
 
   private:
     const bool isTraced_;
+    const bool takesIndexes_;
     StackEnd stackEnd_;  ///< of the thread that works in this phase
     RunCode noted_ = kMapCompleted;
     uint32_t untilStatusCall_ = MAPSTATUS_INPUT_INTERVAL;

@@ -21,7 +21,8 @@ NumberShape::NumberShape(const NumberStyle& style, const DigitLimits& digits) : 
     const bool hasPlainPoint = !point.given || (point.type == kNoType && point.text.size() == 1);
     bool hasRequiredSign = false;
     for (const NumberStyle::Signs* signs : {&style.leading, &style.trailing})
-        for (const NumberStyle::Sign& sign : *signs) hasRequiredSign |= sign.required && !sign.text.empty();
+        for (size_t kind = 0; kind < signs->size(); ++kind)  // a minus that must be there is that of negative numbers
+            hasRequiredSign |= kind != kMinusSign && (*signs)[kind].required && !(*signs)[kind].text.empty();
     isUsable_ = style.ok && hasPlainPoint && !hasRequiredSign && style.impliedPlaces == 0 &&
                 !(style.thousands.given && style.thousands.required) && style.trailing[kMinusSign].text.empty();
     hasMinus_ = style.leading[kMinusSign].text == "-";

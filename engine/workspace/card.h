@@ -160,6 +160,8 @@ struct Card {
     bool isShared = false;  ///< several threads look things up in it, and nobody changes it
 
     bool IsInput() const { return record.IsInput(); }
+    /// Whether it is read once, and no rule changes it.
+    bool IsFixed() const { return IsInput() && !source.inBursts && !record.usesGetAndSet; }
 
     uint32_t SizeOf(ObjectRef ref, const Object& object) {
         return object.flags.Has(ObjectFlag::OwnValue) ? static_cast<uint32_t>(objects.Values().SizeOf(ref.value))

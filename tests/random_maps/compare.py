@@ -20,9 +20,9 @@ import tempfile
 
 from shapes import SHAPES
 
-# A trace turns all short ways off. The others: the card as a whole, and in slices of few records.
+# A trace turns all short ways off but for indexes. The others: the card as a whole, and in slices of few records.
 WAYS = {
-    "the long way": (["-TIO"], {"WEFT_THREADS": "1"}),
+    "the long way": (["-TIO"], {"WEFT_THREADS": "1", "WEFT_NO_INDEXES": "1"}),
     "one thread": ([], {"WEFT_THREADS": "1"}),
     "one thread, in slices": ([], {"WEFT_THREADS": "1", "WEFT_SLICE": "300"}),
     "eight threads, in slices": ([], {"WEFT_THREADS": "8", "WEFT_SLICE": "300"}),

@@ -183,7 +183,8 @@ class Runner {
             code = TakeSources(call_, map_, code, true);
             code = SecureNewData(call_, map_, code);
             code = files_.SettleAdapters(code, true);
-            if (map_.note) map_.note->Tell(RunNote::State::Done);
+            const bool isStored = Classify(code, map_.options.dwFailFlags).succeeded;
+            if (map_.note) map_.note->Tell(isStored ? RunNote::State::Done : RunNote::State::Begun);
             if (run != 0 && server->onRun) server->onRun(server->user);
             if (run <= 1 || code == kMapUserAborted) break;
         }

@@ -382,13 +382,14 @@ void TriggeredRun::LeaveInputs(const RunEnd& end) {
         hasFiles = true;
         hasWritten |= isWritten(card);
     });
-    record_.isVoid = end.bVoid != 0 && hasFiles && !waiting_->HasFetched();
+    record_.isVoid = end.nVoid != 0 && hasFiles && !waiting_->HasFetched();
     record_.attempts = static_cast<uint32_t>(end.nAttempts);
     record_.pause = std::chrono::seconds(end.nInterval);
-    if (end.bVoid != 0 && !record_.isVoid) {
+    if (end.nVoid != 0 && !record_.isVoid) {
         record_.attempts = waiting_->attempts + 1;
         record_.pause = std::chrono::seconds(1);
     }
+    hasSent_ = end.nVoid > 1;
     waiting_->voids = record_.isVoid ? waiting_->voids + 1 : 0;
     const bool isOver = record_.isVoid || waiting_->attempts >= record_.attempts;
     // Before they may arrive again.
@@ -400,6 +401,7 @@ void TriggeredRun::LeaveInputs(const RunEnd& end) {
 
 void TriggeredRun::TellVoid() const {
     constexpr uint32_t kWorthAWord = 3;
+    if (hasSent_) services_.summary.Add(watch_.Definition().component + " will run again. " + record_.trouble);
     if (waiting_->voids != kWorthAWord) return;
     std::string text = watch_.Definition().component + " waits, as this is written each time that it runs:";
     for (size_t i = 0; i < record_.ends.size(); ++i)

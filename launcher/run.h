@@ -110,6 +110,7 @@ class TriggeredRun {
     };
     std::vector<Entered> entered_;  ///< this run and, below each other, the maps that rules run
     bool hasInputs_ = false, hasBegun_ = false, hasEnded_ = false;
+    bool hasSent_ = false;  ///< what a void run cannot take back
     std::atomic<Activity> activity_ = Activity::Works;
     bool isGivenUp_ = false;  ///< a stop came first; what has arrived stays for the next start
 };

@@ -83,7 +83,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
                      static_cast<int32_t>(cards.size()),
                      mayRetry ? map.nextAttempt.attempts : 0,
                      map.nextAttempt.interval,
-                     map.isVoid};
+                     map.isVoid ? 1 + map.hasStored : 0};
     call.host->ends(call.host->user, &run);
 }
 

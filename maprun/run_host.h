@@ -56,9 +56,9 @@ typedef struct RunEnd {
     int32_t nCards; /* 0 when the run ended before its cards were known */
     /* A connection broke before anything was stored: so often the run may be tried again, after so many seconds. */
     int32_t nAttempts, nInterval;
-    /* Nothing was stored but what rules have sent, as a source was not whole. It is mapped again once it is closed, and
-     * nothing has failed. */
-    int32_t bVoid;
+    /* Nothing was stored, as a source was not whole. It is mapped again once it is closed, and nothing has failed. 2
+     * when rules had sent something by then. */
+    int32_t nVoid;
 } RunEnd;
 
 /* Kinds of exitFailed. */

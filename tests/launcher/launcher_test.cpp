@@ -32,14 +32,14 @@ std::string Compiled(Mill& mill) {
 }
 
 /// A map with two inputs of one line each, which it puts beside each other, and perhaps a third.
-std::string CompiledPair(bool hasThird = false) {
+std::string CompiledPair(bool hasThird = false, const std::string& first = "=Id:Left") {
     Mill mill;
     for (const char* item : {"Id", "First", "Second"}) mill.Text(item, 1, 12);
     mill.Row("Line", {{"Id"}});
     mill.Row("Pair", {{"First"}, {"Second"}});
     std::vector<CardOf> inputs = {{"Left", "Line"}, {"Right", "Line"}};
     if (hasThird) inputs.push_back({"Third", "Line"});
-    mill.Map("Main", inputs, {{"Target", "Pair"}}, {{"First:Target", "=Id:Left"}, {"Second:Target", "=Id:Right"}});
+    mill.Map("Main", inputs, {{"Target", "Pair"}}, {{"First:Target", first}, {"Second:Target", "=Id:Right"}});
     return Compiled(mill);
 }
 
@@ -76,8 +76,8 @@ class Launched : public RunFolder {
         ASSERT_TRUE(*launcher_) << launcher_->Error().message();
     }
     /// With runs that last until the test has written their second input.
-    void StartWithPipe(const WatchedCard& output) {
-        Write("Main.qmc", CompiledPair());
+    void StartWithPipe(const WatchedCard& output, const std::string& rule = "=Id:Left") {
+        Write("Main.qmc", CompiledPair(false, rule));
         ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
         watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
                        {.isInput = true, .text = Path("pipe")},
@@ -484,6 +484,23 @@ TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
         EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     }
     EXPECT_EQ(Stop(), 0);
+}
+
+TEST_F(Launched, WhatAVoidRunHasSentIsTold) {
+    StartWithPipe({.text = "out/*"}, R"(=EITHER(PUT("FILE", "sent", Id:Left), "") + Id:Left)");
+    Drop("in/a.l", "old\n");
+    int pipe = OpenPipe();
+    std::ofstream(Path("in/a.l")) << "new\n";
+    EXPECT_EQ(write(pipe, "1\n", 2), 2);
+    close(pipe);
+    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("but what rules have sent") != std::string::npos; }));
+    pipe = OpenPipe();
+    EXPECT_EQ(write(pipe, "2\n", 2), 2);
+    close(pipe);
+    EXPECT_TRUE(Comes("out/a"));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("out/a"), "new,2\n");
+    EXPECT_NE(Read("summary.txt").find("Failed:\t\t\t0"), std::string::npos) << Read("summary.txt");
 }
 
 TEST_F(Launched, ACrashLosesNothing) {

@@ -88,6 +88,15 @@ bool IsTurned(const NumberFormat& format, const Number& number, std::string_view
     return isNegative != isReadNegative;
 }
 
+/// In a record of fixed format, what is longer than the padded size would move all that follows.
+FieldWriter::Room RoomOf(const InputItem& item, bool inFixedGroup) {
+    FieldWriter::Room room{item.maxChars, item.maxChars != 0 ? 0 : item.maxBytes};
+    if (!inFixedGroup || item.pad.size == 0) return room;
+    uint32_t& most = item.pad.countsCharacters ? room.characters : room.bytes;
+    if (most == 0 || most > item.pad.size) most = item.pad.size;
+    return room;
+}
+
 bool HasNullCharacter(const Charset& set, std::string_view text) {
     const size_t width = set.unit;
     if (width == 1) return text.find('\0') != std::string_view::npos;
@@ -111,7 +120,8 @@ void FillWithDigits(Value::Digits digits, size_t width, std::string& field) {
 FieldWriter::Field FieldWriter::Make(const OutputType& type, bool inFixedGroup, const Value& value) {
     const InputItem& item = *type.item->input;
     const OutputItem::Form& form = FormOf(type, inFixedGroup);
-    if (item.kind == InputItem::Kind::Text || item.kind == InputItem::Kind::Syntax) return MakeText(type, form, value);
+    if (item.kind == InputItem::Kind::Text || item.kind == InputItem::Kind::Syntax)
+        return MakeText(type, form, value, inFixedGroup);
     // How a document writes a number or a date may be what its schema asks for, as "007" or "1.50".
     if (type.input->outside && value.type == type.input->number && value.kind == Value::Kind::Text) return {value.text};
     field_.clear();
@@ -149,13 +159,15 @@ FieldWriter::Field FieldWriter::MakeNumber(const OutputType& type, const NumberF
 
 // --------------------------------------------------------------------------------------------------------------- texts
 
-FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value) {
+FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value,
+                                         bool inFixedGroup) {
     const InputItem& item = *type.item->input;
     const Charset& set = *type.input->set;
     const bool isRaw = item.binary && value.kind == Value::Kind::Text;
     const auto [text, isLossy] = TellLosses([&] { return isRaw ? value.text : TextOf(run_, value, set.code); });
     Field field;
     field.isLossy = isLossy;
+    field.room = RoomOf(item, inFixedGroup);
     if (item.refusesNull && HasNullCharacter(set, text)) {
         field.hasNull = true;
         field.fault = ObjectFault::WrongPresentation;
@@ -182,12 +194,13 @@ void FieldWriter::FitText(const OutputType& type, const OutputItem::Form& form, 
     const Charset& set = *type.input->set;
     const bool isLeft = item.pad.left;
     const bool isPadded = !form.padText.empty();
+    const Room room = field.room;
     const auto isShort = [&](std::string_view some) { return isPadded && form.LengthOf(set, some) < form.padLength; };
     field.bytes = text;
     if (!isShort(text) && NeedsTextBefore(set) && !item.binary) {
         const auto fits = [&](std::string_view some) {
-            if (item.maxChars != 0) return CountCharacters(set, some) <= item.maxChars;
-            return item.maxBytes == 0 || some.size() <= item.maxBytes;
+            return (room.characters == 0 || CountCharacters(set, some) <= room.characters) &&
+                   (room.bytes == 0 || some.size() <= room.bytes);
         };
         if (fits(text)) return;
         Fitting cut = CutAsUnicode(run_.texts, set, text, isLeft, fits);
@@ -196,10 +209,9 @@ void FieldWriter::FitText(const OutputType& type, const OutputItem::Form& form, 
         field.bytes = field_;
         if (!isShort(field_)) return;
     } else if (!isShort(text)) {
-        if (item.maxChars != 0)
-            field.bytes = CutToCharacters(set, text, item.maxChars, isLeft);
-        else if (item.maxBytes != 0 && (isPadded || !item.binary))
-            field.bytes = CutToBytes(set, text, item.maxBytes, isLeft);
+        if (room.characters != 0) field.bytes = CutToCharacters(set, text, room.characters, isLeft);
+        if (room.bytes != 0 && (isPadded || !item.binary))
+            field.bytes = CutToBytes(set, field.bytes, room.bytes, isLeft);
         if (field.bytes.size() == text.size()) return;
         const std::string_view lost =
             isLeft ? text.substr(0, text.size() - field.bytes.size()) : text.substr(field.bytes.size());

@@ -15,12 +15,17 @@ namespace weft::engine {
 
 class FieldWriter {
   public:
+    /// How much of a text the item takes; 0: no limit.
+    struct Room {
+        uint32_t characters = 0, bytes = 0;
+    };
     struct Field {
         std::string_view bytes;  ///< until the next one is made
         ObjectFault fault = ObjectFault::None;
         bool hasNull = false;    ///< a null character that the item refuses
         bool isLossy = false;    ///< the item's character set lacks some of the value's characters
         bool isCut = false;      ///< the item has no room for the whole value
+        Room room;               ///< ... but so much
         bool isRounded = false;  ///< ... nor for decimals that it may have
         bool isTurned = false;   ///< the bytes of an integer are read with the other sign
         std::string_view end;    ///< a delimiter within the data, where they end for whoever reads them
@@ -53,7 +58,7 @@ class FieldWriter {
 
   private:
     Field MakeNumber(const OutputType& type, const NumberFormat& format, const Number& number, bool inFixedGroup);
-    Field MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value);
+    Field MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value, bool inFixedGroup);
     void FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text, Field& field);
     std::string_view Substitute(const OutputType& type, std::string_view text, ObjectFault& fault);
     const StopSet& StopsOf(const InputType& input, const InputType* around);

@@ -55,10 +55,9 @@ void Losses::Add(Run& run, uint32_t offset, const InputType& type, const Value& 
     std::string sentence = ShownValue(run, type.number, value);
     if (field.isLossy) sentence += LostCharacters(run, *type.set, TextOf(run, value, kCharsetUtf8));
     if (field.isCut) {
-        const InputItem& item = *type.item;
         sentence += field.isLossy ? ", and is cut to " : " is cut to ";
-        sentence += item.maxChars != 0 ? std::to_string(item.maxChars) + " characters"
-                                       : std::to_string(item.maxBytes) + " bytes";
+        sentence += field.room.characters != 0 ? std::to_string(field.room.characters) + " characters"
+                                               : std::to_string(field.room.bytes) + " bytes";
     }
     if (field.isRounded) sentence += " is rounded to " + std::to_string(type.item->number.digits.maxAll) + " digits";
     if (field.isTurned) {

@@ -7,7 +7,9 @@ namespace {
 
 /// Begins each sign of two bytes.
 constexpr char kSign = '\x1A';
-constexpr char kBegin = 'B', kEnd = 'E';
+/// Of SealedAs, in its order.
+constexpr std::string_view kBegin = "BWR";
+constexpr char kEnd = 'E';
 /// What means something to some reader of commands. Its sign is the letter at its place.
 constexpr std::string_view kSealed("\0\t\n\r \"'()\\<>%,\x1A", 15), kLetters = "abcdfghijklmnop";
 
@@ -22,13 +24,18 @@ bool IsSign(std::string_view text, size_t at, char letter) {
     return at + 1 < text.size() && text[at] == kSign && text[at + 1] == letter;
 }
 
+/// The place in kBegin of the sign with which a value begins there; npos for none.
+size_t BeginAt(std::string_view text, size_t at) {
+    return at + 1 < text.size() && text[at] == kSign ? kBegin.find(text[at + 1]) : kBegin.npos;
+}
+
 /// The byte at `at`, which moves behind it; nothing for the ends of a value.
 std::string_view Next(std::string_view text, size_t& at) {
     const size_t start = at++;
     if (text[start] != kSign || at == text.size()) return text.substr(start, 1);
     const char letter = text[at];
     const size_t place = kLetters.find(letter);
-    if (place == kLetters.npos && letter != kBegin && letter != kEnd) return text.substr(start, 1);
+    if (place == kLetters.npos && kBegin.find(letter) == kBegin.npos && letter != kEnd) return text.substr(start, 1);
     ++at;
     return place == kLetters.npos ? std::string_view() : kSealed.substr(place, 1);
 }
@@ -52,12 +59,12 @@ void Add(std::string& command, std::string_view text, std::string_view sealed) {
 
 }  // namespace
 
-void AddSealed(std::string& command, std::string_view value) {
-    if (std::ranges::all_of(value, MeansNothing)) {
+void AddSealed(std::string& command, std::string_view value, SealedAs kind) {
+    if (kind == SealedAs::Text && std::ranges::all_of(value, MeansNothing)) {
         command += value;
         return;
     }
-    command.append({kSign, kBegin});
+    command.append({kSign, kBegin[static_cast<size_t>(kind)]});
     Add(command, value, kSealed);
     command.append({kSign, kEnd});
 }
@@ -79,7 +86,7 @@ std::string Opened(std::string_view text,
                    const std::function<std::string(std::string value, std::string_view before)>& write) {
     std::string opened;
     for (size_t at = 0; at < text.size();) {
-        if (!IsSign(text, at, kBegin)) {
+        if (BeginAt(text, at) == kBegin.npos) {
             opened += Next(text, at);
             continue;
         }
@@ -88,6 +95,23 @@ std::string Opened(std::string_view text,
         opened += write(std::move(value), opened);
     }
     return opened;
+}
+
+std::vector<OpenedPart> OpenedParts(std::string_view text) {
+    std::vector<OpenedPart> parts;
+    const auto last = [&](SealedAs kind) -> std::string& {
+        if (parts.empty() || parts.back().kind != kind) parts.push_back({kind, {}});
+        return parts.back().text;
+    };
+    for (size_t at = 0; at < text.size();) {
+        const size_t kind = BeginAt(text, at);
+        if (kind == kBegin.npos) {
+            last(SealedAs::Text) += Next(text, at);
+        } else {
+            last(static_cast<SealedAs>(kind)) += Open(text, at, at + SealedBeginning(text.substr(at)));
+        }
+    }
+    return parts;
 }
 
 std::string WithOpenBeginning(std::string_view command) {
@@ -102,7 +126,7 @@ bool HasSealed(std::string_view text) {
 }
 
 size_t SealedBeginning(std::string_view text) {
-    if (!IsSign(text, 0, kBegin)) return 0;
+    if (BeginAt(text, 0) == kBegin.npos) return 0;
     size_t at = 0;
     while (at < text.size() && !IsSign(text, at, kEnd)) ++at;
     return std::min(at + 2, text.size());

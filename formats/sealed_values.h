@@ -7,14 +7,23 @@
 // it says opens it. Commands that no rule makes have nothing sealed in them.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace weft {
 
+/// What a value is for whoever brings texts into another character set.
+enum class SealedAs : uint8_t {
+    Text,     ///< in UTF-8, as all that the rule has written
+    Western,  ///< a text of an item that takes every byte: nobody told the set of its letters beyond ASCII
+    Bytes,
+};
+
 /// Adds a value as a part of the word that the command ends with.
-void AddSealed(std::string& command, std::string_view value);
+void AddSealed(std::string& command, std::string_view value, SealedAs kind = SealedAs::Text);
 /// Adds a text that is read as it stands. Bytes that look like a seal stay what they are, too.
 void AddAsItStands(std::string& command, std::string_view text);
 
@@ -23,6 +32,12 @@ std::string Opened(std::string_view text);
 /// The same with what `write` makes of each value; it also gets what stands in front of it, opened.
 std::string Opened(std::string_view text,
                    const std::function<std::string(std::string value, std::string_view before)>& write);
+struct OpenedPart {
+    SealedAs kind;
+    std::string text;
+};
+/// The same in parts, each of one kind.
+std::vector<OpenedPart> OpenedParts(std::string_view text);
 /// A value with which a command begins may be options, or a whole command: whoever wrote the rule chose that.
 std::string WithOpenBeginning(std::string_view command);
 

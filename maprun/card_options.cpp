@@ -15,6 +15,7 @@
 #include "host/texts.h"
 #include "maprun/card_preparation.h"
 #include "maprun/command_parser.h"
+#include "maprun/handed_texts.h"
 #include "maprun/run_names.h"
 
 namespace weft::maprun {
@@ -29,14 +30,15 @@ struct CommandParser::CardReading {
     bool input;
     RunCode code;  ///< of a bad option
     CardOption card;
-    bool mayIgnore = true;         ///< X may follow
-    bool isMemory = false;         ///< E and P
-    bool isNumber = false;         ///< P
-    bool isNegated = false;        ///< the letter follows a "!"
-    bool isSkipped = false;        ///< X
-    bool isSized = false;          ///< S
-    std::optional<uint32_t> size;  ///< of data within the line
-    std::string shown;             ///< the option for the audit log
+    bool mayIgnore = true;                 ///< X may follow
+    bool isMemory = false;                 ///< E and P
+    bool isNumber = false;                 ///< P
+    bool isNegated = false;                ///< the letter follows a "!"
+    bool isSkipped = false;                ///< X
+    bool isSized = false;                  ///< S
+    std::optional<uint32_t> size;          ///< of data within the line
+    CharsetCode charset = kCharsetNative;  ///< C: of data that are a text which a rule hands over
+    std::string shown;                     ///< the option for the audit log
 };
 
 void CommandParser::ReadCard(bool input) {
@@ -167,6 +169,10 @@ void CommandParser::ReadCardSetting(CardReading& reading) {
             card.metadata = place;
             break;
         }
+        case 'C':
+            if (!reading.input || !IsOfRule()) bad();
+            reading.charset = static_cast<CharsetCode>(TakeNumber(3).value_or(0));
+            break;
         case 'S':
             reading.isSized = true;
             if (!reading.input) break;
@@ -210,6 +216,7 @@ void CommandParser::ReadCardText(CardReading& reading) {
         Refuse(reading.code, option + ", as its text has more than 2,050 bytes");
     if (isFile && IsOfRule() && !OpenPath(text.text)) Refuse(reading.code, option + " " + WhyNoPath(text.text));
     reading.card.text = text.text;
+    reading.card.charset = reading.charset;
     reading.shown += " " + Quoted{GetAdptMaskedCmd(text.text), text.wasQuoted || HasSealed(text.text)}.Again();
 }
 
@@ -235,7 +242,9 @@ void CommandParser::ReadMemoryCard(CardReading& reading) {
         if (at_ > text_.size() || text_.size() - at_ < *reading.size) Refuse(kMapEchoSizeInvalid);
         const std::string_view rest = text_.substr(at_);
         const size_t size = IsOfRule() ? SizeInSealed(rest, *reading.size) : *reading.size;
-        if (size == *reading.size) {
+        if (reading.charset != kCharsetNative) {
+            memory.own = TextForCard(Map(), memory.number, reading.charset, Opened(rest.substr(0, size)));
+        } else if (size == *reading.size) {
             memory.given = rest.substr(0, size);
         } else {
             memory.own = Opened(rest.substr(0, size));
@@ -247,7 +256,7 @@ void CommandParser::ReadMemoryCard(CardReading& reading) {
         const Quoted data = isList_ ? TakeRest() : TakeName();
         const bool isNumber = !data.text.empty() && data.text.find_first_not_of("0123456789") == data.text.npos;
         if (!data.wasClosed || (reading.isNumber && !isNumber)) Refuse(reading.code);
-        memory.own = IsOfRule() ? Opened(data.text) : data.text;
+        memory.own = IsOfRule() ? DataForCard(Map(), memory.number, data.text) : data.text;
     }
     Map().memoryCards.push_back(std::move(memory));
 }

@@ -111,6 +111,7 @@ void PrepareCards(const RunCall& call, MapRun& map) {
             if (option.input != card.input || option.number != card.number) continue;
             Apply(option, info);
             if (option.retry) card.retry = *option.retry;
+            card.charset = option.charset;
         }
         if (map.WorksInMemory()) SetFlag(info, CARD_REUSE_WORK_FILE, false);
 
@@ -131,6 +132,8 @@ void PrepareCards(const RunCall& call, MapRun& map) {
         if (call.caller == Caller::RunFunction && !isCommand) card.text = Opened(card.text);
         card.hasArrived = card.input && card.IsFile() && call.TextsAreFinal() && info.bSourceEvent;
         if (card.IsFile() && !IsAbsolutePath(card.text)) card.text = JoinPath(map.folder, card.text);
+        const std::optional<FileInfo> target = card.appends && card.IsFile() ? GetFileInfo(card.text) : std::nullopt;
+        SetFlag(info, CARD_CONTINUES, target && target->size != 0);
         const bool isInline = PlaceOfData(card.adapter) == DataPlace::Memory;
         if (card.text.size() < sizeof info.szFileName)
             CopyText(info.szFileName, sizeof info.szFileName, isInline ? kDataInMemory : card.text);

@@ -189,6 +189,7 @@ void CommandParser::AddMap(const std::string& path, std::string shown) {
         ReadMapInformation(map, error);
     }
     BeginWithOptions(map);
+    if (call_.firstYear) SetFirstYear(*call_.firstYear);
 }
 
 // ------------------------------------------------------------------------------------------------------------ options
@@ -347,9 +348,14 @@ void CommandParser::ReadCentury() {
     constexpr uint32_t kFirstYear = 1000;
     const std::optional<uint32_t> year = TakeNumber(4);
     if ((!year && !AtBreak()) || (year && *year != 0 && *year < kFirstYear)) Refuse(kMapBadCmdLineD);
-    Options().wDateResolution = static_cast<uint16_t>(year.value_or(0));
-    Options().bCenturySwitch = year.value_or(0) != 0;
+    SetFirstYear(static_cast<uint16_t>(year.value_or(0)));
     Keep(" -D" + std::to_string(year.value_or(0)));
+}
+
+void CommandParser::SetFirstYear(uint16_t year) {
+    Options().wDateResolution = year;
+    Options().bCenturySwitch = year != 0;
+    Map().firstYear = year;
 }
 
 void CommandParser::ReadFailingWarnings() {

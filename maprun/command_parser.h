@@ -85,6 +85,7 @@ class CommandParser {
     void ReadConfirmExit();
     void ReadKeepSettings();
     void ReadCentury();
+    void SetFirstYear(uint16_t year);
     void ReadFailingWarnings();
     void ReadIgnoredWarnings();
     void ReadWarnings(char letter, int shift, RunCode code);

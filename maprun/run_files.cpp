@@ -19,6 +19,7 @@
 #include "maprun/card_backup.h"
 #include "maprun/card_opening.h"
 #include "maprun/exits/exit_hook.h"
+#include "maprun/handed_texts.h"
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
 #include "maprun/settlement.h"
@@ -170,6 +171,13 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
             break;
         case DataPlace::PartOfFile:
             file.bytes = OpenPart(name);
+            if (!file.bytes || card.charset == kCharsetNative ||
+                IsSameInCard(*map_, card.number, card.charset, *file.bytes))
+                break;
+            card.handedText.resize(file.bytes->Size());
+            card.handedText.resize(file.bytes->Read(0, card.handedText.data(), card.handedText.size()));
+            card.handedText = TextForCard(*map_, card.number, card.charset, std::move(card.handedText));
+            file.bytes = std::make_unique<GivenData>(card.handedText);
             break;
         case DataPlace::Memory:
             if (card.memory && card.input) file.bytes = std::make_unique<GivenData>(card.memory->Data());

@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/values/shared_charset.h"
 #include "formats/adapters.h"
 #include "formats/resource_names.h"
 #include "host/files.h"
@@ -53,6 +54,7 @@ struct CardOption {
     std::optional<int32_t> fetchAs;
     std::optional<uint8_t> verification;
     std::optional<std::string> metadata;
+    CharsetCode charset = kCharsetNative;  ///< of a text that a rule hands over in a part of its file
     bool backupOnError = false, appendsBackup = false, uniqueBackup = false, backupInMapFolder = false;
     std::string backupFile;
 
@@ -108,10 +110,12 @@ struct RunCard : CardCourse {
     bool input = false;
     uint16_t number = 0;  ///< as in CardOption
     uint16_t adapter = CARD_ADAPTER_FILE;
-    std::string text;              ///< a file's absolute path, else the adapter's command
-    std::string database;          ///< for people, in place of a database card's text
-    MemoryCard* memory = nullptr;  ///< of a card in memory
-    bool hasArrived = false;       ///< a file that others put there, and may still replace
+    std::string text;                      ///< a file's absolute path, else the adapter's command
+    std::string database;                  ///< for people, in place of a database card's text
+    MemoryCard* memory = nullptr;          ///< of a card in memory
+    CharsetCode charset = kCharsetNative;  ///< as in CardOption
+    std::string handedText;                ///< ... in the set of the card
+    bool hasArrived = false;               ///< a file that others put there, and may still replace
 
     OnSuccess::Action success = OnSuccess::Keep;  ///< appended to counts as kept
     bool rollback = false;                        ///< after a failed run nothing has happened
@@ -145,20 +149,21 @@ struct FailedCall {
 
 /// A map of a command line, with its settings, its cards and how its run went.
 struct MapRun {
-    std::string path;               ///< absolute
-    std::string folder;             ///< the path's
-    std::string name;               ///< the path's, without extension
-    EXEOPTS options{};              ///< the map's own, changed by the command line; parts that are off are cleared
-    std::string auditFile;          ///< as set, then absolute, as the next one
-    std::string traceFile;          ///< "" and a folder mean the map's own name there
-    std::string workFolder;         ///< as set
-    std::string workFiles;          ///< the beginning of the names of all work files
-    std::string keptWorkFiles;      ///< the same for runs that leave them
-    std::string handleInFile;       ///< for the HANDLEIN function
-    std::string temporaryAudit;     ///< becomes the audit log in the end; may be empty
-    uint8_t unknownCharacters = 0;  ///< bCommandSwitch of MapLoadSettings
-    int32_t stopAtCard = 0;         ///< wStopOnError of MapLoadSettings
-    CardOption::Retry retry;        ///< for files that cannot be opened
+    std::string path;                   ///< absolute
+    std::string folder;                 ///< the path's
+    std::string name;                   ///< the path's, without extension
+    EXEOPTS options{};                  ///< the map's own, changed by the command line; parts that are off are cleared
+    std::string auditFile;              ///< as set, then absolute, as the next one
+    std::string traceFile;              ///< "" and a folder mean the map's own name there
+    std::string workFolder;             ///< as set
+    std::string workFiles;              ///< the beginning of the names of all work files
+    std::string keptWorkFiles;          ///< the same for runs that leave them
+    std::string handleInFile;           ///< for the HANDLEIN function
+    std::string temporaryAudit;         ///< becomes the audit log in the end; may be empty
+    uint8_t unknownCharacters = 0;      ///< bCommandSwitch of MapLoadSettings
+    int32_t stopAtCard = 0;             ///< wStopOnError of MapLoadSettings
+    std::optional<uint16_t> firstYear;  ///< of the command line: years of two digits begin there, 0 with the century
+    CardOption::Retry retry;            ///< for files that cannot be opened
 
     std::vector<CARDINFO> cardInfo;  ///< empty when the map could not be read
     std::vector<CardOption> cardOptions;
@@ -275,11 +280,12 @@ struct RunCall {
     MAPSTATUS* statusRecord = nullptr;
     const MapServer* server = nullptr;
     std::shared_ptr<DumpExit> dump;
-    std::string resourceSettings;   ///< of the resource manager; empty: the system's own
-    const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
-    int32_t mapInstance = 0;        ///< the caller's number for its runs; 0: each gets one
-    int32_t depth = 0;              ///< of RUN calls that led here
-    std::string branch;             ///< as QPI_MAP_BRANCH has it
+    std::string resourceSettings;       ///< of the resource manager; empty: the system's own
+    const RunHost* host = nullptr;      ///< watches over the run, see host_calls.h
+    int32_t mapInstance = 0;            ///< the caller's number for its runs; 0: each gets one
+    int32_t depth = 0;                  ///< of RUN calls that led here
+    std::optional<uint16_t> firstYear;  ///< as the calling map has it
+    std::string branch;                 ///< as QPI_MAP_BRANCH has it
     std::shared_ptr<RunChain> chain;
     size_t firstTransaction = 0;  ///< among those of the chain: those before it are the callers'
 
@@ -297,7 +303,8 @@ struct RunCall {
         WindowSwitches window{};
     } switches;
 
-    std::string echo;  ///< what goes back to the caller
+    std::string echo;           ///< what goes back to the caller,
+    SharedCharset echoCharset;  ///< ... and the character set of its texts
 
     /// Whether texts of cards stand for nothing but themselves.
     bool TextsAreFinal() const { return host && host->bTextsAreFinal && depth == 0; }

@@ -245,22 +245,31 @@ class Runner {
 
     /// The code, the data of output cards, the audit log: whatever the caller wants back in memory.
     void Answer(const Outcome& outcome) {
-        if (!map_.AuditInMemory() && !(outcome.succeeded && map_.returnsNoCode))
+        if (!map_.AuditInMemory() && !(outcome.succeeded && map_.returnsNoCode)) {
             call_.echo += std::to_string(outcome.code);
+            call_.echoCharset.Add(kCharsetAscii);
+        }
         for (const RunCard& card : map_.cards) {
             if (card.input || !card.memory || card.memory->isSkipped || !outcome.succeeded) continue;
             const std::string_view data = card.memory->Data();
             if (card.memory->isNumber) {
                 call_.echo += std::to_string(std::strtoll(std::string(data).c_str(), nullptr, 10)) + " ";
+                call_.echoCharset.Add(kCharsetAscii);
             } else {
                 card.memory->place = AddToEcho(data, card.memory->isSized);
+                call_.echoCharset.Add(map_.InfoOf(card).byCharset);
             }
         }
         const std::string audit = audit_.TakeText();
-        if (!audit.empty()) map_.auditPlace = AddToEcho(audit, map_.options.bMemoryActionSized);
+        if (audit.empty()) return;
+        map_.auditPlace = AddToEcho(audit, map_.options.bMemoryActionSized);
+        call_.echoCharset.Add(kConverterUtf8);
     }
     EchoPlace AddToEcho(std::string_view data, bool isSized) {
-        if (isSized) call_.echo += std::to_string(data.size()) + " ";
+        if (isSized) {
+            call_.echo += std::to_string(data.size()) + " ";
+            call_.echoCharset.Add(kCharsetAscii);
+        }
         call_.echo += data;
         return {call_.echo.size() - data.size(), data.size()};
     }

@@ -13,7 +13,8 @@ struct CardSource {
     bool inBursts = false;
     uint32_t fetchUnit = 0;  ///< of a burst, 0 all: records, or whatever its adapter counts
     bool appendsToTarget = false;
-    bool mayStayEmpty = false;  ///< a target that is not there without content
+    bool continuesTarget = false;  ///< ... which has data already
+    bool mayStayEmpty = false;     ///< a target that is not there without content
     bool reusesWorkFile = false;
     uint8_t verification = 0;      ///< CARDINFO::byDocVer
     std::string metadataLocation;  ///< the schema of an XML card

@@ -181,6 +181,7 @@ class RunDriver {
 
     RunCode ReadNextBurst(Card& card) {
         card.data.BeginBurst(card.consumed);
+        card.orderMark = {};
         card.objects.Clear();
         card.root = {};
         card.consumed = 0;

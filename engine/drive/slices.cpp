@@ -332,6 +332,8 @@ class SliceCutter {
         : plan_(plan), frame_(frame), file_(file), size_(size), slices_(slices), next_(frame.before.size()) {}
 
     bool IsDone() const { return next_ == size_; }
+    /// The first slice begins there.
+    void Skip(size_t size) { next_ += size; }
     /// False at the card's end, and when no record begins for too long: a card without any must not fill the memory.
     bool Next(Slice& slice) {
         if (IsDone()) return false;
@@ -485,6 +487,8 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
     const std::shared_ptr<RuleState> rules = run.rules ? run.rules : std::make_shared<RuleState>(run);
     rules->shared = std::make_shared<SharedSearches>(run.threads);
     SliceCutter cutter(run.map.output->Slices(), *frame, file, size, slices);
+    if (!run.map.texts.Utf8MarkOf(input.record.type).empty() && input.LookForMark())
+        cutter.Skip(input.orderMark.size());
     char first = 0;
     const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too
 

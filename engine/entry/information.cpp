@@ -51,7 +51,8 @@ CARDINFO* GetCardInfo(const char* path, uint16_t* cardCount, MapEnvironment* env
             for (const CardId card : map.OwnCards())
                 if (!HasRoomForCommand(map, card)) return fail(kMapCardOverrideBad);
             Block cards(count * sizeof(CARDINFO));
-            for (uint16_t i = 0; i < count; ++i) cards.As<CARDINFO>()[i] = DescribeCard(map, CardId{i});
+            const TextSets texts(map);
+            for (uint16_t i = 0; i < count; ++i) cards.As<CARDINFO>()[i] = DescribeCard(map, texts, CardId{i});
             if (options) *options = map.Options();
             if (cardCount) *cardCount = count;
             if (error) *error = kMapCompleted;

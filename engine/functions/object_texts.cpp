@@ -21,7 +21,7 @@ Value InNamedSet(Call& call, const Value& text, bool isGroup, size_t nameIndex) 
     const std::optional<CharsetCode> charset = call.CharsetArgument(nameIndex);
     if (text.kind != Value::Kind::Text || !charset) return text;
     Value result = MakeText(isGroup ? text.text : TextOf(call.run, text, *charset), *charset);
-    result.keepsSet = true;
+    result.leaves = Value::Leaves::InItsSet;
     return result;
 }
 
@@ -30,7 +30,7 @@ Value TextOfObject(Call& call) {
     const Value value = call.Argument(0);
     if (value.IsNone()) return value;
     Value text = MakeText(call.Text(value), CharsetOf(call.run, value));
-    text.keepsSet = KeepsSet(call.run, value);
+    if (KeepsSet(value)) text.leaves = Value::Leaves::InItsSet;
     if (call.Code() == Opcode::CTextOp) text = InNamedSet(call, text, value.isGroup, 1);
     text.hasSyntax = value.isGroup;
     return text;
@@ -146,7 +146,7 @@ Value Package(Call& call) {
     std::string text(isBytes ? value.text : call.Text(value));
     if (value.object) text = Packaged(call.run, value, text, call.Set(value));
     Value result = isBytes ? call.KeepBytes(text) : call.KeepText(text, CharsetOf(call.run, value));
-    result.keepsSet = KeepsSet(call.run, value);
+    result.leaves = Value::Leaves::InItsSet;
     if (call.Code() == Opcode::CPackage) result = InNamedSet(call, result, value.isGroup, 1);
     result.hasSyntax = true;
     return result;

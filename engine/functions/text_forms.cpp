@@ -26,7 +26,7 @@ Value InCase(Call& call) {
     char* const changed = call.run.arena.Take(text.View().size());
     if (ChangeCase(text.Set(), text.View(), Change, changed)) return text.Part({changed, text.View().size()});
     const uint8_t language = LanguageOf(call.run, value);
-    return text.Changed(ChangeCase(call.run.texts, text.Set(), text.View(), Change, language));
+    return text.Changed(ChangeCase(call.run.texts, text.Set(), text.View(), Change, language, &call.Set(value)));
 }
 
 template <uint8_t Classes>

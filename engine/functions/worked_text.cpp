@@ -34,16 +34,16 @@ Value WorkedText::Part(std::string_view part) const {
     }
     Value result = MakeText(part, charset);
     result.bidi = value_.bidi;
-    result.keepsSet = charset == value_.charset && KeepsSet(run, value_);
+    if (charset == value_.charset && KeepsSet(value_)) result.leaves = Value::Leaves::InItsSet;
     return result;
 }
 
 SoughtText::SoughtText(Call& call, size_t index, const Value& value, const WorkedText& text)
-    : set_(text.Set()), texts_(call.run.texts) {
-    isElsewhere_ = !value.IsNone() && !FitsCharset(call.run, value, set_.code);
+    : set_(text.Set()), letters_(text.Letters()), texts_(call.run.texts) {
+    isElsewhere_ = !value.IsNone() && !FitsCharset(call.run, value, letters_.code);
     if (isElsewhere_) return;
     if (const RuleLiteral* literal = call.TextLiteral(index)) {
-        const SoughtLiteral& sought = FunctionsOf(call.run).Sought(call, index, *literal, set_.code);
+        const SoughtLiteral& sought = FunctionsOf(call.run).Sought(call, index, *literal, letters_.code);
         data_ = sought.literal.ExactText();
         isExact_ = !data_.empty();
         if (!isExact_ && !sought.literal.Empty()) literal_ = &sought;

@@ -33,7 +33,11 @@ class WorkedText {
     /// The other value is to come into the text. When the set cannot hold it, the text becomes UTF-8.
     void MakeRoomFor(const Value& other);
     /// Another value in the text's set.
-    std::string_view InSet(const Value& other) const { return TextOf(call_.run, other, set_->code); }
+    std::string_view InSet(const Value& other) const {
+        return HoldsUtf8(call_.run, other) ? other.text : TextOf(call_.run, other, Letters().code);
+    }
+    /// That of its letters, which an ASCII text may have in UTF-8.
+    const Charset& Letters() const { return SetOfLetters(*set_, text_); }
 
     // Results of the same kind as the value: bytes stay bytes. An empty one is NONE.
     /// Part of View(); the text stays where it is.
@@ -70,7 +74,7 @@ class SoughtText {
     size_t Match(std::string_view text);
 
   private:
-    const Charset& set_;
+    const Charset &set_, &letters_;
     TextState texts_;  // matching remembers quotes, which is nobody else's business
     const SoughtLiteral* literal_ = nullptr;
     std::string_view data_;

@@ -65,8 +65,7 @@ RunCode ReadCard(Run& run, Card& card) {
     if (!state || state->literals.HaveLearned()) state = std::make_shared<InputState>(*run.map.input);
     CardReader reader(run, card, *state);
     reader.depth = 1;
-    const auto mark = static_cast<uint32_t>(card.orderMark.size());
-    const uint32_t start = mark != 0 && card.data.Ahead(0, mark).starts_with(card.orderMark) ? mark : 0;
+    const uint32_t start = card.LookForMark() ? static_cast<uint32_t>(card.orderMark.size()) : 0;
     Found root =
         isTold ? ReadParts(reader, type)
                : reader.Read(type, start, {.known = true, .ends = type.item ? &reader.literals.Stops() : nullptr});

@@ -15,7 +15,7 @@ constexpr uint16_t kSchemaType = 0x100;
 
 }  // namespace
 
-CARDINFO DescribeCard(const CompiledMap& map, CardId index) {
+CARDINFO DescribeCard(const CompiledMap& map, const TextSets& texts, CardId index) {
     const CardRecord& card = map.Cards()[index];
     CARDINFO info{};
     info.wCard = static_cast<uint16_t>(map.OwnCards().PositionOf(index) + 1);
@@ -42,6 +42,7 @@ CARDINFO DescribeCard(const CompiledMap& map, CardId index) {
     info.bUniqueBackup = card.settings.Has(CardSetting::UniqueBackup);
     info.wBackupIOType = card.backupAdapter;
     info.byDocVer = card.verification;
+    info.byCharset = texts.Of(card.type);
     Copy(info.szBackupFile, map.Text(Pool::Texts, card.backupFile));
     Copy(info.szMetaDataLocation, map.Text(Pool::Texts, card.metadataLocation));
     Copy(info.szXmlNameSpace, map.Text(Pool::XmlTexts, static_cast<uint16_t>(card.xmlNamespaces)));
@@ -73,6 +74,7 @@ bool ApplyOverrides(const CompiledMap& map, std::span<const CARDINFO> overrides,
         if (info.szMetaDataLocation[0]) source.metadataLocation = TextView(info.szMetaDataLocation, CARDINFO_TEXT_SIZE);
         source.reusesWorkFile = info.byFlag & CARD_REUSE_WORK_FILE;
         source.appendsToTarget = info.byFlag & CARD_APPEND_TO_TARGET;
+        source.continuesTarget = info.byFlag & CARD_CONTINUES;
         source.mayStayEmpty = MayStayEmpty(info.wMapSuccessAction);
         source.verification = info.byDocVer;
         if (input) {

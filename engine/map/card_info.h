@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/base/card_source.h"
+#include "engine/map/text_sets.h"
 #include "formats/calls/card_info.h"
 #include "formats/compiled_map_reader.h"
 
@@ -17,7 +18,7 @@ inline bool MayStayEmpty(uint16_t successAction) {
 }
 
 /// One card of the compiled map itself.
-CARDINFO DescribeCard(const CompiledMap& map, CardId index);
+CARDINFO DescribeCard(const CompiledMap& map, const TextSets& texts, CardId index);
 /// Whether the record has room for the card's file name or command: what is cut would name something else.
 bool HasRoomForCommand(const CompiledMap& map, CardId index);
 

@@ -5,7 +5,7 @@
 
 namespace weft::engine {
 
-LoadedMap::LoadedMap(CompiledMap compiled) : file(std::move(compiled)) {
+LoadedMap::LoadedMap(CompiledMap compiled) : file(std::move(compiled)), texts(file) {
     for (const CardId number : file.OwnCards()) {
         const CardRecord& card = file.Cards()[number];
         sources.push_back({

@@ -14,6 +14,7 @@
 
 #include "engine/base/card_source.h"
 #include "engine/base/settings.h"
+#include "engine/map/text_sets.h"
 #include "formats/calls/debug_session.h"
 #include "formats/calls/map_environment.h"
 #include "formats/compiled_map_reader.h"
@@ -38,6 +39,7 @@ class LoadedMap {
     explicit LoadedMap(CompiledMap compiled);
 
     CompiledMap file;
+    const TextSets texts;
 
     std::shared_ptr<const InputPlan> input;
     std::shared_ptr<const RulePlan> rules;
@@ -60,10 +62,7 @@ class LoadedMap {
 
     uint16_t InputCount() const { return file.Maps().empty() ? 0 : file.Maps()[0].inputCount; }
     uint16_t OutputCount() const { return file.Maps().empty() ? 0 : file.Maps()[0].outputCount; }
-    /// What character set 0 means in the map.
-    CharsetCode NativeCharset() const {
-        return file.Header().flags.Has(MapFlag::DoubleByte) ? kCharsetShiftJis : kCharsetAscii;
-    }
+    CharsetCode NativeCharset() const { return NativeCharsetOf(file); }
 };
 
 // Defined by the stages. Each gets the map with the plans of those before it; it may keep pointers into map.file.

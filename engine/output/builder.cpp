@@ -2,6 +2,7 @@
 
 #include "engine/output/empty_document.h"
 #include "engine/output/output_state.h"
+#include "engine/rules/plan.h"
 #include "formats/adapters.h"
 #include "host/remarks.h"
 
@@ -21,6 +22,17 @@ bool BuildEmptyDocument(Run& run, const Card& card, CardBuilder& builder, const 
                                 : "it has no data";
     TellRemark(std::string(run.map.file.CardName(card.index)) + " has no document", why);
     return false;
+}
+
+/// What a rule that gives an input card as a whole copies with it: the data, and what told that they are UTF-8.
+std::string_view MarkOfOriginal(const Run& run, const Card& copy, const OutputPart& root) {
+    const Rule* rule = root.kind == OutputPart::Kind::Rule ? run.map.rules->Find(root.rule) : nullptr;
+    if (!rule || rule->nodes[0].kind != NodeKind::Reference) return {};
+    const RuleStep& step = rule->steps[rule->nodes[0].step];
+    if (step.relation != Relation::Card || !step.isInput) return {};
+    const std::shared_ptr<Card>& original = run.cards[run.map.file.Maps()[0].Inputs()[step.position]];
+    const std::string_view mark = run.map.texts.Utf8MarkOf(copy.record.type);
+    return original && original->beginsWithMark && original->orderMark == mark ? mark : std::string_view();
 }
 
 }  // namespace
@@ -44,7 +56,8 @@ RunCode BuildOutput(Run& run, Card& card) {
     Scope scope = OwnScope(run);
     const size_t output = run.map.file.Maps()[0].Outputs().PositionOf(card.index);
     const OutputPart& root = run.map.output->Card(card.index);
-    const std::string_view mark = card.hasData ? std::string_view() : card.orderMark;
+    std::string_view mark = card.orderMark.empty() ? MarkOfOriginal(run, card, root) : card.orderMark;
+    if (card.hasData || card.source.continuesTarget) mark = {};
     if (!mark.empty()) card.data.Append(mark);
     bool isBuilt = builder.Build(root, scope, output);
     if (card.data.Written() == mark.size()) card.data.TakeBack();

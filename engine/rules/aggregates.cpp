@@ -182,8 +182,9 @@ Value Extreme(Call& call) {
 
 Value SeriesToText(Call& call) {
     JoinedText joined(call.run);
-    ForEachValue(call, [&joined](const Value& value) {
-        if (!value.IsNone()) joined.Add(value);
+    ForEachValue(call, [&](const Value& value) {
+        const bool isText = value.kind == Value::Kind::Text || !value.IsNumeric();
+        if (!value.IsNone()) joined.Add(isText ? value : MakeNumberText(call.run, value));
     });
     if (joined.IsEmpty()) return {};
     const auto charset = call.Code() == Opcode::SeriesToText ? std::nullopt : call.CharsetArgument(1);

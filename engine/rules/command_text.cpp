@@ -6,6 +6,7 @@
 #include "engine/rules/debugger.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/operators.h"
+#include "engine/rules/state.h"
 #include "formats/sealed_values.h"
 
 namespace weft::engine {
@@ -43,7 +44,14 @@ struct CommandPart {
 
 class CommandReader {
   public:
-    explicit CommandReader(RuleFrame& frame) : frame_(frame), run_(frame.run) {}
+    /// `isForMap`: another map brings texts into the sets of its cards, and has to know what is none.
+    CommandReader(RuleFrame& frame, bool isForMap)
+        : frame_(frame), run_(frame.run), isForMap_(isForMap), before_(frame.state.asksForMap) {
+        frame.state.asksForMap = isForMap;
+    }
+    ~CommandReader() { frame_.state.asksForMap = before_; }
+    CommandReader(const CommandReader&) = delete;
+    CommandReader& operator=(const CommandReader&) = delete;
 
     CommandPart Read(const RuleNode& node) {
         run_.CheckStack(this);
@@ -71,10 +79,18 @@ class CommandReader {
             command += '/';
             text.remove_prefix(slash + 1);
         }
-        AddSealed(command, text);
+        AddSealed(command, text, KindOf(part.value, whole));
     }
 
   private:
+    SealedAs KindOf(const Value& value, std::string_view text) {
+        if (!isForMap_) return SealedAs::Text;
+        const bool isNumber = text.find_first_not_of("0123456789:_") == text.npos;  // may belong to an option's name
+        if (LeavesAsBytes(value)) return isNumber ? SealedAs::Text : SealedAs::Bytes;
+        const bool isUntold = IsWestern(CharsetOf(run_, value)) && !IsAscii(text) && text == TextOf(run_, value);
+        return isUntold ? SealedAs::Western : SealedAs::Text;
+    }
+
     CommandPart Choose(const RuleNode& node) {
         if (node.kind == NodeKind::If) return Read(node.operands[frame_.Holds(node.operands[0]) ? 1 : 2]);
         CommandPart first = Read(node.operands[0]);
@@ -129,12 +145,13 @@ class CommandReader {
 
     RuleFrame& frame_;
     Run& run_;
+    const bool isForMap_, before_;
 };
 
 }  // namespace
 
 std::optional<std::string> CommandArgument(Call& call, size_t index) {
-    CommandReader reader(call.Frame());
+    CommandReader reader(call.Frame(), call.Code() == Opcode::RunOp);
     CommandPart whole = reader.Read(call.Node().operands[index]);
     if (whole.value.IsNone()) return std::nullopt;
     if (whole.joined) return std::move(whole.joined);

@@ -28,7 +28,7 @@ int CompareWithLiteral(Run& run, const Value& value, const RuleLiteral& literal)
     const bool fits = charset == literal.value.charset || (set.plainAscii && literal.isAscii);
     if (fits && literal.isPlainText && text == literal.text) return 0;
 
-    if (!fits && !FitsCharset(run, literal.value, charset)) {
+    if (!fits && SetToCompareIn(run, value, literal.value) != charset) {
         const Charset& unicode = run.texts.Set(kCharsetUtf8);
         const std::string_view all = TextOf(run, value, kCharsetUtf8);
         const TextMatch match = MatchLiteral(

@@ -12,6 +12,7 @@
 #include "engine/rules/state.h"
 #include "engine/values/text_convert.h"
 #include "formats/sealed_values.h"
+#include "host/texts.h"
 
 namespace weft::engine {
 namespace {
@@ -55,13 +56,21 @@ bool IsPossible(Run& run, const ExitCall& exit) {
     return false;
 }
 
+/// `charset`: native when nobody told it.
+Value MakeAnswer(Run& run, std::string_view answer, CharsetCode charset) {
+    if (answer.empty()) return {};
+    if (charset == kCharsetNative || (IsWestern(charset) && IsUtf8(answer))) return MakeForeignText(run, answer);
+    const std::string_view mark = ByteOrderMark(run.texts.Set(charset));
+    if (answer.starts_with(mark)) answer.remove_prefix(mark.size());
+    return MakeText(run.arena.Keep(answer), IsWestern(charset) ? kCharsetLatin1 : charset);
+}
+
 /// What comes back, as a text.
 Value Ask(Run& run, ExitCall& exit, const char* command, const char* dataName) {
     const bool worked = exit.Send(command, dataName);
     ForgetFilePositions(run);
     if (!worked) NoteFailure(run, exit.Parameters());
-    const std::string_view answer = exit.Answer();
-    return answer.empty() ? Value() : MakeForeignText(run, answer);
+    return MakeAnswer(run, exit.Answer(), static_cast<CharsetCode>(exit.Parameters().wCharset));
 }
 
 struct ExternalFunction {
@@ -118,7 +127,8 @@ Value CallOutside(Call& call) {
         if (!function.hasDataName && data && SealedBeginning(*data) != 0) data = WithOpenBeginning(*data);
         if (data || isRun) SetData(outside, call.run, data.value_or(""), front);
     }
-    const Value answer = Ask(call.run, outside, commandText.c_str(), function.hasDataName ? dataName.c_str() : nullptr);
+    Value answer = Ask(call.run, outside, commandText.c_str(), function.hasDataName ? dataName.c_str() : nullptr);
+    if (isRun || isGet) answer.leaves = Value::Leaves::AsItCame;
     // An adapter may have done its work in part.
     if (usesAdapter && outside.Parameters().nReturn > 0) KeepError(call.Frame().state, outside.Parameters());
     handedOver = handedOverBefore;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/values/text_convert.h"
+#include "host/texts.h"
 
 namespace weft::engine {
 namespace {
@@ -12,12 +13,25 @@ bool IsPlain(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
 }
 
+struct Piece {
+    CharsetCode charset;
+    bool isPlain;
+    bool isUtf8;  ///< all that is not plain in it, as may also be in an ASCII text
+};
+Piece PieceOf(const TextState& texts, CharsetCode charset, std::string_view text) {
+    const Charset& set = texts.Set(charset);
+    const bool isPlain = set.plainAscii && IsPlain(text);
+    return {charset, isPlain, isPlain || set.form == CharForm::Utf8 || (charset == kCharsetAscii && IsUtf8(text))};
+}
+
 /// The set that can hold both texts as they are; 0 when one has to be converted.
-CharsetCode CommonSet(const TextState& texts, CharsetCode first, bool firstIsPlain, CharsetCode second,
-                      bool secondIsPlain) {
-    if (first == second) return first;
-    if (!texts.Set(first).plainAscii || !texts.Set(second).plainAscii) return 0;
-    return secondIsPlain ? first : firstIsPlain ? second : 0;
+CharsetCode CommonSet(const TextState& texts, const Piece& first, const Piece& second) {
+    if (first.charset == second.charset) return first.charset;
+    if (!texts.Set(first.charset).plainAscii || !texts.Set(second.charset).plainAscii) return 0;
+    if (second.isPlain) return first.charset;
+    if (first.isPlain) return second.charset;
+    if (!first.isUtf8 || !second.isUtf8) return 0;
+    return second.charset == kCharsetAscii ? second.charset : first.charset;
 }
 
 }  // namespace
@@ -25,25 +39,33 @@ CharsetCode CommonSet(const TextState& texts, CharsetCode first, bool firstIsPla
 void JoinedText::Add(const Value& value) {
     std::string_view text = TextOf(run_, value);
     const CharsetCode charset = CharsetOf(run_, value);
-    const bool isPlain = run_.texts.Set(charset).plainAscii && IsPlain(text);
-    const bool isRaw = value.kind == Value::Kind::Bytes && !isPlain;
+    auto [_, isPlain, isUtf8] = PieceOf(run_.texts, charset, text);
+    const bool isRaw = value.kind == Value::Kind::Bytes && !isPlain, keepsSet = KeepsSet(value);
     const CharsetCode before = charset_;
     if (charset_ == 0) charset_ = charset;
-    if (isRaw ? isPlain_ || isRaw_ : isRaw_ && isPlain) {
+    if (isRaw ? isPlain_ || isRaw_ || keepsSet_ : isRaw_ && (isPlain || keepsSet)) {
         isRaw_ = true;
     } else if (isRaw || isRaw_) {
         if (!isRaw_) Become(kConverterUtf8);
         charset_ = kConverterUtf8;
         isRaw_ = false;
         text = TextOf(run_, value, charset_);
-    } else if (const CharsetCode common = CommonSet(run_.texts, charset_, isPlain_, charset, isPlain)) {
+    } else if (const CharsetCode common =
+                   CommonSet(run_.texts, {charset_, isPlain_, isUtf8_}, {charset, isPlain, isUtf8})) {
         charset_ = common;
+    } else if (charset_ == kCharsetAscii && !isPlain_ && isUtf8_) {
+        text = TextOf(run_, value, kConverterUtf8);
+        isUtf8 = true;
+    } else if (keepsSet && !keepsSet_ && FitsCharset(run_, MakeText(text_, charset_), charset)) {
+        Become(charset);
     } else {
         if (!CanTakeIn(run_, charset_, isPlain_, value)) Become(RoomierSet(charset));
         text = TextOf(run_, value, charset_);
+        isUtf8 = run_.texts.Set(charset_).form == CharForm::Utf8;
     }
     isPlain_ = isPlain_ && isPlain;
-    keepsSet_ = (keepsSet_ && charset_ == before) || (charset_ == charset && KeepsSet(run_, value));
+    isUtf8_ = isUtf8_ && isUtf8;
+    keepsSet_ = (keepsSet_ && charset_ == before) || (charset_ == charset && keepsSet);
     AppendText(run_.texts.Set(charset_), text_, text);
 }
 
@@ -57,26 +79,27 @@ CharsetCode JoinedText::RoomierSet(CharsetCode next) const {
 void JoinedText::Become(CharsetCode charset) {
     text_ = ConvertedText(run_.texts, charset_, charset, text_);
     charset_ = charset;
+    isUtf8_ = run_.texts.Set(charset).form == CharForm::Utf8;
 }
 
 Value JoinedText::Result() {
     const std::string_view kept = run_.arena.Keep(text_);
     Value result = isRaw_ ? MakeBytes(kept) : MakeText(kept, charset_);
-    result.keepsSet = keepsSet_;
+    if (keepsSet_) result.leaves = Value::Leaves::InItsSet;
     return result;
 }
 
 Value JoinedText::ResultIn(CharsetCode charset) {
     const std::string text = isRaw_ ? text_ : ConvertedText(run_.texts, charset_, charset, text_);
     Value result = MakeText(run_.arena.Keep(text), run_.texts.Resolve(charset));
-    result.keepsSet = true;
+    result.leaves = Value::Leaves::InItsSet;
     return result;
 }
 
 Value JoinTexts(Run& run, const Value& first, const Value& second) {
     const std::string_view left = TextOf(run, first), right = TextOf(run, second);
-    const CharsetCode charset =
-        CommonSet(run.texts, CharsetOf(run, first), IsPlain(left), CharsetOf(run, second), IsPlain(right));
+    const CharsetCode charset = CommonSet(run.texts, PieceOf(run.texts, CharsetOf(run, first), left),
+                                          PieceOf(run.texts, CharsetOf(run, second), right));
     const bool hasBytes = first.kind == Value::Kind::Bytes || second.kind == Value::Kind::Bytes;
     if (charset == 0 || hasBytes || run.texts.Set(charset).form == CharForm::Shifted) {
         JoinedText joined(run);
@@ -89,7 +112,7 @@ Value JoinTexts(Run& run, const Value& first, const Value& second) {
     if (!right.empty()) std::memcpy(joined + left.size(), right.data(), right.size());
     Value result = MakeText({joined, left.size() + right.size()}, charset);
     for (const Value* part : {&first, &second})
-        if (CharsetOf(run, *part) == charset && KeepsSet(run, *part)) result.keepsSet = true;
+        if (CharsetOf(run, *part) == charset && KeepsSet(*part)) result.leaves = Value::Leaves::InItsSet;
     return result;
 }
 

@@ -2,7 +2,8 @@
 //
 // The result has the set of the first text. As long as it holds only characters that ASCII has, it takes the set of the
 // next one instead, so a plain text in a rule costs no character of the data behind it. Where neither set can hold
-// both, the result is UTF-8. Raw bytes stay raw beside plain texts; beside others they count as UTF-8.
+// both, the result is UTF-8. What keeps its bytes (Value::Leaves::InItsSet) also brings what stands before it into its
+// set. Raw bytes stay raw beside that and beside plain texts; beside others they count as UTF-8.
 
 #pragma once
 
@@ -32,6 +33,7 @@ class JoinedText {
     CharsetCode charset_ = 0;
     bool keepsSet_ = false;
     bool isPlain_ = true;
+    bool isUtf8_ = true;  ///< what is not plain, also in an ASCII text
     bool isRaw_ = false;  ///< what is not plain in it are bytes of no known set
 };
 

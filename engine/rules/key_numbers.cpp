@@ -50,7 +50,7 @@ std::optional<uint64_t> KeyNumberOf(Run& run, const Value& value, Flags<ItemForm
     }
     const bool isText = value.kind == Value::Kind::Text && !value.IsNumeric() && !value.IsDate();
     if (!isText || !IsExact(run.texts.Set(value.charset))) return std::nullopt;
-    const std::string_view text = TextOf(run, value, kCharsetUtf8);
+    const std::string_view text = HoldsUtf8(run, value) ? value.text : TextOf(run, value, kCharsetUtf8);
     return HashOfText(text.substr(0, text.find_last_not_of(' ') + 1));  // blanks at the end do not count
 }
 

@@ -20,10 +20,12 @@ char PlainPointOf(const TextState& texts, const NumberFormat& format) {
     return !style.decimal.given || style.decimal.text.size() != 1 ? kNoPoint : style.decimal.text[0];
 }
 
-TypeForm MakeTypeForm(const CompiledMap& file, const TextState& texts, const TypeRecord& type) {
+TypeForm MakeTypeForm(const LoadedMap& map, const TextState& texts, TypeId number) {
+    const CompiledMap& file = map.file;
+    const TypeRecord& type = file.Types()[number];
     TypeForm form;
     form.isGroup = type.IsGroup();
-    form.charset = texts.Resolve(form.isGroup ? type.group.syntaxCharset : type.item.charset);
+    form.charset = texts.Resolve(form.isGroup ? map.texts.Of(number) : type.item.charset);
     if (form.isGroup) return form;
 
     form.format = type.item.format;
@@ -39,35 +41,6 @@ TypeForm MakeTypeForm(const CompiledMap& file, const TextState& texts, const Typ
         form.hasNoneText = !form.date->format.noneText.empty();
     }
     return form;
-}
-
-/// The text of a group with plain ASCII syntax is in the set of its items, when they have another one that agrees with
-/// ASCII.
-void GiveGroupsTheirSets(const CompiledMap& file, const TextState& texts, ById<TypeId, TypeForm>& forms) {
-    const ById<TypeId, TypeRecord>& types = file.Types();
-    ById<TypeId, std::vector<TypeId>> holders(types.size());  // groups that a type is a component or partition of
-    for (const TypeId type : types.Ids()) {
-        if (!forms[type].isGroup) continue;
-        const TypeId whole = types[type].parent;
-        if (types[whole].classes.Has(TypeClass::Partitioned)) holders[type].push_back(whole);
-        const GroupFields& group = types[type].group;
-        for (size_t i = 0; i < group.componentCount; ++i)
-            holders[file.Components()[group.firstComponent + i].type].push_back(type);
-    }
-    std::vector<TypeId> settled;
-    const auto settle = [&](TypeId type) {
-        const TypeForm& form = forms[type];
-        const bool isWider = form.kind == Value::Kind::Text && form.charset != kCharsetAscii;
-        if (isWider && texts.Set(form.charset).plainAscii) settled.push_back(type);
-    };
-    for (const TypeId type : types.Ids()) settle(type);
-    for (size_t next = 0; next < settled.size(); ++next) {
-        for (const TypeId group : holders[settled[next]]) {
-            if (forms[group].charset != kCharsetAscii) continue;
-            forms[group].charset = forms[settled[next]].charset;
-            settle(group);
-        }
-    }
 }
 
 /// An amount may be "1,50" or "1.50", each a partition.
@@ -90,8 +63,7 @@ RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
     texts_.native = map.NativeCharset();
     const CompiledMap& file = map.file;
     forms_.reserve(file.Types().size());
-    for (const TypeRecord& type : file.Types()) forms_.push_back(MakeTypeForm(file, texts_, type));
-    GiveGroupsTheirSets(file, texts_, forms_);
+    for (const TypeId type : file.Types().Ids()) forms_.push_back(MakeTypeForm(map, texts_, type));
     FindVaryingForms(file, forms_);
 
     FunctionTable functions;

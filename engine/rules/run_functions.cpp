@@ -60,12 +60,28 @@ Value Valid(Call& call) {
 }
 
 Value Fail(Call& call) {
-    call.run.Fail(OutsideText(call.run, call.Argument(0)));
+    const Value text = call.Argument(0);  // for people, whatever it is
+    const CharsetCode charset = HoldsUtf8(call.run, text) ? CharsetOf(call.run, text) : kConverterUtf8;
+    call.run.Fail(std::string(TextOf(call.run, text, charset)));
 }
 
 /// The first operand of ECHOIN and HANDLEIN: a card by its number.
 std::string CardNumber(Run& run, const Value& card) {
     return card.IsNumeric() ? std::to_string(WholeOf(run, card)) : OutsideText(run, card);
+}
+
+/// RUN learns the character set of a text, so that the map gets it in that of its card. For all others who read the
+/// option it is UTF-8.
+HandedText DataToHandOver(Call& call, const Value& data) {
+    const HandedText text = TextForMap(call.run, data);
+    if (text.charset == kCharsetNative || call.Frame().state.asksForMap) return text;
+    return {call.run.arena.Keep(OutsideText(call.run, data))};
+}
+
+/// The beginning of an option that hands data to an input card.
+std::string CardOption(Run& run, char source, const Value& card, const HandedText& data) {
+    const std::string option = std::string(" -I") + source + CardNumber(run, card);
+    return data.charset == kCharsetNative ? option : option + 'C' + std::to_string(data.charset);
 }
 
 /// An option of the command line that hands the text itself to an input card. Without a text the card is empty: what
@@ -74,15 +90,20 @@ Value EchoIn(Call& call) {
     const Value card = call.Argument(0);
     const Value data = call.Argument(1);
     if (card.IsNone()) return {};
-    const std::string text = data.IsNone() ? std::string() : OutsideText(call.run, data);
-    const std::string option = " -IE" + CardNumber(call.run, card) + "S" + std::to_string(text.size()) + " " + text;
+    const HandedText text = DataToHandOver(call, data);
+    std::string option = CardOption(call.run, 'E', card, text) + "S" + std::to_string(text.bytes.size()) + " ";
+    option += text.bytes;
     // In another character set the data would no longer have the size that the option tells.
-    return IsAscii(text) ? call.KeepText(option, call.run.texts.native) : call.KeepBytes(option);
+    const bool isPlain = IsAscii(text.bytes) && call.run.texts.Set(text.charset).plainAscii;
+    return isPlain ? call.KeepText(option, call.run.texts.native) : call.KeepBytes(option);
 }
 
 /// Where the data lie in the card's own file; null when they do not lie there as they are handed over.
-std::optional<Object> PlaceInFile(const Run& run, const Value& data) {
-    if (!data.object || !data.card->IsInput() || !(data.isGroup || LeavesAsItIs(run, data))) return std::nullopt;
+std::optional<Object> PlaceInFile(Call& call, const Value& data) {
+    const bool isText = data.kind == Value::Kind::Text;
+    const bool mayBeTurned = isText && !ByteOrderMark(call.run.texts.Set(data.charset)).empty();
+    const bool isAsItStands = !isText || LeavesAsBytes(data) || call.Frame().state.asksForMap;
+    if (!data.object || !data.card->IsInput() || mayBeTurned || !isAsItStands) return std::nullopt;
     const Object object = data.card->objects.Get(data.object);
     return object.flags.Has(ObjectFlag::OwnValue) ? std::nullopt : std::optional(object);
 }
@@ -96,7 +117,10 @@ Value HandleIn(Call& call) {
 
     int32_t handle;
     uint64_t offset, length;
-    if (const std::optional<Object> object = PlaceInFile(run, data)) {
+    const std::optional<Object> object = PlaceInFile(call, data);
+    const bool isField = object && data.kind == Value::Kind::Bytes;  // as it is, whatever it means
+    const HandedText text = isField ? HandedText() : DataToHandOver(call, data);
+    if (object) {
         handle = data.card->data.File().Handle();
         offset = object->start;
         length = object->length;
@@ -107,14 +131,13 @@ Value HandleIn(Call& call) {
                 EnvironmentFile(run.environment, run.environment.OpenForWriting(name, ENV_KIND_HANDLEIN));
             if (!run.handleInFile.IsOpen()) Abort(kMapOpenScratchFailed);
         }
-        const std::string text = data.IsNone() ? std::string() : OutsideText(run, data);
         handle = run.handleInFile.Handle();
         offset = call.Frame().state.handleInUsed;
-        length = text.size();
-        if (!run.handleInFile.WriteAt(offset, text)) Abort(kMapDiskWriteError);
+        length = text.bytes.size();
+        if (!run.handleInFile.WriteAt(offset, text.bytes)) Abort(kMapDiskWriteError);
         call.Frame().state.handleInUsed += length;
     }
-    const std::string option = " -IH" + CardNumber(run, card) + " " + std::to_string(handle) + "." +
+    const std::string option = CardOption(run, 'H', card, text) + " " + std::to_string(handle) + "." +
                                std::to_string(offset) + "." + std::to_string(length) + " ";
     return call.KeepText(option, run.texts.native);
 }

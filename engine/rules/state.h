@@ -140,6 +140,7 @@ class RuleState {
     uint64_t failures = 0;
     uint32_t expected = 0;      ///< rules that ask whether one did, one inside the other
     uint64_t handleInUsed = 0;  ///< bytes of the HANDLEIN file that the next external call may want
+    bool asksForMap = false;    ///< what is evaluated becomes the options of a RUN
 
     std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by call site and step
     std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next

@@ -35,9 +35,15 @@ struct Value {
     bool isGroup = false;      ///< the data of a whole group, with all syntax inside it
     bool hasSyntax = false;    ///< a whole object as a text: delimiters in it are its own
     bool isLeft = false;       ///< the text is large and was left in the card: see FindObject
-    bool keepsSet = false;     ///< of a text: a rule asked for its character set, so it leaves the map in it
-    TypeId type{};             ///< the type whose presentation text or bytes have; none for computed values
-    BidiForm bidi;             ///< of a text that a function has brought into an order
+    /// What a text is when it leaves the map (value_forms.h).
+    enum class Leaves : uint8_t {
+        AsText,    ///< letters, in the set of whoever gets it
+        AsItCame,  ///< the bytes of an answer; what is made of it is a text
+        InItsSet,  ///< bytes: a rule asked for the set, or they are a whole record. So is what is made of it.
+    };
+    Leaves leaves = Leaves::AsText;
+    TypeId type{};  ///< the type whose presentation text or bytes have; none for computed values
+    BidiForm bidi;  ///< of a text that a function has brought into an order
 
     /// Two digits a byte, as PACK and TEXTTOBCD write them. Of an item its type tells that.
     enum class Digits : uint8_t { None, Packed, BinaryCoded };

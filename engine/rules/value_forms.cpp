@@ -221,6 +221,11 @@ std::string_view TextOf(Run& run, const Value& value, CharsetCode charset) {
     return run.arena.Keep(converted);
 }
 
+bool HoldsUtf8(Run& run, const Value& value) {
+    const Charset& set = run.texts.Set(CharsetOf(run, value));
+    return IsWestern(set.code) && &SetOfLetters(set, TextOf(run, value)) != &set;
+}
+
 bool FitsCharset(Run& run, const Value& value, CharsetCode charset) {
     const std::string_view text = TextOf(run, value);
     const CharsetCode own = CharsetOf(run, value);
@@ -237,21 +242,39 @@ bool CanTakeIn(Run& run, CharsetCode charset, bool isPlain, const Value& more) {
     return charset != kCharsetAscii || !isPlain || IsAscii(TextOf(run, more, charset));
 }
 
-bool KeepsSet(const Run& run, const Value& value) {
-    return value.keepsSet || (value.isGroup && run.texts.Set(value.charset).plainAscii);
+bool KeepsSet(const Value& value) {
+    return value.isGroup || value.leaves == Value::Leaves::InItsSet;
 }
 
-bool LeavesAsItIs(const Run& run, const Value& value) {
-    if (value.kind == Value::Kind::Bytes || KeepsSet(run, value)) return true;
-    const CharsetCode charset = CharsetOf(run, value);
-    if (charset == kCharsetAscii || run.texts.Set(charset).form == CharForm::Utf8) return true;
-    return charset == kCharsetLatin1 && value.kind == Value::Kind::Text && IsUtf8(value.text);
+bool LeavesAsBytes(const Value& value) {
+    return value.IsRaw() || value.isGroup || value.leaves != Value::Leaves::AsText;
+}
+
+HandedText TextForMap(Run& run, const Value& value) {
+    const std::string_view text = TextOf(run, value);
+    if (LeavesAsBytes(value)) {
+        if (value.kind != Value::Kind::Text) return {text};
+        // Whoever reads it has to know the order of its bytes.
+        const std::string_view mark = ByteOrderMark(run.texts.Set(value.charset));
+        return {text.starts_with(mark) ? text : run.arena.Keep(std::string(mark).append(text))};
+    }
+    return {text, HoldsUtf8(run, value) ? kCharsetAscii : CharsetOf(run, value)};
 }
 
 std::string OutsideText(Run& run, const Value& value) {
-    const std::string_view text = TextOf(run, value);
-    if (LeavesAsItIs(run, value)) return std::string(text);
-    return ConvertedText(run.texts, CharsetOf(run, value), kConverterUtf8, text);
+    const HandedText text = TextForMap(run, value);
+    if (text.charset == kCharsetNative || CharsetOf(run, value) == kCharsetAscii) return std::string(text.bytes);
+    return ConvertedText(run.texts, text.charset, kConverterUtf8, text.bytes);
+}
+
+CharsetCode SetToCompareIn(Run& run, const Value& a, const Value& b) {
+    const CharsetCode own = CharsetOf(run, a);
+    if (own == CharsetOf(run, b)) return own;
+    if (HoldsUtf8(run, a)) {
+        if (HoldsUtf8(run, b)) return own;
+        if (own == kCharsetAscii) return kCharsetUtf8;
+    }
+    return FitsCharset(run, b, own) ? own : kCharsetUtf8;
 }
 
 std::string ShownValue(Run& run, TypeId type, const Value& value) {
@@ -283,7 +306,7 @@ int CompareValues(Run& run, const Value& a, const Value& b) {
         if (left && right) return Compare(*left, *right, left->GivenParts());
         return int{left.has_value()} - int{right.has_value()};
     }
-    const CharsetCode charset = FitsCharset(run, b, CharsetOf(run, a)) ? CharsetOf(run, a) : kCharsetUtf8;
+    const CharsetCode charset = SetToCompareIn(run, a, b);
     return CompareTexts(run.texts.Set(charset), TextOf(run, a, charset), TextOf(run, b, charset));
 }
 
@@ -335,6 +358,13 @@ Value MakeBytes(std::string_view keptBytes) {
     value.kind = Value::Kind::Bytes;
     value.text = keptBytes;
     return value;
+}
+
+Value MakeNumberText(Run& run, const Value& number) {
+    std::string text(TextOf(run, number, kCharsetUtf8));
+    const size_t first = text.starts_with('-') ? 1 : 0;
+    if (text.compare(first, 2, "0.") == 0) text.erase(first, 1);
+    return MakePlainText(run, text, run.texts.native);
 }
 
 Value MakeNumber(Number number) {

@@ -31,21 +31,33 @@ std::string_view TextOf(Run& run, const Value& value, CharsetCode charset);
 /// The same in the value's own character set, which is the map's native one for numbers and dates.
 std::string_view TextOf(Run& run, const Value& value);
 CharsetCode CharsetOf(const Run& run, const Value& value);
+/// Whether the letters of a text are UTF-8 though its set is a western one, whose items take every byte.
+bool HoldsUtf8(Run& run, const Value& value);
 /// Whether the value's text can be written in the character set without losing any of it.
 bool FitsCharset(Run& run, const Value& value, CharsetCode charset);
+
+/// The set in which two texts are compared: the first one's when it has what the second one holds, else UTF-8.
+CharsetCode SetToCompareIn(Run& run, const Value& a, const Value& b);
 
 /// Whether the value can come into a text of that set. One of `isPlain` ASCII stays that: nobody could tell later what
 /// other characters it has.
 bool CanTakeIn(Run& run, CharsetCode charset, bool isPlain, const Value& more);
 
-/// For whoever lies outside the engine: UTF-8. What is no text stays as it is, and so does what KeepsSet.
+// What leaves the map is a text that a rule has made or read, or bytes that it hands on: whole records, answers, what a
+// rule has packed or wants in a certain set.
+
+bool LeavesAsBytes(const Value& value);
+/// Whether texts that are made of it are bytes, too, unless they need another set.
+bool KeepsSet(const Value& value);
+/// For files, programs and people: texts in UTF-8.
 std::string OutsideText(Run& run, const Value& value);
-/// Whether it does. Items of western sets take every byte: other characters in plain ASCII are of a set that nobody
-/// told, and what is UTF-8 was never Latin-1.
-bool LeavesAsItIs(const Run& run, const Value& value);
-/// Whether a text leaves the map in its own set, as a rule asked for that or it is the data of a whole group, whose
-/// items may be anything. Texts that are made of it do so too, unless they need another set.
-bool KeepsSet(const Run& run, const Value& value);
+
+/// For other maps, each of which brings texts into the set of its card.
+struct HandedText {
+    std::string_view bytes;
+    CharsetCode charset = kCharsetNative;  ///< native: no text, but bytes that are handed on
+};
+HandedText TextForMap(Run& run, const Value& value);
 
 /// For messages: "Price '12,50'", or the text alone. Of a long one only the beginning.
 std::string ShownValue(Run& run, TypeId type, const Value& value);
@@ -72,6 +84,8 @@ Value MakePlainText(Run& run, std::string_view plain, CharsetCode charset);
 /// Text from outside or out of an encoding, whose character set nobody tells: UTF-8 when it is that. Else it is in the
 /// map's own set, or, where that is plain ASCII, bytes that go as they are into whatever item takes them.
 Value MakeForeignText(Run& run, std::string_view text);
+/// A number as rules turn it into a text: ".5", where people, databases and messages get "0.5".
+Value MakeNumberText(Run& run, const Value& number);
 Value MakeNumber(Number number);
 Value MakeWholeNumber(uint64_t number);
 Value MakeDate(Run& run, const DateTime& date);

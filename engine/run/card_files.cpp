@@ -32,13 +32,16 @@ int32_t OpenTarget(Run& run, const Card& card, const std::string& resource) {
 }
 
 /// In sets where a card's beginning tells the order of bytes: the low one comes first, unless an input says otherwise.
-void FindOrderMark(const InputPlan& types, Card& card) {
-    const InputType& type = types.Type(card.record.type);
+void FindOrderMark(const LoadedMap& map, Card& card) {
+    const InputType& type = map.input->Type(card.record.type);
     if (type.outside) return;
     const Charset& set = FirstSet(type);
     card.orderMark = ByteOrderMark(set);
-    if (card.orderMark.empty() || !card.IsInput() || card.data.Ahead(0, set.unit).starts_with(card.orderMark)) return;
-    card.data.TurnUnits(set.unit);
+    if (!card.IsInput()) return;
+    if (card.orderMark.empty())
+        card.orderMark = map.texts.Utf8MarkOf(card.record.type);
+    else if (!card.data.Ahead(0, set.unit).starts_with(card.orderMark))
+        card.data.TurnUnits(set.unit);
 }
 
 }  // namespace
@@ -80,7 +83,7 @@ RunCode OpenCard(Run& run, CardId index) {
     const uint64_t start = !record.IsInput() && card->source.appendsToTarget ? file.Size() : 0;
     card->data = CardData(file, run.settings.dataBlocks, start);
     if (card->source.inBursts) card->data.ReadInBursts();
-    if (start == 0 && run.map.input) FindOrderMark(*run.map.input, *card);
+    if (start == 0 && run.map.input) FindOrderMark(run.map, *card);
 
     if (record.IsInput() && card->source.reusesWorkFile && !run.settings.InMemory()) {
         EnvironmentFile earlier(run.environment,

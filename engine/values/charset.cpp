@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "engine/values/charset_reader.h"
+#include "host/texts.h"
 
 namespace weft {
 namespace {
@@ -64,6 +65,13 @@ size_t StepOver(const Charset& set, std::string_view text, size_t& at, size_t en
     for (; at + reader.Position() < end && count < limit; ++count) reader.Next();
     at += reader.Position();
     return count;
+}
+
+/// JIS has several, each into other characters.
+std::string_view LastShiftOut(const Charset& set, std::string_view text) {
+    if (set.code != kCharsetJis) return ShiftOut(set);
+    const size_t at = text.rfind("\x1B$");
+    return at == text.npos ? std::string_view() : text.substr(at, ShiftOut(set).size());
 }
 
 }  // namespace
@@ -205,9 +213,13 @@ int FirstDigit(const Charset& set, std::string_view text, size_t& length, bool& 
     return digit;
 }
 
+const Charset& SetOfLetters(const Charset& set, std::string_view text) {
+    return IsWestern(set.code) && !IsAscii(text) && IsUtf8(text) ? GetCharset(kConverterUtf8) : set;
+}
+
 void AppendText(const Charset& set, std::string& text, std::string_view more) {
     const bool isBack = set.form == CharForm::Shifted && text.ends_with(ShiftIn(set));
-    if (isBack && more.starts_with(ShiftOut(set))) {
+    if (isBack && more.starts_with(ShiftOut(set)) && LastShiftOut(set, text) == ShiftOut(set)) {
         text.resize(text.size() - ShiftIn(set).size());
         more.remove_prefix(ShiftOut(set).size());
     } else if (isBack && set.code == kCharsetJis && !more.empty()) {

@@ -144,6 +144,13 @@ std::string_view ByteOrderMark(const Charset& set);
 /// Full-width digits count where the set has them.
 int FirstDigit(const Charset& set, std::string_view text, size_t& length, bool& doubleByte);
 
+/// Whether the code is that of ASCII or Latin-1, whose items take every byte and hand it to each other as it is.
+inline bool IsWestern(CharsetCode code) {
+    return code == kCharsetAscii || code == kCharsetLatin1;
+}
+/// The set whose letters a text has. What is UTF-8 in a western set is that.
+const Charset& SetOfLetters(const Charset& set, std::string_view text);
+
 /// Joins two texts. Shift codes that cancel each other at the join are dropped, and what stands behind is ASCII.
 void AppendText(const Charset& set, std::string& text, std::string_view more);
 

@@ -10,6 +10,7 @@
 #include "engine/values/charset_ebcdic.h"
 #include "engine/values/charset_reader.h"
 #include "engine/values/converter.h"
+#include "engine/values/lost_characters.h"
 
 namespace weft {
 namespace {
@@ -41,7 +42,9 @@ constexpr Classes kAsciiClasses = MakeClasses({{0x09, 0x0D, kWhite},
                                                {'A', 'Z', kUpperLetter},
                                                {'a', 'z', kLowerLetter}});
 
-constexpr Classes kLatin1Classes = MakeClasses({{0xC0, 0xDE, kLetter | kUpper | kGraphic},
+constexpr Classes kLatin1Classes = MakeClasses({{0xA0, 0xAC, kGraphic},  // 0xAD only tells where a word may be parted
+                                                {0xAE, 0xBF, kGraphic},
+                                                {0xC0, 0xDE, kLetter | kUpper | kGraphic},
                                                 {0xD7, 0xD7, kGraphic},
                                                 {0xDF, 0xDF, kLetter | kGraphic},
                                                 {0xE0, 0xFE, kLetter | kLower | kGraphic},
@@ -74,12 +77,12 @@ constexpr Classes kEbcdicClasses = MakeClasses({{0x05, 0x05, kWhite},
                                                 {0xE2, 0xE9, kUpperLetter},
                                                 {0xF0, 0xF9, kDigitCharacter}});
 
-/// With the letters beyond ASCII, which stand where conversions have them.
+/// With the letters and signs beyond ASCII, which stand where conversions have them.
 constexpr Classes kHostClasses = [] {
-    constexpr unsigned kFirstLetter = 0xC0;
+    constexpr unsigned kFirstSign = 0xA0;
     Classes classes = kEbcdicClasses;
     for (unsigned byte = 0; byte < 256; ++byte)
-        if (const uint8_t latin1 = kHostToLatin1[byte]; latin1 >= kFirstLetter) classes[byte] = kLatin1Classes[latin1];
+        if (const uint8_t latin1 = kHostToLatin1[byte]; latin1 >= kFirstSign) classes[byte] = kLatin1Classes[latin1];
     return classes;
 }();
 
@@ -318,6 +321,8 @@ uint8_t UnitOf(CharForm form) {
 }
 
 std::unique_ptr<const Charset> MakeCharset(CharsetCode code) {
+    // What the set lacks is asked, and lost to no text.
+    const uint64_t lost = lostCharacters;
     auto set = std::make_unique<Charset>();
     set->code = code;
     if (code < kFirstConverterCharset)
@@ -328,6 +333,7 @@ std::unique_ptr<const Charset> MakeCharset(CharsetCode code) {
     // Two units may make one character of UTF-16; the engine's own two sets know units only.
     const bool hasPairs = set->unit == 2 && !set->builtIn;
     if (set->form == CharForm::Byte || (set->unit > 1 && !hasPairs)) set->width = set->unit;
+    lostCharacters = lost;
     return set;
 }
 

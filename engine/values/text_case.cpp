@@ -8,6 +8,7 @@
 
 #include "engine/values/charset_reader.h"
 #include "engine/values/collation.h"
+#include "engine/values/lost_characters.h"
 #include "engine/values/text_convert.h"
 
 namespace weft {
@@ -59,6 +60,53 @@ void ChangeUnits(std::u16string& text, CaseChange change, int locale) {
     text = std::move(out);
 }
 
+void ChangeLetters(std::u16string& text, CaseChange change, int locale) {
+    if (change == CaseChange::Proper)
+        MakeProper(text);
+    else
+        ChangeUnits(text, change, locale);
+}
+
+bool Holds(const TextState& state, const Charset& set, std::u16string_view text) {
+    if (set.form == CharForm::Utf8 || set.unit > 1) return true;
+    return !TellLosses([&] {
+                std::string bytes;
+                EncodeText(state, set, text, bytes);
+                return bytes;
+            }).isLossy;
+}
+
+/// `text` with the changed letters that the set has.
+std::u16string ChangeWhatFits(const TextState& state, const Charset& set, std::u16string_view text, CaseChange change,
+                              int locale) {
+    std::u16string whole;
+    if (change == CaseChange::Proper) {  // letter by letter
+        whole = text;
+        MakeProper(whole);
+        for (size_t i = 0; i < whole.size(); ++i)
+            if (whole[i] != text[i] && !Holds(state, set, {&whole[i], 1})) whole[i] = text[i];
+        return whole;
+    }
+    size_t begin = 0;  // of what nothing was found in that stays
+    const auto changeUpTo = [&](size_t end) {
+        std::u16string part(text.substr(begin, end - begin));
+        ChangeUnits(part, change, locale);
+        whole += part;
+    };
+    for (size_t at = 0, next = 0; at < text.size(); at = next) {
+        U16_FWD_1(text, next, text.size());
+        const std::u16string_view letter = text.substr(at, next - at);
+        std::u16string changed(letter);
+        ChangeUnits(changed, change, locale);
+        if (changed == letter || Holds(state, set, changed)) continue;
+        changeUpTo(at);
+        whole += letter;
+        begin = next;
+    }
+    changeUpTo(text.size());
+    return whole;
+}
+
 /// Marks above and below a letter stay with it.
 bool IsMark(char32_t code) {
     return u_getCombiningClass(static_cast<UChar32>(code)) != 0;
@@ -71,7 +119,7 @@ bool ChangeCase(const Charset& set, std::string_view text, CaseChange change, ch
         ChangeAscii(text, change == CaseChange::Upper ? 'a' : 'A', out);
         return true;
     }
-    if (set.builtIn && set.form == CharForm::Byte) {
+    if (set.builtIn && set.form == CharForm::Byte && &SetOfLetters(set, text) == &set) {
         ChangeBytes(set, text, change, out);
     } else if (set.plainAscii && IsAscii(text)) {
         ChangeBytes(GetCharset(kCharsetAscii), text, change, out);
@@ -81,21 +129,23 @@ bool ChangeCase(const Charset& set, std::string_view text, CaseChange change, ch
     return true;
 }
 
-std::string ChangeCase(const TextState& state, const Charset& set, std::string_view text, CaseChange change,
-                       int locale) {
+std::string ChangeCase(const TextState& state, const Charset& set, std::string_view text, CaseChange change, int locale,
+                       const Charset* home) {
     std::string changed(text);
     if (ChangeCase(set, text, change, changed.data())) return changed;
+    const Charset& letters = SetOfLetters(set, text);
     std::u16string units;
     std::string out;
-    if (!DecodeText(state, set, text, units)) return std::string(text);
-    if (change == CaseChange::Proper)
-        MakeProper(units);
-    else
-        ChangeUnits(units, change, locale);
-    return EncodeText(state, set, units, out) ? out : std::string(text);
+    if (!DecodeText(state, letters, text, units)) return std::string(text);
+    std::u16string other = units;
+    ChangeLetters(other, change, locale);
+    const Charset& held = home && &letters == &set ? *home : letters;
+    if (!Holds(state, held, other)) other = ChangeWhatFits(state, held, units, change, locale);
+    return EncodeText(state, letters, other, out) ? out : std::string(text);
 }
 
-std::string KeepCharacters(const TextState& state, const Charset& set, std::string_view text, uint8_t classes) {
+std::string KeepCharacters(const TextState& state, const Charset& own, std::string_view text, uint8_t classes) {
+    const Charset& set = SetOfLetters(own, text);
     if (NeedsTextBefore(set)) {
         std::u16string units;
         std::string out;
@@ -118,7 +168,8 @@ std::string KeepCharacters(const TextState& state, const Charset& set, std::stri
     return kept;
 }
 
-bool AllCharacters(const Charset& set, std::string_view text, CharClass wanted) {
+bool AllCharacters(const Charset& own, std::string_view text, CharClass wanted) {
+    const Charset& set = SetOfLetters(own, text);
     bool all = false;
     for (CharacterReader reader(set, text); !reader.AtEnd(); all = true) {
         reader.Next();

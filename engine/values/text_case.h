@@ -15,9 +15,10 @@ enum class CaseChange : uint8_t {
     Proper,  // each word begins with a capital; only a space begins a word
 };
 
-/// The text in the same character set; it may grow. Locales: collation.h.
+/// The text in the same character set; it may grow. A letter whose other case `home` lacks stays as it is: the set that
+/// the text goes back into, null for its own. Locales: collation.h.
 std::string ChangeCase(const TextState& state, const Charset& set, std::string_view text, CaseChange change,
-                       int locale = 0);
+                       int locale = 0, const Charset* home = nullptr);
 
 /// The same for texts whose characters all have one byte and keep it: writes as many bytes to `out`. False for others.
 bool ChangeCase(const Charset& set, std::string_view text, CaseChange change, char* out);

@@ -334,6 +334,7 @@ Conversion ConvertText(const TextState& state, CharsetCode from, CharsetCode to,
     from = state.Resolve(from);
     to = state.Resolve(to);
     if (from == to || text.empty()) return Conversion::NotNeeded;
+    if (from == kCharsetAscii && !IsWestern(to)) from = SetOfLetters(GetCharset(from), text).code;
     const Charset& source = GetCharset(from);
     const Charset& target = GetCharset(to);
     if (source.plainAscii && target.plainAscii && IsAscii(text)) return Conversion::NotNeeded;

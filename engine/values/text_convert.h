@@ -20,7 +20,8 @@ enum class Conversion : uint8_t {
     Failed,     // the set cannot be opened, or the text is damaged: the caller keeps its text
 };
 
-/// Codes are resolved by the state first. Characters that the new set lacks are dropped, or replaced when the map says
+/// Codes are resolved by the state first. An ASCII text may have UTF-8 letters, which it has to itself and to Latin-1
+/// as bytes, and to all others as letters. Characters that the new set lacks are dropped, or replaced when the map says
 /// so.
 Conversion ConvertText(const TextState& state, CharsetCode from, CharsetCode to, std::string_view text,
                        std::string& out);

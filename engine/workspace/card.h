@@ -149,7 +149,14 @@ struct Card {
 
     bool hasMore = false;  ///< another burst follows; for the run driver
 
-    std::string_view orderMark;  ///< tells the order of bytes where the data begin; empty: nothing does
+    /// Tells the order of bytes, or that they are UTF-8, where the data begin; empty: nothing does.
+    std::string_view orderMark;
+    bool beginsWithMark = false;  ///< an input card in this burst
+
+    bool LookForMark() {
+        beginsWithMark = !orderMark.empty() && data.Ahead(0, orderMark.size()).starts_with(orderMark);
+        return beginsWithMark;
+    }
 
     // Of an output card.
     bool hasData = false;        ///< from this burst or an earlier one

@@ -40,8 +40,9 @@ enum {
     CARD_INPUT = 0x01,
     CARD_REUSE_WORK_FILE = 0x02,
     CARD_APPEND_TO_TARGET = 0x04,
-    CARD_FLAG_3 = 0x08,      /* bit 6 of the compiled card's flags, handed on */
-    CARD_ALSO_WRITTEN = 0x10 /* an input card whose resource is written too */
+    CARD_FLAG_3 = 0x08,       /* bit 6 of the compiled card's flags, handed on */
+    CARD_ALSO_WRITTEN = 0x10, /* an input card whose resource is written too */
+    CARD_CONTINUES = 0x20     /* of a run: the target that it appends to has data */
 };
 
 /* Bits of wSettingsGiven: which settings a card option of the command line named. */
@@ -90,8 +91,8 @@ typedef struct CARDINFO {
     int32_t bUniqueBackup;   /* the backup gets a unique name */
     uint16_t wBackupIOType;  /* adapter id of the backup */
     uint16_t reserved4;
-    uint8_t byDocVer; /* verification of an XML document: 0 none ... 4 the data is not validated */
-    uint8_t reserved5;
+    uint8_t byDocVer;        /* verification of an XML document: 0 none ... 4 the data is not validated */
+    uint8_t byCharset;       /* that all texts of the card have; 0 when they differ */
     uint16_t wSettingsGiven; /* CARD_GIVEN_ROLLBACK ...; of a card option of the command line only */
     int32_t nFetchAs;        /* likewise: 0 or 1, how an adapter fetches */
     char szBackupFile[CARDINFO_TEXT_SIZE];

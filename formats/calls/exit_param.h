@@ -46,7 +46,8 @@ typedef struct EXITPARAM {
     char* lpszMapDirectory;          /* path of the running map */
     uint16_t wCardNum;
     uint16_t wCleanupAction;
-    uint16_t wScope; /* of the transaction: 1 map, 2 burst, 4 card */
+    uint16_t wScope;   /* of the transaction: 1 map, 2 burst, 4 card */
+    uint16_t wCharset; /* RUN: of the returned data, when they are texts of one character set; else 0 */
     uint32_t uUnitSize;
     int32_t bBurst;                              /* the call belongs to a burst */
     int32_t bFromRule;                           /* the call comes from a rule, not from a card */

@@ -120,6 +120,7 @@ bool RunMapOfRule(OutsideCall& call) {
     child.resourceSettings = call.run.resourceSettings;
     child.host = call.run.host;
     child.depth = call.run.depth + 1;
+    child.firstYear = call.map.firstYear;
     child.chain = call.run.chain;
     child.branch = call.run.branch + std::to_string(++child.chain->runs) + '/';
     child.firstTransaction = child.chain->transactions.size();
@@ -141,6 +142,7 @@ bool RunMapOfRule(OutsideCall& call) {
         }
     }
     ShowStatus(call.files, "", call.map.status);
+    call.parameters.wCharset = child.echoCharset.Code();
     return Answer(call, code, child.wrong, child.echo);
 }
 

@@ -250,14 +250,12 @@ void ExpectRefusals(const Example& example, const std::string& map, std::initial
 TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
     const Example example("sales");
     ASSERT_EQ(example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."}).status, 0);
-    ExpectRefusals(
-        example, "MakeReport",
-        {{"orders.txt", "Bolts       00001000", "Bolts       0000100",
-          "fits nowhere, as Cents '0000100' has the wrong size"},
-         {"orders.txt", "Bolts       00001000", "Bolts       000010000",
-          "fits nowhere, as Cents '000010000' has the wrong size"},
-         {"customers.csv", "id,name\n", "\xEF\xBB\xBFid,name\n", "customers.csv line 1: Header '<EF><BB><BF>id,name'"},
-         {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"}});
+    ExpectRefusals(example, "MakeReport",
+                   {{"orders.txt", "Bolts       00001000", "Bolts       0000100",
+                     "fits nowhere, as Cents '0000100' has the wrong size"},
+                    {"orders.txt", "Bolts       00001000", "Bolts       000010000",
+                     "fits nowhere, as Cents '000010000' has the wrong size"},
+                    {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"}});
 
     const Example rows("formats");
     ASSERT_EQ(rows.Run({WEFT_BUILDMAP, "csv.qts", "csv.xml", "CopyCsv", "."}).status, 0);

@@ -1,0 +1,42 @@
+// Which character set the texts within objects of a type have, for who hands texts or whole records over.
+
+#pragma once
+
+#include <vector>
+
+#include "engine/values/shared_charset.h"
+#include "formats/compiled_map_reader.h"
+
+namespace weft::engine {
+
+/// What character set 0 means in the map.
+inline CharsetCode NativeCharsetOf(const CompiledMap& map) {
+    return map.Header().flags.Has(MapFlag::DoubleByte) ? kCharsetShiftJis : kCharsetAscii;
+}
+
+class TextSets {
+  public:
+    explicit TextSets(const CompiledMap& map);
+
+    /// That of all texts in the type's objects; where there are none, of its numbers and dates, or of its syntax.
+    /// Native when they differ.
+    CharsetCode Of(TypeId type) const;
+    /// The byte order mark that may stand before the data of a card of that type, and is none of them. Empty when the
+    /// set has none, and when the types say themselves that it may be there.
+    std::string_view Utf8MarkOf(TypeId type) const;
+
+  private:
+    struct Sets {
+        SharedCharset texts, others;
+        bool namesMark = false;
+
+        bool Add(const Sets& part);
+    };
+    Sets OwnSets(const CompiledMap& map, TypeId type) const;
+
+    const CharsetCode native_;
+    ById<TypeId, Sets> sets_;
+    ById<TypeId, CharsetCode> syntax_;
+};
+
+}  // namespace weft::engine

@@ -87,7 +87,7 @@ Value NumberText(Call& call, const Value& value) {
         return MakePlainText(call.run, *text, call.run.texts.native);
     std::optional<Decimal> number = DecimalOf(call.run, value);
     if (!number) return {};
-    return call.KeepText(TextOf(call.run, MakeNumber(std::move(*number))), call.run.texts.native);
+    return MakeNumberText(call.run, MakeNumber(std::move(*number)));
 }
 Value NumberToText(Call& call) {
     return NumberText(call, call.Argument(0));

@@ -241,10 +241,10 @@ std::optional<std::string> PackedToText(std::string_view bytes) {
 std::string FloatToText(double value) {
     if (!std::isfinite(value)) return std::string(10, '#');
     std::string text = value < 0 ? "-" : "";
-    if (value == 0) return "0.0";
+    if (value == 0) return ".0";
     const FloatDigits digits = DigitsOf(value);
     const std::string significant = std::to_string(digits.digits);
-    if (digits.point <= 0) return text + "0." + std::string(-digits.point, '0') + significant;
+    if (digits.point <= 0) return text + "." + std::string(-digits.point, '0') + significant;
     const auto point = static_cast<size_t>(digits.point);
     text += significant.substr(0, point);
     if (point >= significant.size()) return text + std::string(point - significant.size(), '0') + ".0";

@@ -7,9 +7,9 @@ namespace {
 
 TEST(Numbers, Arithmetic) {
     Check({
-        {R"(NUMBERTOTEXT(0.1 + 0.2))", "0.3"},
+        {R"(NUMBERTOTEXT(0.1 + 0.2))", ".3"},
         {R"(NUMBERTOTEXT(1.50))", "1.50"},
-        {R"(NUMBERTOTEXT(1 / 3))", "0.3333333333"},
+        {R"(NUMBERTOTEXT(1 / 3))", ".3333333333"},
         {R"(NUMBERTOTEXT(7 / 0))", "##########"},
         {R"(NUMBERTOTEXT(5 + 7 / TEXTTONUMBER("")))", "5"},
         {R"(NUMBERTOTEXT(3 * TEXTTONUMBER("")))", "0"},
@@ -27,7 +27,7 @@ TEST(Numbers, Arithmetic) {
         {R"(NUMBERTOTEXT(TRUNCATE(2.9)))", "2"},
         {R"(NUMBERTOTEXT(TRUNCATE(TEXTTONUMBER(""), 2)))", "0"},
         {R"(NUMBERTOTEXT(SQRT(10000000000)))", "100000.0"},
-        {R"(NUMBERTOTEXT(SQRT(0.25)))", "0.5"},
+        {R"(NUMBERTOTEXT(SQRT(0.25)))", ".5"},
         {R"(NUMBERTOTEXT(SQRT(-1)))", "NONE"},
         {R"(NUMBERTOTEXT(MOD(7, 2)))", "1"},
         {R"(NUMBERTOTEXT(MOD(7, -3)))", "-1"},

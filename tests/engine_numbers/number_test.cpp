@@ -140,8 +140,8 @@ TEST(PackedNumbers, Reads) {
     EXPECT_EQ(TextToBinaryCoded("123"), Bytes("F123"));
     EXPECT_EQ(PackedToText(Bytes("123D")), "123-");
     EXPECT_EQ(FloatToText(5), "5.0");
-    EXPECT_EQ(FloatToText(-0.25), "-0.25");
-    EXPECT_EQ(FloatToText(0.001), "0.001");
+    EXPECT_EQ(FloatToText(-0.25), "-.25");
+    EXPECT_EQ(FloatToText(0.001), ".001");
     EXPECT_EQ(FloatToText(1e20), "100000000000000000000.0");
 }
 
@@ -311,7 +311,7 @@ TEST(ItemNumber, Comparison) {
         int order;
     };
     const Case cases[] = {
-        {Value("3"), Number(3.4), -1},   {Value("3.4"), Number(3.4), 0},     {Number(3.4), Number(3.4000001), -1},
+        {Value("3"), Number(3.4), -1},   {Value("3.4"), Number(3.4), 0},   {Number(3.4), Number(3.4000001), -1},
         {Value("5"), Number(1e300), -1}, {Value("0"), Number(-1e-300), 1},
     };
     for (const Case& c : cases) {

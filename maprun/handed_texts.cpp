@@ -1,10 +1,13 @@
 #include "maprun/handed_texts.h"
 
+#include <algorithm>
+
 #include "engine/values/lost_characters.h"
 #include "engine/values/text_convert.h"
 #include "formats/sealed_values.h"
 #include "host/paths.h"
 #include "host/remarks.h"
+#include "host/texts.h"
 #include "maprun/outcome.h"
 
 namespace weft::maprun {
@@ -55,10 +58,14 @@ std::string TextForCard(const MapRun& map, uint16_t card, CharsetCode from, std:
 }
 
 std::string DataForCard(const MapRun& map, uint16_t card, std::string_view sealed) {
-    const CharsetCode to = CharsetOfCard(map, card);
+    CharsetCode to = CharsetOfCard(map, card);
+    std::vector<OpenedPart> parts = OpenedParts(sealed);
+    const bool holdsUtf8 = std::ranges::any_of(
+        parts, [](const OpenedPart& part) { return part.kind == SealedAs::Western && IsUtf8(part.text); });
+    if (IsWestern(to) && holdsUtf8) to = kConverterUtf8;  // western items take that, too, and a part of them comes so
     std::string data;
     bool isText = false;
-    for (OpenedPart& part : OpenedParts(sealed)) {
+    for (OpenedPart& part : parts) {
         isText |= part.kind != SealedAs::Bytes;
         const CharsetCode from = part.kind == SealedAs::Western ? kCharsetAscii : kConverterUtf8;
         if (part.kind != SealedAs::Bytes) part.text = Converted(map, card, from, to, std::move(part.text));

@@ -59,10 +59,11 @@ bool IsPossible(Run& run, const ExitCall& exit) {
 /// `charset`: native when nobody told it.
 Value MakeAnswer(Run& run, std::string_view answer, CharsetCode charset) {
     if (answer.empty()) return {};
-    if (charset == kCharsetNative || (IsWestern(charset) && IsUtf8(answer))) return MakeForeignText(run, answer);
+    if (charset == kCharsetNative) return MakeForeignText(run, answer);
+    if (IsWestern(charset)) charset = IsUtf8(answer) ? kCharsetAscii : kCharsetLatin1;
     const std::string_view mark = ByteOrderMark(run.texts.Set(charset));
     if (answer.starts_with(mark)) answer.remove_prefix(mark.size());
-    return MakeText(run.arena.Keep(answer), IsWestern(charset) ? kCharsetLatin1 : charset);
+    return MakeText(run.arena.Keep(answer), charset);
 }
 
 /// What comes back, as a text.

@@ -141,28 +141,39 @@ void StepOwners::FindSteps(uint16_t series) {
 void StepOwners::FindLeads(uint16_t series) {
     Owner& own = owners_[series];
     for (SelectingFunction* function : own.functions) {
-        if (!function->givesEach || function->beside != kNone) continue;
-        const bool staysAround =
-            parts_.series[series].isFold && function->member != kNone && !Owns(series, function->member);
+        const bool staysAround = function->givesEach && function->beside == kNone && parts_.series[series].isFold &&
+                                 function->member != kNone && !Owns(series, function->member);
         if (staysAround) function->beside = OwnerOf(function->member, series_[series].parent, false);
-        function->leads = function->beside == kNone && MayLead(*function, own);
+    }
+    for (SelectingFunction* function : own.functions) {
+        function->leads = function->givesEach && function->beside == kNone && MayLead(*function, own);
         if (!function->leads) continue;
         own.leads.push_back(function);
         if (own.isBranch && function->member != kNone) own.steps.push_back(function->member);
     }
 }
 
-/// The first one does, and others that are about other objects go side by side with it. Not so who selects from what
-/// another one stands on, or asks about it.
-bool StepOwners::MayLead(const SelectingFunction& function, const Owner& around) const {
-    std::vector<uint16_t> named;
-    for (const NamedPath& name : parts_.names)
-        if (!around.leads.empty() && IsInSeries(name.series, function.node->series)) named.push_back(name.path);
-    return std::ranges::none_of(around.leads, [&](const SelectingFunction* lead) {
-        if (lead->member == kNone) return false;
-        return (function.member != kNone && HangsOn(lead->member, function.member)) ||
-               std::ranges::any_of(named, [&](uint16_t path) { return HangsOn(path, lead->member); });
+/// Whether the function selects from what the other one stands on, or asks about that from elsewhere.
+bool StepOwners::Follows(const SelectingFunction& function, const SelectingFunction& other) const {
+    if (other.member == kNone) return false;
+    if (function.member != kNone && HangsOn(other.member, function.member)) return true;
+    uint16_t outermost = other.member;
+    for (uint16_t step = outermost; step != kNone; step = RangeAbove(paths_, paths_[step].parent)) outermost = step;
+    const bool isNear = function.member != kNone && HangsOn(function.member, outermost);
+    const uint16_t asked = isNear ? other.member : outermost;
+    return std::ranges::any_of(parts_.names, [&](const NamedPath& name) {
+        return HangsOn(name.path, asked) && IsInSeries(name.series, function.node->series);
     });
+}
+
+/// The first one does, and others that are about other objects go side by side with it. One that follows another does
+/// not, wherever it stands; of two that follow each other the first one leads.
+bool StepOwners::MayLead(const SelectingFunction& function, const Owner& around) const {
+    const auto isBehind = [&](const SelectingFunction* other) { return Follows(function, *other); };
+    const auto asksAbout = [&](const SelectingFunction* other) {
+        return other->givesEach && other->beside == kNone && isBehind(other) && !Follows(*other, function);
+    };
+    return std::ranges::none_of(around.leads, isBehind) && std::ranges::none_of(around.functions, asksAbout);
 }
 
 void StepOwners::FindNames(uint16_t series) {

@@ -53,6 +53,7 @@ class StepOwners {
     void FindSteps(uint16_t series);
     void FindLeads(uint16_t series);
     void FindNames(uint16_t series);
+    bool Follows(const SelectingFunction& function, const SelectingFunction& other) const;
     bool MayLead(const SelectingFunction& function, const Owner& around) const;
     void FindBeside(SelectingFunction& function) const;
     bool Owns(uint16_t series, uint16_t path) const;

@@ -102,7 +102,9 @@ Value EchoIn(Call& call) {
 std::optional<Object> PlaceInFile(Call& call, const Value& data) {
     const bool isText = data.kind == Value::Kind::Text;
     const bool mayBeTurned = isText && !ByteOrderMark(call.run.texts.Set(data.charset)).empty();
-    const bool isAsItStands = !isText || LeavesAsBytes(data) || call.Frame().state.asksForMap;
+    const Charset& set = call.run.texts.Set(data.charset);
+    const bool isUtf8 = set.code == kCharsetAscii || set.form == CharForm::Utf8 || HoldsUtf8(call.run, data);
+    const bool isAsItStands = !isText || isUtf8 || LeavesAsBytes(data) || call.Frame().state.asksForMap;
     if (!data.object || !data.card->IsInput() || mayBeTurned || !isAsItStands) return std::nullopt;
     const Object object = data.card->objects.Get(data.object);
     return object.flags.Has(ObjectFlag::OwnValue) ? std::nullopt : std::optional(object);

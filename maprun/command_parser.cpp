@@ -364,6 +364,7 @@ void CommandParser::ReadFailingWarnings() {
 void CommandParser::ReadIgnoredWarnings() {
     ReadWarnings('Z', 16, kMapBadCmdLineZ);
 }
+/// -F and -Z go together; what is said last of a warning counts.
 void CommandParser::ReadWarnings(char letter, int shift, RunCode code) {
     constexpr size_t kLongestList = 50;
     const size_t start = at_;
@@ -379,7 +380,9 @@ void CommandParser::ReadWarnings(char letter, int shift, RunCode code) {
     NeedBreak(code);
     if (at_ - start > kLongestList) Refuse(code);
     const uint32_t bits = named == 0 ? kAllWarnings : allBut ? kAllWarnings & ~named : named;
-    Options().dwFailFlags = bits << shift;
+    constexpr uint32_t kBothMeanings = 0x10001;
+    const uint32_t others = Options().dwFailFlags & ~(kAllWarnings << shift) & ~(bits * kBothMeanings);
+    Options().dwFailFlags = others | bits << shift;
     Options().bEveryMapWarning = 0;
     Keep(" -" + std::string(1, letter) + std::string(text_.substr(start, at_ - start)));
 }

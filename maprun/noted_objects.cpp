@@ -136,11 +136,13 @@ void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint3
     for (const Line& line : std::span(lines_).subspan(before)) places_.emplace(line.card, line.place);
 }
 
-std::vector<std::string> NotedObjects::FirstLines(size_t most) const {
+std::vector<std::string> NotedObjects::FirstLines(size_t most, bool ofOutputs) const {
     std::vector<std::string> texts;
-    const bool ofInputs = inputs_ != 0;
+    const bool ofInputs = inputs_ != 0 && !ofOutputs;
     uint64_t more = ofInputs ? inputs_ : outputs_;
-    for (const Line& line : std::span(lines_).first(std::min(most, lines_.size()))) {
+    for (const Line& line : lines_) {
+        if (texts.size() == most) break;
+        if (line.card->input && ofOutputs) continue;
         texts.push_back(line.text);
         if (line.card->input == ofInputs) --more;
     }
@@ -148,14 +150,14 @@ std::vector<std::string> NotedObjects::FirstLines(size_t most) const {
     return texts;
 }
 
-std::string NotedObjects::Text() const {
+std::string NotedObjects::Text(bool ofOutputs) const {
     std::string text;
-    for (const std::string& line : FirstLines(kHandful)) text += "\n  " + line;
+    for (const std::string& line : FirstLines(kHandful, ofOutputs && outputs_ != 0)) text += "\n  " + line;
     return text;
 }
 
 std::vector<std::string> NotedObjects::Lines() const {
-    return FirstLines(lines_.size());
+    return FirstLines(lines_.size(), false);
 }
 
 std::string NotedObjects::TextOf(const RunCard& card) const {

@@ -27,15 +27,16 @@ class NotedObjects {
     /// The data of the next one may lie where those of this one did.
     void EndBurst() { places_.clear(); }
     /// A line for each of the first ones, and how many more there are. What is wrong in outputs counts only when the
-    /// inputs are right: else it mostly follows from those. Empty when nothing is wrong.
-    std::string Text() const;
+    /// inputs are right: else it mostly follows from those. With `ofOutputs` only that is told, as wrong inputs are
+    /// allowed. Empty when nothing is wrong.
+    std::string Text(bool ofOutputs) const;
     /// All that is known, for the audit log; then how many more there are.
     std::vector<std::string> Lines() const;
     /// The lines of one card, without how many more there are.
     std::string TextOf(const RunCard& card) const;
 
   private:
-    std::vector<std::string> FirstLines(size_t most) const;
+    std::vector<std::string> FirstLines(size_t most, bool ofOutputs) const;
 
     struct Line {
         const RunCard* card;

@@ -21,8 +21,19 @@ Outcome Classify(uint16_t code, uint32_t failFlags) {
     return {true, failFlags >> (bit + kIgnoreShift) & 1 ? 0 : int32_t{code}};
 }
 
-uint32_t FailFlagOf(RunCode warning) {
-    return 1u << (std::ranges::find(kWarningCodes, warning) - std::begin(kWarningCodes));
+uint16_t CodeThatCounts(uint16_t code, uint32_t warnings, uint32_t failFlags) {
+    const auto gravityOf = [&](uint16_t warning) {
+        const Outcome outcome = Classify(warning, failFlags);
+        return !outcome.succeeded ? 2 : outcome.code != kMapCompleted ? 1 : 0;
+    };
+    for (const RunCode warning : kWarningCodes)
+        if ((warnings & FailFlagOf(warning)) && gravityOf(warning) > gravityOf(code)) code = warning;
+    return code;
+}
+
+uint32_t FailFlagOf(uint16_t warning) {
+    const auto* const found = std::ranges::find(kWarningCodes, warning);
+    return found == std::end(kWarningCodes) ? 0 : 1u << (found - std::begin(kWarningCodes));
 }
 
 std::string MapRun::Reason(int32_t code) const {
@@ -30,7 +41,11 @@ std::string MapRun::Reason(int32_t code) const {
     code = std::abs(code);
     const bool isOfData = code == kMapCompleted || code == kMapInputInvalid ||
                           std::ranges::find(kWarningCodes, code) != std::end(kWarningCodes);
-    std::string reason = isOfData || trouble.empty() ? trouble + invalid.Text() : trouble;
+    // Such a code counts when the inputs are right, or may be wrong.
+    constexpr int32_t kOfOutputs[] = {kMapOutputInvalid, kMapOutputInErrorWarn, kMapOutContainsErrWarn,
+                                      kMapUnknownInOutWarn};
+    const bool isOfOutputs = std::ranges::find(kOfOutputs, code) != std::end(kOfOutputs);
+    std::string reason = isOfData || trouble.empty() ? trouble + invalid.Text(isOfOutputs) : trouble;
     const std::vector<std::string> lines = remarks.Lines();
     if (reason.empty() && lines.size() == 1) return lines[0];
     for (const std::string& line : lines) reason += "\n  " + line;

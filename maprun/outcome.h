@@ -29,8 +29,11 @@ struct Outcome {
     int32_t code;
 };
 Outcome Classify(uint16_t code, uint32_t failFlags);
-/// The flag in dwFailFlags that makes a failure of a warning.
-uint32_t FailFlagOf(RunCode warning);
+/// Of a run's code and the warnings that it hides (flags as in dwFailFlags) the one that counts most: an ignored one is
+/// less than a warning, and that less than a failure.
+uint16_t CodeThatCounts(uint16_t code, uint32_t warnings, uint32_t failFlags);
+/// The flag in dwFailFlags that makes a failure of a warning; 0 for other codes.
+uint32_t FailFlagOf(uint16_t warning);
 
 /// "input card 1"
 std::string CardName(bool input, uint16_t number);

@@ -310,6 +310,7 @@ void RunFiles::BeginRun() {
     constexpr uint32_t kAllThatPeopleMend = 100'000;
     slots_.mostInvalidObjects = map_->audit ? kAllThatPeopleMend : map_->mostFaults;
     map_->burstCount = map_->restarts = map_->failedBurst = 0;
+    map_->burstWarnings = map_->warnings = 0;
     map_->invalid = {};
     map_->putTexts.ForgetAll();
     map_->remarks.Clear(Remarks::Kind::Value);
@@ -369,6 +370,7 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     }
     if (!card.input) code = map_->CodeWithLosses(code);
     card.code = code;
+    map_->burstWarnings |= FailFlagOf(code);
     const bool isWarning = Classify(code, map_->options.dwFailFlags).code > 0;
     card.hasInvalid |= card.input && code == kMapInContainsErrWarn && isWarning;
     card.burstBytes = bytes;
@@ -452,7 +454,8 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     // A source that goes is read whole or not at all.
     const bool isUnread = std::ranges::any_of(map_->cards, &RunCard::isUnread);
     if (isUnread) map_->options.dwFailFlags |= FailFlagOf(kMapInputNoConsumed);
-    if (isUnread && Classify(code, map_->options.dwFailFlags).succeeded) code = kMapInputNoConsumed;
+    if (isUnread) map_->burstWarnings |= FailFlagOf(kMapInputNoConsumed);
+    code = CodeThatCounts(code, map_->burstWarnings, map_->options.dwFailFlags);
     const auto hasSucceeded = [&] { return Classify(code, map_->options.dwFailFlags).succeeded; };
     TellRestart(!hasSucceeded() && RestartsAfter(code));
     if (map_->adapterRun) code = TakeSources(*call_, *map_, code, false);
@@ -465,6 +468,8 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
         map_->NoteTrouble("burst " + std::to_string(map_->burstCount), ReturnText(code));
     }
     if (!succeeded && !restarts && map_->failedBurst == 0) map_->failedBurst = code;
+    const uint32_t warnings = std::exchange(map_->burstWarnings, 0);
+    if (succeeded) map_->warnings |= warnings;
     map_->lossesOfBursts = map_->remarks.Losses();
     for (RunCard& card : map_->cards) {
         OpenFile* file = Find(card.handle);

@@ -178,13 +178,15 @@ struct MapRun {
     std::vector<RunCard> cards;
     uint16_t inputCount = 0;
     bool hasBursts = false;
-    uint32_t burstCount = 0;    ///< bursts that are done
-    uint32_t restarts = 0;      ///< after bursts that failed
-    uint16_t failedBurst = 0;   ///< run code of the first one that failed for good
-    bool hasWarned = false;     ///< its run code so far is not 0, though the map may succeed with it
-    int64_t started = 0;        ///< steady nanoseconds
-    MAPSTATUS status{};         ///< the latest
-    AuditLog* audit = nullptr;  ///< while one is written
+    uint32_t burstCount = 0;     ///< bursts that are done
+    uint32_t restarts = 0;       ///< after bursts that failed
+    uint16_t failedBurst = 0;    ///< run code of the first one that failed for good
+    uint32_t burstWarnings = 0;  ///< all that this burst has, as flags of dwFailFlags: its code is only the first one
+    uint32_t warnings = 0;       ///< the same of bursts that are done and count
+    bool hasWarned = false;      ///< its run code so far is not 0, though the map may succeed with it
+    int64_t started = 0;         ///< steady nanoseconds
+    MAPSTATUS status{};          ///< the latest
+    AuditLog* audit = nullptr;   ///< while one is written
     MapObject object;
     std::shared_ptr<AdapterRun> adapterRun;  ///< from the first card or rule on that needs an adapter
     FailTextRecord failText{};

@@ -179,6 +179,7 @@ class Runner {
             code = RunLoaded(map, instance, settings);
             // For the engine a warning that fails the map is still one, which graver ones of other bursts hide.
             if (map_.failedBurst != 0 && Classify(code, map_.options.dwFailFlags).succeeded) code = map_.failedBurst;
+            code = CodeThatCounts(code, map_.warnings, map_.options.dwFailFlags);
             TellPhase(call_, map_, HOST_AT_END, nullptr);
             code = TakeSources(call_, map_, code, true);
             code = SecureNewData(call_, map_, code);

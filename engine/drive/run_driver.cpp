@@ -110,10 +110,18 @@ class RunDriver {
         } else if (firstBurst_ || newData_) {
             Guard([this] {
                 BuildOutputs();
-                if (run_.settings.auditLogOpen) Merge(WriteAudit(run_, stages_.validateInput));
+                if (run_.settings.auditLogOpen) Audit();
             });
         }
         EndBurst();
+    }
+
+    void Audit() {
+        const RunCode found = WriteAudit(run_, stages_.validateInput);
+        // Beside an earlier warning it has no code, and that one may be allowed.
+        if (IsUsable(found) && found != kMapCompleted && burstCode_ != kMapCompleted)
+            TellLoss("An output card is not as its type says");
+        Merge(found);
     }
 
     void Merge(RunCode code) { burstCode_ = static_cast<RunCode>(Graver(burstCode_, code)); }

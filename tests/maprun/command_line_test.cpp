@@ -157,10 +157,10 @@ TEST_F(CommandLine, GivesOptionsToTheMapBefore) {
 }
 
 TEST_F(CommandLine, KeepsTheLastOfEqualOptions) {
-    const RunCall call = Parse(Path("Main") + " -F14 -Z21 -AEM -AD -V7 -GS -IF1X a -IF1 b");
+    const RunCall call = Parse(Path("Main") + " -F18 -F14:21 -Z21 -AEM -AD -V7 -GS -IF1X a -IF1 b");
     ASSERT_EQ(call.maps.size(), 1u);
     const EXEOPTS& options = call.maps[0].options;
-    EXPECT_EQ(options.dwFailFlags, 0x040000u);
+    EXPECT_EQ(options.dwFailFlags, 0x040001u);
     EXPECT_EQ(options.dwAuditLog, 0u);
     EXPECT_EQ(options.bMemoryLog, 0);
     EXPECT_EQ(options.bStopOnFirstError, 1);

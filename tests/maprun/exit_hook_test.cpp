@@ -47,6 +47,12 @@ TEST(Outcomes, FollowTheWarningSettings) {
         EXPECT_EQ(outcome.succeeded, test.succeeded) << test.code;
         EXPECT_EQ(outcome.code, test.reported) << test.code;
     }
+    const uint32_t invalidOutput = FailFlagOf(14), invalidInput = FailFlagOf(28), allowsInput = invalidInput << 16;
+    EXPECT_EQ(CodeThatCounts(28, invalidOutput | invalidInput, 0), 28);  // the first one
+    EXPECT_EQ(CodeThatCounts(28, invalidOutput | invalidInput, allowsInput), 14);
+    EXPECT_EQ(CodeThatCounts(28, invalidOutput | invalidInput, invalidOutput), 14);
+    EXPECT_EQ(CodeThatCounts(28, invalidOutput | invalidInput, invalidOutput | invalidInput), 28);
+    EXPECT_EQ(CodeThatCounts(8, invalidOutput, invalidOutput), 8);
     EXPECT_EQ(ReturnText(-14), ReturnText(14));
     EXPECT_EQ(ReturnText(38), "The map ended with an unknown error.");
 }

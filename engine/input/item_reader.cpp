@@ -8,6 +8,7 @@
 #include "engine/values/literal_text.h"
 #include "engine/values/text_convert.h"
 #include "formats/character_pairs.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
 
@@ -302,7 +303,9 @@ void ItemReader::Read(const Context& context, Found& found) {
         if (fault != Fault::None) r_.SetItemFault(found, fault);
     if (found.fault != Fault::None) return;
     const CharacterClass* characters = item.restriction.characters;
-    if (characters && characters->IsExclusion()) Substitute(*characters, *type.set, value, found);
+    if (!characters || !characters->IsExclusion()) return;
+    if (!context.isTrial) TellUnexplained(*characters, value);
+    Substitute(*characters, *type.set, value, found);
 }
 
 /// A text that is too large to be looked at whole. False when something about its type wants that.
@@ -350,6 +353,24 @@ void ItemReader::KeepShifts(bool doubleByte, Found& found) {
     if (reader.DoubleByte()) value += ShiftIn(*found.type->set);
     value_ = std::move(value);
     found.hasOwnValue = true;
+}
+
+/// Programs that write JSON may write any letter as "\\u00fc". Where "\\\\" is a backslash, that is what was meant.
+void ItemReader::TellUnexplained(const CharacterClass& characters, std::string_view data) {
+    constexpr std::string_view kBackslash = "\\\\", kHexDigits = "0123456789abcdefABCDEF";
+    constexpr size_t kLength = 6;
+    for (size_t at = data.find('\\'); at < data.size(); at = data.find('\\', at)) {
+        const std::string_view rest = data.substr(at);
+        const auto pair = FindCharacterPair(characters.firstPairs, AsBytes(rest));
+        const bool isExplained = pair && !pair->from.empty();
+        at += isExplained ? pair->from.size() : 1;
+        if (isExplained || !rest.starts_with("\\u") || rest.size() < kLength) continue;
+        if (rest.substr(2, kLength - 2).find_first_not_of(kHexDigits) != rest.npos) continue;
+        const auto backslash = FindCharacterPair(characters.firstPairs, AsBytes(kBackslash));
+        if (!backslash || backslash->from.size() != kBackslash.size()) return;
+        TellLoss("The letter " + std::string(rest.substr(0, kLength)) + " is read as it stands",
+                 "the type of its text has no ExcludeChar for it");
+    }
 }
 
 /// Characters that stand for others, as "&amp;" does.

@@ -45,6 +45,7 @@ class ItemReader {
     void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
     bool ReadInPieces(const InputType& type, Found& found);
     void KeepShifts(bool doubleByte, Found& found);
+    static void TellUnexplained(const CharacterClass& characters, std::string_view data);
     void Substitute(const CharacterClass& characters, const Charset& set, std::string_view data, Found& found);
 
     struct Scan {

@@ -86,6 +86,25 @@ std::u16string_view Around(std::u16string_view path, std::u16string_view name) {
     return {};
 }
 
+/// Whoever knows paths of JSON begins names with the card. Empty when that is not what is wrong with the name.
+template <class Resolve>
+std::u16string WhyFromTheTop(std::u16string_view name, Resolve&& resolve) {
+    if (name.find(u':') == name.npos || name.find_first_of(u"<@. ") != name.npos) return {};
+    std::u16string turned;
+    for (size_t end = name.npos; end != 0;) {
+        const std::u16string_view left = name.substr(0, end);
+        const size_t colon = left.rfind(u':');
+        turned.append(turned.empty() ? u"" : u":").append(left.substr(colon + 1));
+        end = colon == left.npos ? 0 : colon;
+    }
+    try {
+        resolve(turned);
+    } catch (const CompileError&) {
+        return {};
+    }
+    return FormatTemplate(Text("FromTheTop"), turned);
+}
+
 }  // namespace
 
 MapAnalysis::MapAnalysis(MapTable& maps, Findings& findings, const ProgressHook& progress, uint32_t platform,
@@ -503,7 +522,9 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
             lostRules_.push_back({std::nullopt, ToUtf8(object.substr(0, object.find_first_of(u":<[")))});
         } else if (!error.unknown->within) {
             lostRules_.push_back({std::nullopt, ToUtf8(object.substr(0, object.find_first_of(u":<[")))});
-            reason = WhyUnknownCard(c_, map, error.unknown->name, true);
+            reason = WhyFromTheTop(
+                object, [&](const std::u16string& name) { compiler::FindTarget(c_, map, name).node->rule = kHasRule; });
+            if (reason.empty()) reason = WhyUnknownCard(c_, map, error.unknown->name, true);
         } else {
             const TypeId within = *error.unknown->within;
             reason = WhyUnknownPart(c_, within, Around(object, error.unknown->name), error.unknown->name);
@@ -570,13 +591,20 @@ bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
             const auto part = std::ranges::find(path, unknown.name, &PathPart::name);
             const std::u16string around = part == path.begin() || part == path.end() ? u"" : std::prev(part)->name;
             const auto plain = [](const std::u16string& name) { return name.substr(0, name.find(u'[')); };
+            std::u16string reason;
+            if (!unknown.within)
+                reason = WhyFromTheTop(ReferenceText(path), [&](const std::u16string&) {
+                    compiler::ResolveReference(c_, rule.target, {path.rbegin(), path.rend()});
+                });
+            if (reason.empty())
+                reason = unknown.within
+                             ? WhyUnknownPart(c_, *unknown.within, ReferenceText({path.begin(), part}), unknown.name)
+                             : WhyUnknownCard(c_, map, unknown.name, false);
             rule.report({.message = message,
                          .text = FormatTemplate(Text(message), rule.map, rule.object, ReferenceText(path)),
                          .name = plain(unknown.name),
                          .passage = rule.text.Find(plain(unknown.name), plain(around)),
-                         .reason = unknown.within ? WhyUnknownPart(c_, *unknown.within,
-                                                                   ReferenceText({path.begin(), part}), unknown.name)
-                                                  : WhyUnknownCard(c_, map, unknown.name, false)});
+                         .reason = std::move(reason)});
         }
     }
     return true;

@@ -137,8 +137,9 @@ class Load {
         trace_.Line("Database load complete.");
         ReportStatus(adapter_, "Database load complete.");  // whoever wants to stop now comes too late
         if (code != 0 || rejected_ == 0) return code;
-        connection_.lastError = FormatTemplate("%d of %d rows are in '%s', the others are loaded.", rejected_, seen_,
-                                               TextOf(adapter_, DB_BAD_DATA_FILE));
+        connection_.lastError = FormatTemplate("%d of %d rows are in '%s', the others are loaded%s.", rejected_, seen_,
+                                               TextOf(adapter_, DB_BAD_DATA_FILE),
+                                               Has(DB_COMMIT_STATEMENTS) ? "" : " once the map has succeeded");
         return DB_ROWS_REJECTED;
     }
 

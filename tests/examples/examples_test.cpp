@@ -82,10 +82,9 @@ TEST(Examples, ReadyFormatsReadAndWriteTheirSamples) {
     constexpr struct {
         const char *format, *map, *sample, *copy;
     } kFormats[] = {
-        {"csv", "CopyCsv", "customers.csv", "copy.csv"},
-        {"host", "CopyHost", "customers.dat", "copy.dat"},
-        {"invoic", "CopyInvoices", "invoices.edi", "copy.edi"},
-        {"hl7", "CopyResults", "results.hl7", "copy.hl7"},
+        {"csv", "CopyCsv", "customers.csv", "copy.csv"},        {"host", "CopyHost", "customers.dat", "copy.dat"},
+        {"invoic", "CopyInvoices", "invoices.edi", "copy.edi"}, {"hl7", "CopyResults", "results.hl7", "copy.hl7"},
+        {"x12", "CopyOrders", "orders.x12", "copy.x12"},
     };
     const Example example("formats");
     for (const auto& row : kFormats) {
@@ -95,8 +94,11 @@ TEST(Examples, ReadyFormatsReadAndWriteTheirSamples) {
         EXPECT_EQ(example.Run({WEFT_LUMO, row.map, "-R0"}), Outcome());
         // Segments may have line ends behind them and get none.
         const std::string copy = example.Read(row.copy), sample = example.Read(row.sample);
-        EXPECT_EQ(copy, name == "invoic" ? WithoutLineEnds(sample) : sample);
+        EXPECT_EQ(copy, name == "invoic" || name == "x12" ? WithoutLineEnds(sample) : sample);
     }
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "cells.qts", "cells.xml", "PickColumns", "."}).status, 0);
+    EXPECT_EQ(example.Run({WEFT_LUMO, "PickColumns", "-R0"}), Outcome());
+    EXPECT_EQ(example.Read("towns.csv"), "town,id\nLyon,1\n\"two\nlines\",2\n,3\n");
     // What a copy cannot show: the number of the first record is 1.
     example.Replace("host.xml", "=Name:From", "=NUMBERTOTEXT(Id:From)");
     EXPECT_EQ(example.Run({WEFT_BUILDMAP, "host.qts", "host.xml", "CopyHost", "."}).status, 0);
@@ -219,6 +221,31 @@ TEST(Examples, WrongRowsAreSortedOutWithTheirReasons) {
     const std::string log = example.Read("SortOut.log");
     for (const std::string_view line : {"<Remark>customers.csv line 5: Row, Id", "<Remark>customers.csv line 6: "})
         EXPECT_NE(log.find(line), log.npos) << log;
+
+    // Whoever sends other columns is told; the old files stay.
+    const std::string right = example.Read("right.csv"), header = "id,name,town\n";
+    for (const char* other : {"", "id,town,name\n"}) {
+        example.Replace("customers.csv", header, other);
+        const Outcome refused = example.Run({WEFT_LUMO, "SortOut", "-R0"});
+        EXPECT_EQ(refused.status, 30);
+        EXPECT_NE(refused.output.find("other columns"), refused.output.npos) << refused.output;
+        EXPECT_EQ(example.Read("right.csv"), right);
+        example.Replace("customers.csv", other, header);
+    }
+}
+
+TEST(Examples, WrongRowsHideNoOtherFault) {
+    const Example example("formats");
+    example.Replace("csv.xml", "=Id:From<", "=Id:From * 1000000<");
+    example.Replace("customers.csv", "2,Bob,", "7000,Bob,");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "csv.qts", "csv.xml", "SortOut", "."}).status, 0);
+    for (const std::string_view row : {"", "x,Cid,Bonn\n"}) {
+        example.Replace("customers.csv", "3,J", std::string(row) + "3,J");
+        const Outcome failed = example.Run({WEFT_LUMO, "SortOut", "-R0"});
+        EXPECT_EQ(failed.status, 256 - 14);
+        EXPECT_NE(failed.output.find("right.csv line 3: "), failed.output.npos) << failed.output;
+        EXPECT_EQ(example.Read("right.csv"), "(no file)");
+    }
 }
 
 /// As scripts and make -j do with many maps of one format.
@@ -427,7 +454,7 @@ TEST(Examples, SayOnceWhatIsWrongInAMapThatTwoCall) {
     example.Replace("csv.xml", "=Id:From", "=Id:Fro");
     EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-all", "csv.qts", "csv.xml", "."}),
               Outcome({1,
-                       "csv.xml, line 50: CopyRow, Id:To =Id:Fro\n    \"Fro\" is no card of CopyRow, which has "
+                       "csv.xml, line 52: CopyRow, Id:To =Id:Fro\n    \"Fro\" is no card of CopyRow, which has "
                        "From, To.\n"}));
 }
 

@@ -546,6 +546,21 @@ TEST(Examples, AreBuiltOfWhatDesignersStore) {
     EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-platform", "27", "drawn/trade.qms", "MakeInvoices", "."}).status, 1);
 }
 
+TEST(Examples, HaveShortTextsWhenTheyWereDrawn) {
+    const Example example("formats");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "csv.qts", "csv.xml", "SortOut", "."}).status, 0);
+    example.Run({"mkdir", "texts", "again"});
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-text", "SortOut.qms", "csv.qtt", "texts"}).status, 0);
+    const std::string maps = example.Read("texts/SortOut.xml"), types = example.Read("texts/csv.qts");
+    for (const char* needless : {"<Retry", "<FetchAs>", "rulenumber", "&quot;"})
+        EXPECT_EQ(maps.find(needless), maps.npos) << needless;
+    for (const char* needless : {"CHARSIZE", "ASCENDING", "NATIVE"}) EXPECT_EQ(types.find(needless), types.npos);
+    // What somebody has set is there.
+    EXPECT_NE(maps.find("<Warnings.Custom OneOrMoreOutputsWasInvalid=\"fail\""), maps.npos) << maps;
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "texts/csv.qts", "texts/SortOut.xml", "SortOut", "again"}).status, 0);
+    EXPECT_EQ(example.Read("again/SortOut.qmc"), example.Read("SortOut.qmc"));
+}
+
 TEST(Examples, KeepWhatSomebodyDrewAfterTheText) {
     const Example example("orders");
     const std::vector<std::string> build = {WEFT_BUILDMAP, "-all", "trade.qts", "trade.xml", "."};

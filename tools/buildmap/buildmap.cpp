@@ -25,6 +25,7 @@
 #include "maprun/maprun.h"
 #include "tools/buildmap/map_document.h"
 #include "tools/buildmap/reader_warnings.h"
+#include "tools/buildmap/short_texts.h"
 #include "tools/buildmap/stored_files.h"
 #include "tools/buildmap/type_script.h"
 
@@ -96,20 +97,6 @@ int32_t PrintFinding(const AnalyzerProgress* progress, void* data) {
     return 1;
 }
 
-/// Characters without a counterpart become substitutes: fields keep their width, and people see that something is
-/// missing.
-void SubstituteCharacters(MapSourceHandle source, const MapDocument& document) {
-    for (uint16_t map = 1; map <= GetMapCount(source); ++map) {
-        char* name = GetMapName(source, map);
-        EXEOPTS options{};
-        if (!document.HasFallback(name) && GetExecOptions(source, map, &options) != 0) {
-            options.byCPSubstitute = 1;
-            SetExecOptions(source, map, &options);
-        }
-        BlockFree(name);
-    }
-}
-
 /// The file that a script says it makes; the one that it makes has the script's own name.
 std::string TreeNamedIn(std::string_view script) {
     constexpr std::string_view kStatement = "<NEWTREE>";
@@ -158,7 +145,7 @@ std::string PlaceMaps(const Order& order, const MapDocument& document) {
     if (isStored && IsSameFile(order.maps, path)) return path;
 
     const MapSourceHandle source =
-        isStored ? OpenMapFile(order.maps.c_str(), kSourceRead) : ImportMap(order.maps.c_str());
+        isStored ? OpenMapFile(order.maps.c_str(), kSourceRead) : MakeMaps(order.maps, document);
     if (source == 0) {
         Fail(order.maps + ": " + (isStored ? "this is no map source" : GetLastImportError()) + ".");
         return "";
@@ -167,7 +154,6 @@ std::string PlaceMaps(const Order& order, const MapDocument& document) {
         for (std::string_view left = GetLastImportRemarks(); !left.empty(); left.remove_prefix(left.find('\n') + 1))
             std::fprintf(stderr, "warning: %s, %s.\n", order.maps.c_str(),
                          std::string(left.substr(0, left.find('\n'))).c_str());
-        SubstituteCharacters(source, document);
     }
     const OldFile old(path, order.maps);
     const bool isSaved = SaveMapFile(source, path.c_str(), kSourceInPlace) != 0;
@@ -279,11 +265,13 @@ int WriteTexts(const std::vector<std::string>& stored, const std::string& folder
     int status = 0;
     for (const std::string& file : stored) {
         const bool isSchema = IsSchemaTree(file);
-        const std::string text = IsMapSource(file) || IsTypeTree(file) || isSchema ? TextOf(file) : "";
+        std::string text = IsMapSource(file) || IsTypeTree(file) || isSchema ? TextOf(file) : "";
         if (text.empty()) {
             status = Fail(file + " is no map source (.qms) and no type tree (.qtt, .qtx) that can be read.");
             continue;
         }
+        if (IsMapSource(file)) text = ShortMaps(text);
+        if (IsTypeTree(file)) text = ShortTypes(text);
         // A script beside a schema may have the schema's name, but other types.
         const char* extension = IsMapSource(file) ? ".xml" : isSchema ? ".qtx.qts" : ".qts";
         const std::string path = JoinPath(folder, std::string(SplitPath(file).base) + extension);

@@ -2,8 +2,10 @@
 
 #include <cstdio>
 
+#include "design/mapintake/mapintake.h"
 #include "design/sourcestore/sourcestore.h"
 #include "design/treestore/treestore.h"
+#include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/texts.h"
@@ -44,13 +46,32 @@ bool IsSchemaTree(std::string_view path) {
     return EqualFolded(SplitPath(path).extension, ".qtx");
 }
 
+MapSourceHandle MakeMaps(const std::string& textPath, const MapDocument& document) {
+    const MapSourceHandle source = ImportMap(textPath.c_str());
+    for (uint16_t map = 1; source != 0 && map <= GetMapCount(source); ++map) {
+        char* name = GetMapName(source, map);
+        EXEOPTS options{};
+        if (!document.HasFallback(name) && GetExecOptions(source, map, &options) != 0) {
+            options.byCPSubstitute = 1;
+            SetExecOptions(source, map, &options);
+        }
+        BlockFree(name);
+    }
+    return source;
+}
+
+std::string TextOf(MapSourceHandle source) {
+    const std::string text = Written([&](File file) { return ExportMap(file.Detach(), source); });
+    return text.empty() ? "" : WithoutFolder(text, "path=\"", "\"");
+}
+
 std::string TextOf(const std::string& storedPath) {
     if (IsMapSource(storedPath)) {
         const MapSourceHandle source = OpenMapFile(storedPath.c_str(), kSourceRead);
         if (source == 0) return "";
-        const std::string text = Written([&](File file) { return ExportMap(file.Detach(), source); });
+        const std::string text = TextOf(source);
         CloseMapFile(source);
-        return text.empty() ? "" : WithoutFolder(text, "path=\"", "\"");
+        return text;
     }
     const TypeTreeHandle tree = OpenTypeDB(storedPath.c_str(), kTreeRead);
     if (tree == 0) return "";

@@ -6,10 +6,18 @@
 #include <string_view>
 #include <system_error>
 
+#include "design/sourcestore/sourcestore.h"
+#include "tools/buildmap/map_document.h"
+
 bool IsMapSource(std::string_view path);  ///< by its name
 bool IsTypeTree(std::string_view path);
 bool IsSchemaTree(std::string_view path);
 
+/// The map source of a text; 0 when that has errors, which GetLastImportError tells. Unless a map says otherwise,
+/// characters that an output's set lacks become substitutes: fields keep their width, and people see what is missing.
+MapSourceHandle MakeMaps(const std::string& textPath, const MapDocument& document);
+
+std::string TextOf(MapSourceHandle source);
 /// The same for the same content, wherever the file lies. Empty when there is none that can be read.
 std::string TextOf(const std::string& storedPath);
 

@@ -36,19 +36,25 @@ std::string HintsFor(const std::string& messages, const std::string& text) {
 
 }  // namespace
 
-bool MakeTree(const std::string& script, const std::string& treePath, std::string& warnings) {
+TreeMaking MakeTree(const std::string& script, const std::string& treePath) {
     char tree[4096] = {};
     CopyText(tree, sizeof tree, treePath);
-    std::string messages;
+    TreeMaking making;
     SetTreeMakerCallback(
         [](const TreeMakerProgress* progress, void* user) {
             if (progress->message) *static_cast<std::string*>(user) += progress->message;
         },
-        &messages);
-    uint16_t errorCount = 0, warningCount = 0;
+        &making.messages);
     int32_t isOldKept = 0;
-    ImportMtsInPlace((QuotedPath(script) + " -a").c_str(), &errorCount, &warningCount, tree, &isOldKept);
-    if (errorCount != 0) std::fputs((messages + HintsFor(messages, ReadTextFile(script).value_or(""))).c_str(), stderr);
-    if (warningCount != 0) warnings = messages;
-    return errorCount == 0;
+    ImportMtsInPlace((QuotedPath(script) + " -a").c_str(), &making.errors, &making.warnings, tree, &isOldKept);
+    return making;
+}
+
+bool MakeTree(const std::string& script, const std::string& treePath, std::string& warnings) {
+    const TreeMaking making = MakeTree(script, treePath);
+    const std::string& messages = making.messages;
+    if (making.errors != 0)
+        std::fputs((messages + HintsFor(messages, ReadTextFile(script).value_or(""))).c_str(), stderr);
+    if (making.warnings != 0) warnings = messages;
+    return making.errors == 0;
 }

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "formats/adapters.h"
+#include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/immortal.h"
@@ -414,7 +415,18 @@ std::string FateOfFetched(const RunRecord& run) {
 
 }  // namespace
 
+/// The map lets them pass, so nobody else tells how many there were.
+void SummaryLog::TellWrongRecords(const RunRecord& run) {
+    for (size_t i = 0; i < run.ends.size(); ++i) {
+        if (run.ends[i].dwWrong == 0) continue;
+        const std::string now = Time(SecondsSince1970());
+        WriteLine(now, FormatTemplate(Text("LnchLogMapWrong"), now, run.watch->Definition().map, run.ends[i].dwWrong,
+                                      InOneLine(run.watch->ShownCard(i, TextView(run.cards[i].szFileName)))));
+    }
+}
+
 void SummaryLog::RunEnds(const RunRecord& run) {
+    if (run.succeeded && run.code != kMapInContainsErrWarn) TellWrongRecords(run);
     // A source that could not be deleted comes again.
     const bool isWarning = run.succeeded && (run.code != 0 || !run.trouble.empty());
     if (!IsOn() && (isWarning || !run.succeeded)) return Notify("launcherapp", Sentence(run));
@@ -451,17 +463,17 @@ void SummaryLog::RunWaits(const RunRecord& run, std::chrono::seconds time, std::
     std::ranges::replace_if(
         reason, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
     const std::string now = Time(SecondsSince1970()), &map = run.watch->Definition().map;
-    WriteWait(now, time.count() == 0
+    WriteLine(now, time.count() == 0
                        ? FormatTemplate(Text("LnchLogMapIsKept"), now, map, InOneLine(reason))
                        : FormatTemplate(Text("LnchLogMapWaits"), now, map, time.count(), InOneLine(reason)));
 }
 
 void SummaryLog::HasWaited(const Watch& watch, int64_t seconds) {
     const std::string now = Time(SecondsSince1970());
-    WriteWait(now, FormatTemplate(Text("LnchLogMapHasWaited"), now, watch.Definition().map, seconds));
+    WriteLine(now, FormatTemplate(Text("LnchLogMapHasWaited"), now, watch.Definition().map, seconds));
 }
 
-void SummaryLog::WriteWait(std::string_view now, const std::string& text) {
+void SummaryLog::WriteLine(std::string_view now, const std::string& text) {
     if (!IsOn()) return Notify("launcherapp", text.substr(now.size() + 1));
     if (Has(kWarnings) || Has(kErrors)) Write(text + std::string(kEnd));
 }

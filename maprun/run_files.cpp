@@ -320,7 +320,9 @@ void RunFiles::BeginRun() {
 
 void RunFiles::NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count) {
     OpenFile* const file = Find(card);
-    if (map_ && file && file->Flush()) map_->invalid.Add(*file, first, count, slots_.mostInvalidObjects);
+    if (!map_ || !file || !file->Flush()) return;
+    map_->invalid.Add(*file, first, count, slots_.mostInvalidObjects);
+    if (file->card->input) file->card->wrongObjects += count;
 }
 
 void RunFiles::NoteLosses(int32_t card, std::span<const NotedObject> first, uint32_t count) {

@@ -102,6 +102,7 @@ struct CardCourse {
     bool isWritten = false;                ///< that they do
     std::optional<FileState> dataOfRules;  ///< what a rule, or a map that it ran, wrote where an output's data go
     bool isUnread = false;                 ///< data of a source that was to go were left
+    uint32_t wrongObjects = 0;             ///< of an input, in all bursts
     bool hasInvalid = false;  ///< the run went on without what is not valid in it, which nobody has allowed
 };
 

@@ -27,7 +27,7 @@ all of the folder "systems". An interrupt, or a request to end, lets running map
   -G             shares its table of files in use with other processes
   --help         this text           --version
 
-README.md in the folder examples tells how a system file is made.
+launcher.md in the folder examples tells how a system file is made.
 )";
 
 namespace {

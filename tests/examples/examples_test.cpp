@@ -211,6 +211,50 @@ TEST(Examples, StatementsOfThePageAboutTypesMakeOneTree) {
     EXPECT_TRUE(FileExists(example.Path("stock.qtt")));
 }
 
+/// What people read first, as they type it.
+TEST(Examples, CommandsOfTheGuideWorkWhereTheyAreRead) {
+    constexpr struct {
+        const char *page, *chapter, *made, *expected;
+    } kPages[] = {
+        {"/../README.md", "\n## Your own map\n", "orders/invoices.txt", "/orders/invoices.txt"},
+        {"/README.md", "\n## Begin\n", "formats/copy.csv", "/formats/customers.csv"},
+    };
+    for (const auto& row : kPages) {
+        const Example home("sales");
+        const std::string text = ReadTextFile(WEFT_EXAMPLES + std::string(row.page)).value();
+        std::istringstream lines(text.substr(text.find(row.chapter)));
+        std::string commands = "set -e\ncd '" WEFT_EXAMPLES "/..'\n";
+        for (std::string line; std::getline(lines, line);) {
+            const bool isCommand = line.starts_with("    ");
+            if (!isCommand && commands.find("lumo") != commands.npos) break;
+            if (isCommand && line.find("export PATH") == line.npos) commands += line + "\n";
+        }
+        const std::string programs = std::filesystem::path(WEFT_LUMO).parent_path();
+        const Outcome outcome =
+            home.Run({"env", "HOME=" + home.Path("."), "PATH=" + programs + ":/usr/bin:/bin", "sh", "-c", commands});
+        EXPECT_EQ(outcome.status, 0) << commands << outcome.output;
+        EXPECT_EQ(home.Read(row.made), ReadTextFile(WEFT_EXAMPLES + std::string(row.expected)).value());
+    }
+}
+
+TEST(Examples, PagesOfTheGuideLeadSomewhereAndAreShort) {
+    constexpr size_t kLongest = 600;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(WEFT_EXAMPLES)) {
+        if (entry.path().extension() != ".md") continue;
+        std::istringstream page(ReadTextFile(entry.path().string()).value());
+        for (std::string line; std::getline(page, line);) {
+            if (line.starts_with("    ")) continue;
+            EXPECT_TRUE(line.starts_with("|") || line.size() < kLongest) << entry.path() << ": " << line;
+            constexpr std::string_view kLink = "](";
+            for (size_t at = 0; (at = line.find(kLink, at)) != line.npos;) {
+                at += kLink.size();
+                const std::string target = line.substr(at, line.find(')', at) - at);
+                EXPECT_TRUE(std::filesystem::exists(entry.path().parent_path() / target)) << entry.path() << target;
+            }
+        }
+    }
+}
+
 TEST(Examples, WrongRowsAreSortedOutWithTheirReasons) {
     const Example example("formats");
     example.Replace("customers.csv", "2,Bob,\"two\nlines\"\n", "2,Bob,\"two\nlines\"\nx,\"a, b\",c\n4,a,b,c\n");
@@ -455,7 +499,7 @@ TEST(Examples, SayOnceWhatIsWrongInAMapThatTwoCall) {
     EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-all", "csv.qts", "csv.xml", "."}),
               Outcome({1,
                        "csv.xml, line 52: CopyRow, Id:To =Id:Fro\n    \"Fro\" is no card of CopyRow, which has "
-                       "From, To.\n"}));
+                       "From, To.\nmade TellWrong.qmc\n"}));
 }
 
 TEST(Examples, AreAllBuiltUnderLongNamesWithUmlauts) {

@@ -193,6 +193,7 @@ constexpr Default kTypeDefaults[] = {
     {",INFIX]", "]"},
     {",NO]]", "]]"},
     {",NO,ASCENDING\r\n", "\r\n"},
+    {",NO,ASCENDING,,", ",,,,"},
     {",ASCENDING\r\n", "\r\n"},
     {",,,,\r\n", "\r\n"},
     {",,,\r\n", "\r\n"},

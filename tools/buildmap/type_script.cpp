@@ -30,7 +30,7 @@ std::string HintsFor(const std::string& messages, const std::string& text) {
     }
     if (hasDate) hints += "Dates and times are written as in {CCYY-MM-DD} and {HH24:MM:SS}.\n";
     if (hasNumber) hints += "Numbers are written as in {####}, {####V2} and {####'.'2##2}.\n";
-    if (hasSet) hints += "Character sets are UTF8, LATIN1, windows-1252 and others that examples/README.md lists.\n";
+    if (hasSet) hints += "Character sets are UTF8, LATIN1, windows-1252 and others that examples/types.md lists.\n";
     return hints;
 }
 

@@ -1,6 +1,6 @@
 // buildsystem TEXT SYSTEM.qsl
 //
-// Makes a system file, from which the Launcher learns what it runs and when, of a readable text. examples/README.md
+// Makes a system file, from which the Launcher learns what it runs and when, of a readable text. examples/launcher.md
 // says how the text is written.
 
 #include <algorithm>
@@ -35,7 +35,7 @@ Makes the system file SYSTEM.qsl for launcherapp of a text that says which maps 
   delete
   output Report reports/*.txt
 
-examples/README.md tells all that can be said.)";
+examples/launcher.md tells all that can be said.)";
 
 struct Mistake : std::runtime_error {
     using std::runtime_error::runtime_error;

@@ -35,13 +35,15 @@ class ValueWithout {
                  const decltype(CheckedRule::givesWithout)& givesWithout)
         : isMissing_(isMissing), givesWithout_(givesWithout) {}
 
-    /// Whether the next operand still has a value; the reader goes behind it. Choices are taken to know what they do.
+    /// Whether the next operand still has a value; the reader goes behind it. Choices are taken to know what they do,
+    /// unless they compare what is missing.
     bool Stays(RuleReader& in) const {
         const RuleReader start = in;
         const RuleRecord record = in.Next().value_or(RuleRecord());
         if (record.Is(Opcode::Type)) return !isMissing_(start);
         if (record.Is(Opcode::StringLiteral)) return true;
         if (record.Is(Opcode::MapName)) return MapStays(WideRuleText(record.data), in);
+        if (record.Is(Opcode::If)) return BranchStays(in);
         bool stays = record.Is(Opcode::Count) || record.Is(Opcode::CountAbs) || record.Is(Opcode::Sum);
         for (unsigned i = 0; i < OperandCount(record.code); ++i) {
             if (record.Is(Opcode::AddOp) || (i == 0 && IsOfFirst(record))) {
@@ -54,6 +56,34 @@ class ValueWithout {
     }
 
   private:
+    /// IF(Qty:Item:Rec:In < 5, Sku:Item:Rec:In + ";"): what is missing comes before all that is there.
+    bool BranchStays(RuleReader& in) const {
+        RuleReader operands = in;
+        const RuleRecord condition = operands.Next().value_or(RuleRecord());
+        const bool asksMissing = IsComparison(condition) && IsMissing(operands);
+        if (asksMissing) operands.SkipExpression();
+        const OpcodeInfo* const other = asksMissing && operands.Peek() ? FindOpcode(operands.Peek()->code) : nullptr;
+        const bool isLess = condition.Is(Opcode::LtOp) || condition.Is(Opcode::LeOp) || condition.Is(Opcode::NeOp);
+        in.SkipExpression();
+        if (!isLess) in.SkipExpression();
+        const bool isAboutMissing = NamesMissing(in);
+        const bool stays = Stays(in);
+        if (isLess) in.SkipExpression();
+        return other && other->family == OpcodeFamily::Literal && isAboutMissing && stays;
+    }
+
+    bool IsMissing(const RuleReader& operand) const {
+        return operand.Peek() && operand.Peek()->Is(Opcode::Type) && isMissing_(operand);
+    }
+
+    bool NamesMissing(RuleReader in) const {
+        RuleReader end = in;
+        end.SkipExpression();
+        for (; in.Position() < end.Position(); in.Next())
+            if (IsMissing(in)) return true;
+        return false;
+    }
+
     bool MapStays(const std::u16string& map, RuleReader& arguments) const {
         std::vector<size_t> missing;
         size_t count = 0;
@@ -133,8 +163,7 @@ class SeriesCheck {
         return {};
     }
 
-    // --------------------------------------------------------------------------------------------------- the whole
-    // rule
+    // -------------------------------------------------------------------------------------------------- the whole rule
 
     /// The next operand. `uses`: references that go through their objects together.
     void Walk(RuleReader& in, std::vector<Use>& uses) {
@@ -333,8 +362,7 @@ class SeriesCheck {
                             c_.types[kind->steps[at].Type()].name, FoundText(*kind, at)));
     }
 
-    // ---------------------------------------------------------------------------------------------------------
-    // findings
+    // -------------------------------------------------------------------------------------------------------- findings
 
     /// The reference with IN in place of the step before this one: "Id:Item IN Src" for Id:Item:Rec:Src.
     static std::u16string FoundText(const Use& use, size_t step) {

@@ -416,7 +416,7 @@ std::string FateOfFetched(const RunRecord& run) {
 }  // namespace
 
 /// The map lets them pass, so nobody else tells how many there were.
-void SummaryLog::TellWrongRecords(const RunRecord& run) {
+void SummaryLog::TellWrongData(const RunRecord& run) {
     for (size_t i = 0; i < run.ends.size(); ++i) {
         if (run.ends[i].dwWrong == 0) continue;
         const std::string now = Time(SecondsSince1970());
@@ -426,7 +426,7 @@ void SummaryLog::TellWrongRecords(const RunRecord& run) {
 }
 
 void SummaryLog::RunEnds(const RunRecord& run) {
-    if (run.succeeded && run.code != kMapInContainsErrWarn) TellWrongRecords(run);
+    if (run.succeeded && run.code != kMapInContainsErrWarn) TellWrongData(run);
     // A source that could not be deleted comes again.
     const bool isWarning = run.succeeded && (run.code != 0 || !run.trouble.empty());
     if (!IsOn() && (isWarning || !run.succeeded)) return Notify("launcherapp", Sentence(run));

@@ -47,7 +47,7 @@ class SummaryLog {
     void Header();
     bool Has(Section section) const { return (sections_ & section) != 0; }
     void Write(const std::string& text);
-    void TellWrongRecords(const RunRecord& run);
+    void TellWrongData(const RunRecord& run);
     void WriteLine(std::string_view now, const std::string& text);
 
     uint8_t sections_ = 0;

@@ -1,5 +1,6 @@
 // Rows of output cards: where rules stand, and what a person does to several at once.
 #include <QAbstractItemModelTester>
+#include <QStandardItemModel>
 #include <random>
 
 #include "designer/model/rows/name_search.h"
@@ -281,17 +282,50 @@ TEST_F(Rows, SearchGoesThroughRulesAndNames) {
     const ReplacedRules end = ReplaceInRules(*source_, {}, TextPattern("UPPERCASE", {}), "LOWERCASE");
     EXPECT_EQ(end.count, 1);
     EXPECT_EQ(ReplaceInRules(*source_, {}, TextPattern("LOWERCASE(", {}), "((").invalid, 1);
+}
 
-    auto& card = *CRuleTable::Of(*source_).Card("InvoiceOut");
-    const auto find = [&](const QModelIndex& from, const char* name, Direction direction, int mostRows = kMostRows) {
-        const auto isEndless = [&](const QModelIndex& row) { return card.LiesWithinItself(row); };
-        return FindName(card, from, TextPattern(name, {}), direction, isEndless, mostRows);
+/// A card as a schema makes it: much that repeats itself, and behind it what people look for.
+TEST(NameSearch, FindsWhatIsNearBeforeItGetsLostInTheDepth) {
+    QStandardItemModel card;
+    const auto fill = [](auto&& self, QStandardItem& around, int levels) -> void {
+        for (const char* const name : {"a", "b", "c", "d"}) {
+            auto* const part = new QStandardItem(name + QString::number(levels));
+            part->setData(levels, Qt::UserRole);
+            around.appendRow(part);
+            if (levels > 1) self(self, *part, levels - 1);
+        }
     };
-    const QModelIndex found = find({}, "tier", Direction::Down).row;
-    EXPECT_EQ(found.data(), "Tier");
-    EXPECT_EQ(find(found, "customer", Direction::Up).row.data(), "Customer");
-    EXPECT_FALSE(find({}, "nowhere", Direction::Down).hasStopped) << "there is none";
-    EXPECT_TRUE(find({}, "tier", Direction::Down, 2).hasStopped) << "nobody knows";
+    auto* const bill = new QStandardItem("bill");
+    bill->setData(100, Qt::UserRole);
+    card.appendRow(bill);
+    for (const char* const name : {"party", "Line", "party", "Line"}) bill->appendRow(new QStandardItem(name));
+    fill(fill, *bill->child(0), 6);
+    bill->child(0)->setData(101, Qt::UserRole);
+    const SearchedCard searched{
+        .rows = card,
+        .isOpen = [&](const QModelIndex& row) { return row.data() == "bill"; },
+        .liesWithinItself = [](const QModelIndex&) { return false; },
+        .typeOf = [](const QModelIndex& row) { return TypeId(row.data(Qt::UserRole).toInt()); }};
+    constexpr int kMost = 100;  // 4 + 16 + 64 rows are three levels
+    const NameSearch search(searched, {}, kMost);
+    using enum NameSearch::Direction;
+    const TextPattern line("Line", {}), near("a5", {}), deep("a2", {});
+    const QModelIndex first = search.Next({}, line, Down), second = search.Next(first, line, Down);
+    EXPECT_EQ(first.row(), 1);
+    EXPECT_EQ(second.row(), 3);
+    EXPECT_FALSE(search.Next(second, line, Down).isValid());
+    EXPECT_EQ(search.Next({}, line, Up), second);
+    EXPECT_EQ(search.Next(second, line, Up), first);
+    int hits = 0;
+    for (QModelIndex hit = search.Next({}, near, Down); hit.isValid(); hit = search.Next(hit, near, Down)) ++hits;
+    EXPECT_EQ(hits, 4) << "each once";
+
+    EXPECT_FALSE(search.Next({}, deep, Down).isValid());
+    const QModelIndex from = search.WhereDeeper(deep);
+    ASSERT_TRUE(from.isValid());
+    EXPECT_TRUE(NameSearch(searched, from, kMost).Next(from, deep, Down).isValid())
+        << from.data().toString().toStdString();
+    EXPECT_FALSE(search.WhereDeeper(TextPattern("nowhere", {})).isValid());
 }
 
 }  // namespace

@@ -213,6 +213,10 @@ SettingRow RetryRows(CAdapter& adapter) {
     return rows;
 }
 
+void KeepOrChooseQuery(CAdapter& adapter, const QStringList& queries) {
+    if (!queries.contains(adapter.query)) adapter.query = queries.value(0);
+}
+
 /// Databases and queries change places between the sides.
 SettingRow QueryRows(CAdapter& adapter, Side side, const CardSurroundings& around) {
     SettingRow file = FileRow("queryFile", "Query file", "It describes databases and their queries.", adapter.file,
@@ -227,8 +231,9 @@ SettingRow QueryRows(CAdapter& adapter, Side side, const CardSurroundings& aroun
         set(value);
         if (adapter.file == before || !around.queryFiles) return;
         const auto& now = around.queryFiles->Read(FileOf(around, adapter.file));
-        database = now.databases.isEmpty() ? QString() : now.databases.back();
-        if (side == Side::Input) adapter.query = now.QueriesOf(database).value(0);
+        // A file that was moved has the same names.
+        if (!now.databases.contains(database)) database = now.databases.isEmpty() ? QString() : now.databases.back();
+        if (side == Side::Input) KeepOrChooseQuery(adapter, now.QueriesOf(database));
     };
 
     const auto listed = [](const char* key, const char* label, QString& text, const QStringList& names) {
@@ -252,7 +257,7 @@ SettingRow QueryRows(CAdapter& adapter, Side side, const CardSurroundings& aroun
     databaseRow.set = [&adapter, &database, side, contents](const QVariant& value) {
         if (database == value.toString()) return;
         database = value.toString();
-        if (side == Side::Input) adapter.query = contents.QueriesOf(database).value(0);
+        if (side == Side::Input) KeepOrChooseQuery(adapter, contents.QueriesOf(database));
     };
     if (isAsked && database.isEmpty()) databaseRow.problem = QString("Choose a database.");
     file.children.append(databaseRow);

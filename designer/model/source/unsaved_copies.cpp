@@ -95,6 +95,10 @@ UnsavedCopies::UnsavedCopies(MapSources& sources) : QObject(&sources), sources_(
             Drop(source);
             Follow(*source);
         });
+        // Read anew, edits are numbered from the beginning again.
+        connect(source, &CMapEditDoc::FileChanged, this, [this, source] {
+            if (const auto copy = copies_.find(source); copy != copies_.end()) copy->second.edit.reset();
+        });
     });
     connect(&sources, &MapSources::Closing, this, &UnsavedCopies::Drop);
 }

@@ -51,7 +51,7 @@ class UnsavedCopies : public QObject {
     explicit UnsavedCopies(MapSources&);
     struct Copy {
         LeftCopy place;
-        quint64 edit = 0;  ///< the last one that it holds
+        std::optional<quint64> edit;  ///< the last one that it holds; null: the source was read anew since
         QList<WaitingRule> waiting;
         File lock;
     };

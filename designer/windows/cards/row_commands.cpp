@@ -1,8 +1,10 @@
 #include "designer/windows/cards/row_commands.h"
 
 #include <QApplication>
+#include <QDesktopServices>
 #include <QDockWidget>
 #include <QFileInfo>
+#include <QUrl>
 #include <algorithm>
 
 #include "designer/kit/ask.h"
@@ -13,9 +15,11 @@
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/rule_text.h"
+#include "designer/model/types/tree_script.h"
 #include "designer/windows/cards/attribute_bar.h"
 #include "designer/windows/cards/output_card_view.h"
 #include "designer/windows/dialogs/functional_maps.h"
+#include "designer/windows/dialogs/import_type_tree.h"
 
 namespace weft::designer {
 namespace {
@@ -145,17 +149,17 @@ QString WhyNoObject(const MapFocus& focus) {
 QString WhyNoType(const MapFocus& focus) {
     return focus.Place().object.isEmpty() ? WhyNoObject(focus) : QString();
 }
-/// Without the type-tree designer types are changed in the script of their tree, which mostly lies beside it.
-QString HowToChange(const QString& tree) {
-    const QFileInfo file(tree);
-    const QString script = file.completeBaseName() + ".qts";
-    const bool isThere = QFileInfo::exists(file.path() + '/' + script);
-    return isThere ? QString("%1 is made from %2. Change the script, then Tools, Import type tree reads it again.")
-                         .arg(file.fileName(), script)
-                   : QString(
-                         "%1 is made from a script (.qts). Change that, then Tools, Import type tree reads it "
-                         "again.")
-                         .arg(file.fileName());
+/// Without the type-tree designer types are changed in the text of their tree.
+void OpenScript(const QString& tree, QWidget* parent) {
+    QString script;
+    if (!Tell(parent, ScriptOf(tree, &script))) return;
+    NoteScript(script);
+    const QString name = QFileInfo(script).fileName();
+    if (!QDesktopServices::openUrl(QUrl::fromLocalFile(script)))
+        return void(
+            Tell(parent, Refused(QString("There is no program for texts. The types stand in %1.").arg(script))));
+    Say(parent, QString("Change the types in %1, save it, then Tools, Import type tree reads it again.").arg(name),
+        "information");
 }
 
 /// Of any object of a card that the person sees, also of a comment, which no place names.
@@ -165,7 +169,7 @@ void OpenTypeDesigner(MapFocus& focus, QWidget* parent) {
     const auto card = source.Card(place.Map(), *place.side, place.Card());
     if (!card) return;
     const QString path = source.TreePath(place.Map(), *card);
-    if (!WhyMissing(OutsideProgram::TypeTreeDesigner).isEmpty()) return void(Tell(parent, Refused(HowToChange(path))));
+    if (!WhyMissing(OutsideProgram::TypeTreeDesigner).isEmpty()) return OpenScript(path, parent);
     const auto tree = TypeTrees::Instance().Open(path);
     const auto name = ObjectName::Of(place.object);
     const TypeId type = name ? TypeOf(*tree, tree->Find(card->type), *name).type : Objects(focus)->UnnamedType();

@@ -117,7 +117,7 @@ class ImportDialog : public QDialog {
     }
 
     void Import() {
-        CMapEditWorkSpace::Remember(kLastScript, Script());
+        NoteScript(Script());
         NoteFolder(Tree());
         messages_->clear();
         const TreeImport end = [&] {
@@ -156,6 +156,10 @@ constexpr Command kCommands[] = {
 };
 
 }  // namespace
+
+void NoteScript(const QString& path) {
+    CMapEditWorkSpace::Remember(kLastScript, path);
+}
 
 std::span<const Command> ImportCommands() {
     return kCommands;

@@ -8,5 +8,7 @@
 namespace weft::designer {
 
 std::span<const Command> ImportCommands();
+/// The person changes it now: the next import begins with its name and that of its tree.
+void NoteScript(const QString& path);
 
 }  // namespace weft::designer

@@ -29,6 +29,7 @@
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/results/results_wnd.h"
 #include "designer/windows/results/xml_tree.h"
 #include "maprun/maprun.h"
 #include "tests/designer/orders.h"
@@ -471,6 +472,10 @@ TEST_F(ResultsTest, HaveAWindowForEachMap) {
     ShowMap("MakeInvoice");
     EXPECT_EQ(windows(), "MakeInvoices");
     Do("map.results");
+    EXPECT_EQ(windows(), "MakeInvoices") << "what it makes is there";
+    CMapEditDoc* const source = window_.Focus().Shown();
+    const MapPlace called{.source = source, .maps = {source->Source().Find("MakeInvoice")}};
+    ShowEntry(window_.Focus(), &window_, called, MapList::Remarks);
     EXPECT_EQ(windows(), "MakeInvoices MakeInvoice");
     EXPECT_EQ(window_.findChildren<QMdiSubWindow*>("results").back()->geometry(), first->geometry());
 

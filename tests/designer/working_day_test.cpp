@@ -11,6 +11,7 @@
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/cards/card_holder_view.h"
 #include "designer/windows/cards/to_wnd.h"
+#include "designer/windows/results/results_wnd.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -38,7 +39,8 @@ class WorkingDay : public PersonTest {
 
 TEST_F(WorkingDay, ARemarkIsTypedAndDeletedByKeys) {
     ShowMap("MakeInvoice");
-    ShowResults("Remarks");
+    CMapEditDoc* const here = window_.Focus().Shown();
+    ShowEntry(window_.Focus(), &window_, {.source = here, .maps = {here->CurrentMap()}}, MapList::Remarks);
     auto& grid = *window_.findChild<RecordGrid*>("remarks");
     const auto remarks = [&] {
         const CMapEditDoc& source = *window_.Focus().Shown();

@@ -98,6 +98,11 @@ Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
 QList<ResultPageKey> PagesOf(const CMapEditDoc& doc, MapNumber map) {
     if (doc.Source().Name(map).isEmpty()) return {};
     QList<ResultPageKey> pages;
+    // What people come for stands first. Maps that are only called get their data from others.
+    if (IsExecutable(doc.Source(), map))
+        for (const Side side : {Side::Output, Side::Input})
+            for (const QString& card : doc.Source().CardNames(map, side))
+                pages.append({PageKind::CardData, side, card});
     for (const PageRow& row : kPages) {
         // Most runs leave none.
         const bool isAny = row.kind == PageKind::XmlLog   ? QFileInfo::exists(PathOf(doc, map, ResultFile::XmlLog))
@@ -105,11 +110,6 @@ QList<ResultPageKey> PagesOf(const CMapEditDoc& doc, MapNumber map) {
                                                           : true;
         if (isAny) pages.append({row.kind});
     }
-    // Maps that are only called get their data from others.
-    if (IsExecutable(doc.Source(), map))
-        for (const Side side : {Side::Input, Side::Output})
-            for (const QString& card : doc.Source().CardNames(map, side))
-                pages.append({PageKind::CardData, side, card});
     return pages;
 }
 

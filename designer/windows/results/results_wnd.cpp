@@ -16,6 +16,7 @@
 #include "designer/model/rows/rule_table.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
+#include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/results/build_page.h"
 #include "designer/windows/results/card_data_dialog.h"
@@ -356,6 +357,15 @@ void MoveToOwnWindow(MapFocus&, QWidget* parent) {
     }
 }
 
+/// A map that is only called writes nothing: what came out is in the results of the one that is run for it. Rules that
+/// have lost their rows are in its own.
+MapNumber WithResultsOf(const CMapEditDoc& source, MapNumber map) {
+    const StoredSource& stored = source.Source();
+    if (WhyNotRunnable(stored, map).isEmpty() || !UnresolvedRules(stored, map).isEmpty()) return map;
+    const MapNumber caller = RunFor(source, map);
+    return caller == MapNumber::None ? map : caller;
+}
+
 constexpr Command kCommands[] = {
     {.name = "map.results",
      .text = "Resul&ts",
@@ -365,7 +375,8 @@ constexpr Command kCommands[] = {
          [](MapFocus& focus, QWidget* parent) {
              const MapPlace place = focus.Place();
              for (const MapNumber map : place.maps)
-                 if (ResultsWnd* const window = Show(focus, parent, place.source, map)) window->FocusPage();
+                 if (ResultsWnd* const window = Show(focus, parent, place.source, WithResultsOf(*place.source, map)))
+                     window->FocusPage();
          }},
     {.name = "map.cardData", .text = "D&ata of cards...", .keys = nullptr, .whyNot = WhyNotShow, .run = ShowCardData},
     {.name = "map.closeCardData",

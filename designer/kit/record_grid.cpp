@@ -24,6 +24,10 @@
 namespace weft::designer {
 namespace {
 
+const ContextMenu kMenu{"edit.cut",  "edit.copy", "edit.paste",   "", "edit.insert",     "edit.delete",
+                        "",          "edit.find", "edit.replace", "", "map.resultsPage", "",
+                        "file.print"};
+
 using Cell = RecordTable::Cell;
 
 Cell CellOf(const QModelIndex& index) {
@@ -371,9 +375,7 @@ void RecordGrid::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 void RecordGrid::contextMenuEvent(QContextMenuEvent* event) {
-    Commands::ShowMenu(*this, *event,
-                       {"edit.cut", "edit.copy", "edit.paste", "", "edit.insert", "edit.delete", "", "edit.find",
-                        "edit.replace", "", "map.resultsPage", "", "file.print"});
+    Commands::ShowMenu(*this, *event, kMenu);
 }
 
 bool RecordGrid::FindNext(const FindRequest& asked) {

@@ -53,6 +53,7 @@ SettingsTree::SettingsTree(QWidget* parent) : QTreeView(parent), share_(kHalf) {
     setItemDelegate(editors);
     setModel(&model_);
     setUniformRowHeights(true);
+    setTextElideMode(Qt::ElideMiddle);  // paths and name spaces differ at their ends
     header()->setSectionsMovable(false);
     header()->resizeSection(1, 0);  // it takes what is left, but never less than it had
     setEditTriggers(SelectedClicked | DoubleClicked | EditKeyPressed | AnyKeyPressed);
@@ -114,6 +115,10 @@ void SettingsTree::ExplainIn(HintLine& line) {
 }
 
 bool SettingsTree::edit(const QModelIndex& index, EditTrigger trigger, QEvent* event) {
+    // Qt opens only values of the row that was selected before.
+    const bool isClick = event && event->type() == QEvent::MouseButtonRelease &&
+                         static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton;
+    if (isClick && index.column() == 1 && editTriggers()) trigger = EditKeyPressed;
     const QModelIndex value = model_.buddy(index);
     if (!(editTriggers() & trigger) || !(model_.flags(value) & Qt::ItemIsEditable) ||
         !IsPicked(model_.Row(value).editor))

@@ -6,11 +6,13 @@
 #include <QFileInfo>
 #include <QImage>
 #include <QPushButton>
+#include <QShortcut>
 #include <QTextBlock>
 #include <QTextBrowser>
 #include <QVBoxLayout>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/find_dialog.h"
 #include "designer/kit/theme.h"
 #include "designer/kit/window_place.h"
 
@@ -29,7 +31,24 @@ QString Find(const char* page) {
     return {};
 }
 
-class Pages : public QTextBrowser {
+class Pages : public QTextBrowser, public Searchable {
+  public:
+    bool FindNext(const FindRequest& asked) override {
+        QTextDocument::FindFlags how;
+        how.setFlag(QTextDocument::FindBackward, asked.backwards);
+        how.setFlag(QTextDocument::FindCaseSensitively, asked.options.matchesCase);
+        how.setFlag(QTextDocument::FindWholeWords, asked.options.isWholeWord);
+        if (find(asked.find, how)) return true;
+        const QTextCursor before = textCursor();
+        moveCursor(asked.backwards ? QTextCursor::End : QTextCursor::Start);
+        if (find(asked.find, how)) return true;
+        setTextCursor(before);
+        return false;
+    }
+    QString NothingFound() const override { return "Nothing found on this page."; }
+    QRect Hit() const override { return {viewport()->mapToGlobal(cursorRect().topLeft()), cursorRect().size()}; }
+    bool TakesPatterns() const override { return false; }
+
   protected:
     /// Pictures are as wide as the text at most.
     QVariant loadResource(int type, const QUrl& name) override {
@@ -58,7 +77,18 @@ void Show(const char* page, QWidget* window) {
     QObject::connect(back, &QPushButton::clicked, pages, &QTextBrowser::backward);
     QObject::connect(pages, &QTextBrowser::sourceChanged, dialog,
                      [dialog, pages] { dialog->setWindowTitle(pages->document()->firstBlock().text()); });
-    parts->addWidget(back, 0, Qt::AlignLeft);
+    auto* const find = new QPushButton("&Find...");
+    find->setToolTip("Find words on this page (Ctrl+F, then F3)");
+    QObject::connect(find, &QPushButton::clicked, pages, [pages] { ShowFind(pages, *pages); });
+    QObject::connect(new QShortcut(QKeySequence::Find, dialog), &QShortcut::activated, find, &QPushButton::click);
+    QObject::connect(new QShortcut(QKeySequence(Qt::Key_F3), dialog), &QShortcut::activated, pages,
+                     [pages] { FindAgain(pages, *pages); });
+    for (QPushButton* const button : {back, find}) button->setAutoDefault(false);
+    auto* const buttons = new QHBoxLayout;
+    buttons->addWidget(back);
+    buttons->addWidget(find);
+    buttons->addStretch();
+    parts->addLayout(buttons);
     parts->addWidget(pages, 1);
     constexpr QSize kFirstSize(820, 640);
     dialog->resize(kFirstSize);
@@ -73,12 +103,12 @@ void ShowPage(MapFocus&, QWidget* window) {
     Show(kPage, window);
 }
 
-constexpr char kContents[] = "README.md", kRules[] = "examples/README.md", kFunctions[] = "examples/functions.md";
+constexpr char kGuide[] = "examples/README.md", kFunctions[] = "examples/functions.md", kProject[] = "README.md";
 
 constexpr Command kCommands[] = {
-    {"help.contents", "&Contents", "F1", nullptr, ShowPage<kContents>, true},
-    {"help.rules", "&Types, maps and rules", nullptr, nullptr, ShowPage<kRules>, true},
+    {"help.guide", "&Types, maps and rules", "F1", nullptr, ShowPage<kGuide>, true},
     {"help.functions", "&Functions of rules", nullptr, nullptr, ShowPage<kFunctions>, true},
+    {"help.project", "The &programs", nullptr, nullptr, ShowPage<kProject>, true},
 };
 
 }  // namespace

@@ -194,7 +194,8 @@ QString RowEdits::WhyNotDrop(const Carried& carried, const QModelIndex& index) c
     if (source_.Source().Reference(map_)) return QString("This map lives in another map source.");
     const Row& row = rows_.RowAt(index);
     const Obstacle obstacle = index.isValid() ? designer::WhyNoRule(row) : Obstacle::NoSuchRow;
-    if (obstacle != Obstacle::None) return TextOf(obstacle);
+    // An open group without rules closes when it gets one.
+    if (obstacle != Obstacle::None && obstacle != Obstacle::Open) return TextOf(obstacle);
     const bool isOfThisMap = carried.from.source == &source_ && carried.from.Map() == map_;
     switch (carried.Kind()) {
         case Carried::What::Rules:

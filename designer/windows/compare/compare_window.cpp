@@ -90,7 +90,11 @@ std::optional<Comparison> ReadAndCompare(const MapSources& open, const QString& 
 }
 
 CompareWindow::CompareWindow(MapFocus& focus, Comparison comparison)
-    : focus_(focus), comparison_(std::move(comparison)), tabs_(new QTabBar), pages_(new QStackedWidget) {
+    : focus_(focus),
+      comparison_(std::move(comparison)),
+      below_(new QWidget),
+      tabs_(new QTabBar),
+      pages_(new QStackedWidget) {
     setAttribute(Qt::WA_DeleteOnClose);
     auto* const trees = new QSplitter;
     halves_[0].side = &Paired::left;
@@ -112,14 +116,13 @@ CompareWindow::CompareWindow(MapFocus& focus, Comparison comparison)
     pages_->addWidget(MakeSettings());
     pages_->addWidget(MakeLists());
 
-    auto* const below = new QWidget;
-    auto* const page = new QVBoxLayout(below);
+    auto* const page = new QVBoxLayout(below_);
     page->setContentsMargins({});
     page->addWidget(tabs_);
     page->addWidget(pages_, 1);
     auto* const parts = new QSplitter(Qt::Vertical);
     parts->addWidget(trees);
-    parts->addWidget(below);
+    parts->addWidget(below_);
     parts->setChildrenCollapsible(false);
     parts->setSizes({2 * kPart, 3 * kPart});
     auto* const ground = new QWidget;
@@ -245,6 +248,9 @@ bool CompareWindow::event(QEvent* event) {
 
 void CompareWindow::keyPressEvent(QKeyEvent* event) {
     switch (event->key()) {
+        case Qt::Key_Escape:
+            close();
+            return;
         case Qt::Key_F5:
             return ReadAnew();
         case Qt::Key_F6:
@@ -268,19 +274,30 @@ void CompareWindow::Replace(Comparison now) {
     now.PairAs(comparison_);
     comparison_ = std::move(now);
     last_ = {};
-    QStringList names;
     for (Half& half : halves_) {
         half.tree->Refresh();
         half.view->viewport()->update();
         half.place = half.tree->PlaceAt(half.view->Selected());
-        const SourceCopy& source = SourceOf(comparison_, half.side);
-        names.append(source.hasUnsavedEdits ? QString("%1 (with unsaved edits)").arg(source.path) : source.path);
+        // Edits that are saved now are those of the file.
+        if (const CMapEditDoc* const open = focus_.Sources().Find(SourceOf(comparison_, half.side).path))
+            connect(open, &CMapEditDoc::Saved, this, &CompareWindow::ShowHead, Qt::UniqueConnection);
     }
-    setWindowTitle(names.join(" - "));
+    ShowHead();
     PairChosen();
     for (const Half& half : halves_)
         if (half.place) last_ = *half.place;
     ShowPages();
+}
+
+void CompareWindow::ShowHead() {
+    QStringList names;
+    for (const Half& half : halves_) {
+        const SourceCopy& source = SourceOf(comparison_, half.side);
+        const CMapEditDoc* const open = focus_.Sources().Find(source.path);
+        const bool isUnsaved = source.hasUnsavedEdits && open && open->IsChanged();
+        names.append(isUnsaved ? QString("%1 (with unsaved edits)").arg(source.path) : source.path);
+    }
+    setWindowTitle(names.join(" - "));
 }
 
 void CompareWindow::Go(int step) {
@@ -363,7 +380,7 @@ void CompareWindow::ShowPages() {
         }
         tabs_->setCurrentIndex(std::max(front, 0));
     }
-    pages_->setVisible(any);
+    below_->setVisible(any);
     AllowRules(false);
     if (any) ShowPage();
 

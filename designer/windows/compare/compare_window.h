@@ -52,6 +52,7 @@ class CompareWindow : public QMdiSubWindow {
 
     void ReadAnew();
     void Replace(Comparison);
+    void ShowHead();
     void Go(int step);  ///< to the next difference, or back
     void Choose(Half& half, const QModelIndex&, bool alone);
     void PairChosen();
@@ -68,6 +69,7 @@ class CompareWindow : public QMdiSubWindow {
     MapFocus& focus_;
     Comparison comparison_;
     std::array<Half, 2> halves_;
+    QWidget* below_;  ///< what differs; hidden as long as nothing is chosen
     QTabBar* tabs_;
     QStackedWidget* pages_;
     QLabel* line_;

@@ -4,6 +4,7 @@
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QFormLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -45,7 +46,7 @@ class CalledMapsDialog : public QDialog {
         middle->addWidget(maps_, 2);
         middle->addLayout(MakeFields(), 3);
         auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Close);
-        create_ = buttons->addButton(QString("Create"), QDialogButtonBox::ActionRole);
+        create_ = buttons->addButton(QString("C&reate"), QDialogButtonBox::ActionRole);
         create_->setObjectName("create");
         auto* const insert = buttons->addButton(QString("&Insert from elsewhere..."), QDialogButtonBox::ActionRole);
         insert->setAutoDefault(false);
@@ -65,6 +66,19 @@ class CalledMapsDialog : public QDialog {
         KeepPlace(this, "called maps");
         Fill(0, kNoCard);
         maps_->setFocus();
+    }
+
+  protected:
+    /// Enter ends a field, as elsewhere, and goes on with the next card; after the last one to what makes the map.
+    void keyPressEvent(QKeyEvent* event) override {
+        const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (!isEnter || (!name_->hasFocus() && !type_->hasFocus())) return QDialog::keyPressEvent(event);
+        QTreeWidgetItem* const line = maps_->currentItem();
+        QTreeWidgetItem* const next = line && line->parent() ? line->parent()->child(Card() + 1) : nullptr;
+        if (!next) return create_->isEnabled() ? create_->setFocus() : maps_->setFocus();
+        maps_->setCurrentItem(next);
+        name_->setFocus();
+        name_->selectAll();
     }
 
   private:
@@ -164,7 +178,7 @@ class CalledMapsDialog : public QDialog {
             problem = QString("Some of its cards are not right yet. Select them to see why.");
         if (!isAny) problem = QString("All maps are there.");
         problem_->Tell(problem, isAny ? "warning" : "ok");
-        create_->setText(isAny ? QString("Create %1").arg(proposals_.Maps()[map].name) : QString("Create"));
+        create_->setText(isAny ? QString("C&reate %1").arg(proposals_.Maps()[map].name) : QString("C&reate"));
         create_->setEnabled(isRight);
         revert_->setEnabled(isAny && IsChanged(map, card));
     }
@@ -192,7 +206,7 @@ class CalledMapsDialog : public QDialog {
         const int map = Map();
         const QString name = proposals_.Maps()[map].name;
         if (!Tell(this, proposals_.Create(map))) return;
-        Say(parentWidget(), QString("%1 is there. Write its rules next.").arg(name), "ok");
+        Say(parentWidget(), QString("%1 is there. Ctrl+G at a rule that calls it leads to its rules.").arg(name), "ok");
         if (proposals_.Maps().isEmpty()) return accept();
         Fill(map, kNoCard);
     }

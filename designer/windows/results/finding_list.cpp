@@ -8,6 +8,11 @@
 #include "designer/kit/page_printer.h"
 
 namespace weft::designer {
+namespace {
+
+const ContextMenu kMenu{"edit.copy", "edit.selectAll", "", "map.resultsPage", "", "file.print"};
+
+}  // namespace
 
 FindingList::FindingList(const QString& title, const QString& path, const QStringList& columns)
     : title_(title), path_(path) {
@@ -43,7 +48,7 @@ void FindingList::Do(EditCommand command) {
 }
 
 void FindingList::contextMenuEvent(QContextMenuEvent* event) {
-    Commands::ShowMenu(*this, *event, {"edit.copy", "edit.selectAll", "", "map.resultsPage", "", "file.print"});
+    Commands::ShowMenu(*this, *event, kMenu);
 }
 
 }  // namespace weft::designer

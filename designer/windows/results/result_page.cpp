@@ -23,6 +23,9 @@
 namespace weft::designer {
 namespace {
 
+const ContextMenu kMenu{"edit.copy", "edit.selectAll",  "", "edit.find", "edit.findNext",
+                        "",          "map.resultsPage", "", "file.print"};
+
 constexpr char kAsBytes[] = "files as bytes", kYes[] = "yes";
 
 /// Well-formed as far as it is read at first. Else `why` has the reason, if the file looks like XML at all.
@@ -219,9 +222,7 @@ void ResultPage::timerEvent(QTimerEvent*) {
 }
 
 void ResultPage::contextMenuEvent(QContextMenuEvent* event) {
-    Commands::ShowMenu(
-        *this, *event,
-        {"edit.copy", "edit.selectAll", "", "edit.find", "edit.findNext", "", "map.resultsPage", "", "file.print"});
+    Commands::ShowMenu(*this, *event, kMenu);
 }
 
 }  // namespace weft::designer

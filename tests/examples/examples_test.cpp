@@ -290,6 +290,17 @@ TEST(Examples, WrongRowsHideNoOtherFault) {
         EXPECT_NE(failed.output.find("right.csv line 3: "), failed.output.npos) << failed.output;
         EXPECT_EQ(example.Read("right.csv"), "(no file)");
     }
+
+    // Nor what an audit finds: 12000 is more than the type allows.
+    example.Replace("csv.xml", "=Id:From * 1000000<", "=Id:From + 5000<");
+    example.Replace("csv.xml", "  <!-- Wrong rows are no failure here.",
+                    "  <DataAuditSettings><AuditObject track=\"Error\">Right</AuditObject></DataAuditSettings>\n"
+                    "  <!-- Wrong rows are no failure here.");
+    const std::string id = "<CharNumber>[<CharInt>{####},,[<TotalDigits>1,9]],[<Western>ASCII]\n";
+    example.Replace("csv.qts", id, id + "<RangeRestrictions>INCLUDE\n<Range>0,7000\n");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "csv.qts", "csv.xml", "SortOut", "."}).status, 0);
+    EXPECT_EQ(example.Run({WEFT_LUMO, "SortOut", "-R0", "-AED"}).status, 256 - 27);
+    EXPECT_EQ(example.Read("right.csv"), "(no file)");
 }
 
 /// As scripts and make -j do with many maps of one format.

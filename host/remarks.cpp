@@ -56,7 +56,12 @@ bool WaitForRoom(std::chrono::milliseconds time, std::string_view why) {
 }
 
 void TellSilence(const std::string& who) {
-    if (current && current->waits.begins) current->waits.begins({}, who + " does not answer");
+    TellDelay(who + " does not answer");
+}
+bool TellDelay(const std::string& why) {
+    if (!current || !current->waits.begins) return false;
+    current->waits.begins({}, why);
+    return true;
 }
 
 bool MakeRoom() {

@@ -56,6 +56,8 @@ class RoomOfThread {
 
 /// The run waits for somebody who has been silent for a while. People shall know for whom; the wait goes on.
 void TellSilence(const std::string& who);
+/// The run takes long for this reason. It is no remark, as nothing about its result is. False when nobody hears it.
+bool TellDelay(const std::string& why);
 
 /// A file of several that an adapter gives as one source.
 struct SourcePart {

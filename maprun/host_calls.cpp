@@ -91,10 +91,12 @@ bool MayWait(const RunCall& call) {
     return call.host && call.host->goesOn ? call.host->goesOn(call.host->user) != 0 : Pump() != 0;
 }
 
-Remarks::Waits WaitsOf(const RunCall& call) {
-    const auto begins = [&call](std::chrono::milliseconds time, std::string_view why) {
+Remarks::Waits WaitsOf(const RunCall& call, const MapRun& map) {
+    const auto begins = [&call, &map](std::chrono::milliseconds time, std::string_view why) {
         const auto seconds = static_cast<int32_t>(std::chrono::ceil<std::chrono::seconds>(time).count());
-        if (call.host && call.host->waits) call.host->waits(call.host->user, seconds, GetAdptMaskedCmd(why).c_str());
+        const std::string reason = GetAdptMaskedCmd(why);
+        if (call.host && call.host->waits) return call.host->waits(call.host->user, seconds, reason.c_str());
+        if (seconds == 0 && !call.host) Notify(map.path, reason);
     };
     const auto end = [&call] {
         if (call.host && call.host->waited) call.host->waited(call.host->user);

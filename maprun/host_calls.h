@@ -16,7 +16,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
 /// Whether waiting for a file that is in use may go on.
 bool MayWait(const RunCall& call);
 /// For WaitToRetry, on whatever thread works for the run.
-Remarks::Waits WaitsOf(const RunCall& call);
+Remarks::Waits WaitsOf(const RunCall& call, const MapRun& map);
 
 /// Around the step in which a new file takes its place; card 0 is the audit log.
 void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone);

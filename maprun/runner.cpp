@@ -36,7 +36,7 @@ class Runner {
 
     int32_t Run() {
         const RemarksOfThread listening(map_.remarks);
-        map_.remarks.waits = WaitsOf(call_);
+        map_.remarks.waits = WaitsOf(call_, map_);
         const PumpOfThread goingOn([this] { return !map_.object.IsAborted(); });
         map_.started = SteadyNanoseconds();
         map_.sequence = ++runsOfProcess;

@@ -527,6 +527,8 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
         std::min<size_t>(run.threads, size / slices.Slice() + 1),
         [&](Slice& slice) {
             if (!cutter.Next(slice)) return false;
+            if (const Remarks* const ofRun = RemarksOfThread::Current())
+                slice.remarks.waits.begins = ofRun->waits.begins;
             if (!readsAside) read(slice);
             return true;
         },

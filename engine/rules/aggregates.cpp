@@ -5,6 +5,7 @@
 #include "engine/rules/frame.h"
 #include "engine/rules/joined_text.h"
 #include "engine/rules/key_index.h"
+#include "engine/rules/lasting_values.h"
 #include "engine/rules/places.h"
 #include "engine/rules/row_sum.h"
 #include "engine/rules/rule_functions.h"
@@ -45,23 +46,6 @@ void ForEachValue(Call& call, Use&& use) {
         scope.Detach(value);
         if (frame.HasMember(node.series)) use(value);
     } while (frame.NextCombination(node.series));
-}
-
-/// For the rule that is being evaluated.
-Value Keep(Run& run, Value value) {
-    value.text = run.arena.Keep(value.text);
-    if (value.date) value.date = MakeDate(run, *value.date).date;
-    return value;
-}
-
-/// Makes the value once for all objects that are asked about the same series.
-template <Value (*kMake)(Call&)>
-Value Lasting(Call& call) {
-    LastingValue* const last = call.Frame().state.FindLasting(call.Frame(), call.Node());
-    if (last && last->IsKept()) return Keep(call.run, last->value);
-    Value value = kMake(call);
-    if (last && last->IsToBeKept()) last->value.Set(value);
-    return value;
 }
 
 /// Where the call of a function over a series goes on that it went through before, while objects are still added to it.
@@ -177,7 +161,7 @@ Value Extreme(Call& call) {
         if (value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty())) return;
         if (best->IsNone() || CompareValues(call.run, value, best) == wanted) best.Set(value);
     });
-    return Keep(call.run, best);
+    return KeepValue(call.run, best);
 }
 
 Value SeriesToText(Call& call) {
@@ -198,10 +182,11 @@ Value Index(Call& call) {
     if (!place.Exists()) return call.Argument(0).IsNone() ? Value() : MakeWholeNumber(1);
     const bool all = call.Code() == Opcode::IndexAbs;
     if (place.index != 0 || !place.object) return MakeWholeNumber(std::max(1u, all ? place.indexOfAll : place.index));
-    RuleState& state = call.Frame().state;
-    Place& last = state.counts[call.Site()].place;
-    last = WithIndex(place, state.IsLasting(place.card) ? last : Place());
-    return MakeWholeNumber(all ? last.indexOfAll : last.index);
+    CountedPlaces& counted = call.Frame().state.CountedBy(call, place.card, {});
+    const CountedPlaces::Counted known = counted.Before(place.object.value);
+    const Place now = WithIndex(place, known.place);
+    counted.Add(place.object.value, now);
+    return MakeWholeNumber(all ? now.indexOfAll : now.index);
 }
 
 /// COUNT($) and INDEX($): how many occurrences the object has by now, which is also its own number.

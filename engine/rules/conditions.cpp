@@ -92,6 +92,11 @@ bool When(Call& call) {
 bool FindAnswer(Call& call, bool answer) {
     RuleFrame& frame = call.Frame();
     const uint16_t series = call.Node().series;
+    if (std::optional<Candidates> candidates = KeyIndex::Find(frame, call.Node())) {
+        while (candidates->Next())
+            if (candidates->Holds()) return true;
+        return false;
+    }
     if (!frame.BeginSeries(series)) return false;
     do {
         const Arena::Scope scope(call.run.arena);
@@ -101,10 +106,11 @@ bool FindAnswer(Call& call, bool answer) {
 }
 /// Whether a combination of the series has this answer.
 bool AnyGives(Call& call, bool answer) {
-    LastingValue* const last = call.Frame().state.FindLasting(call.Frame(), call.Node());
-    if (last && last->IsKept()) return last->holds;
+    LastingValues* const lasting = call.Frame().state.FindLasting(call.Frame(), call.Node());
+    const LastingValue* const known = lasting ? lasting->Find() : nullptr;
+    if (known) return known->holds;
     const bool holds = FindAnswer(call, answer);
-    if (last) last->holds = holds;
+    if (lasting) lasting->Keep({}, holds);
     return holds;
 }
 bool ForAll(Call& call) {

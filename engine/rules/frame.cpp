@@ -445,8 +445,8 @@ uint16_t RuleFrame::OnlyMover(uint16_t index) const {
     return mover;
 }
 
-void RuleFrame::CountStep() {
-    state.CountStep();
+void RuleFrame::CountMember(uint16_t series) {
+    state.CountMember(*this, series);
 }
 
 void RuleFrame::BeginAround(uint16_t step, uint16_t index) {
@@ -461,7 +461,7 @@ void RuleFrame::BeginAround(uint16_t step, uint16_t index) {
 bool RuleFrame::NextCombination(uint16_t index) {
     const RuleSeries& series = rule_->series[index];
     do {
-        state.CountStep();
+        state.CountMember(*this, index);
         if (!GoOn(series)) return false;
         Lead(series);
     } while (!Counts(series));

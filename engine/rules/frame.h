@@ -90,8 +90,10 @@ class RuleFrame {
     /// Whether Next does nothing but go from object to object of cards that are complete.
     bool GoesThroughObjects() const { return !rule_->GivesEach() && !readsOpenCard_; }
     /// For long ways over series.
-    void CountStep();
+    void CountMember(uint16_t series);
     const Rule& CurrentRule() const { return *rule_; }
+    /// Null in component rules.
+    const Scope* CurrentScope() const { return scope_; }
     /// With what the map of the last MapCall was called.
     const Scope& Called() const { return called_; }
 

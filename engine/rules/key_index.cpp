@@ -10,6 +10,7 @@
 #include "engine/rules/places.h"
 #include "engine/rules/row_groups.h"
 #include "engine/rules/state.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
 namespace {
@@ -36,6 +37,24 @@ std::optional<uint64_t> WithOthers(RuleFrame& frame, const KeyedCondition& keyed
     return number;
 }
 
+}  // namespace
+
+std::optional<uint32_t> MemberKeys::HashOf(RuleFrame& frame, const KeyedCondition& keyed,
+                                           const KeyComparison& comparison) {
+    const MemberScope scope(frame.state);
+    const Value key = frame.Evaluate(*comparison.key);
+    if (!format && !key.IsNone()) format = key.format;
+    const auto number =
+        WithOthers(frame, keyed, KeyNumberOf(frame.run, key, format.value_or(key.format)), &KeyComparison::key);
+    // What is computed may be a number once and a text then.
+    const bool isAlike = key.IsNone() || key.IsNumeric() == format->Has(ItemFormat::Number);
+    // Times of several zones are equal on different days: only the type of a field tells that it has none.
+    const bool hasZones = format && format->Has(ItemFormat::DateTime) && !comparison.HasField();
+    return number && isAlike && !hasZones ? std::optional(engine::HashOf(*number)) : std::nullopt;
+}
+
+namespace {
+
 /// Null when there are too many members, or when only asking each of them tells whose key is equal.
 std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call, const KeyComparison& comparison) {
     const KeyedCondition& keyed = *call.keyed;
@@ -43,20 +62,14 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call, 
     const RemarksOfThread listening(told);
     std::vector<KeyTable::Key> keys;
     std::vector<ObjectRef> objects;
-    std::optional<Flags<ItemFormat>> format;
+    MemberKeys members;
     bool haveNumbers = true;
     const auto add = [&] {
         if (!haveNumbers) return;
-        const MemberScope scope(frame.state);
-        const Value key = frame.Evaluate(*comparison.key);
-        if (!format && !key.IsNone()) format = key.format;
-        const auto number =
-            WithOthers(frame, keyed, KeyNumberOf(frame.run, key, format.value_or(key.format)), &KeyComparison::key);
-        // What is computed may be a number once and a text then.
-        const bool isAlike = key.IsNone() || key.IsNumeric() == format->Has(ItemFormat::Number);
-        haveNumbers = number && isAlike && keys.size() < kMostKeys && told.Losses() == 0;
+        const std::optional<uint32_t> hash = members.HashOf(frame, keyed, comparison);
+        haveNumbers = hash && keys.size() < kMostKeys && told.Losses() == 0;
         if (!haveNumbers) return;
-        keys.push_back(KeyTable::Key{HashOf(*number)} << KeyTable::kHashBits | keys.size());
+        keys.push_back(KeyTable::Key{*hash} << KeyTable::kHashBits | keys.size());
         for (const uint16_t step : keyed.steps) objects.push_back(frame.At(step).object);
     };
     const uint16_t first = keyed.steps[0];
@@ -68,10 +81,8 @@ std::shared_ptr<const KeyTable> TableOf(RuleFrame& frame, const RuleNode& call, 
         do add();
         while (frame.NextCombination(call.series));
     }
-    // Times of several zones are equal on different days: only the type of a field tells that it has none.
-    const bool hasZones = format && format->Has(ItemFormat::DateTime) && !comparison.HasField();
-    if (!haveNumbers || hasZones) return nullptr;
-    return std::make_shared<const KeyTable>(comparison, format, std::move(keys), objects, keyed.steps.size());
+    if (!haveNumbers) return nullptr;
+    return std::make_shared<const KeyTable>(comparison, members.format, std::move(keys), objects, keyed.steps.size());
 }
 
 /// Members with one number stay in their order. Many keys are counted, digit by digit, which takes a third of the time.
@@ -126,13 +137,13 @@ std::span<const ObjectRef> KeyTable::Find(uint32_t hash) const {
 
 // ---------------------------------------------------------------------------------------------------------- candidates
 
-Candidates::Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted,
-                       std::string_view text)
-    : frame_(&frame), call_(&call), table_(std::move(table)), left_(table_->Find(wanted)), text_(text) {}
+Candidates::Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const void> owner,
+                       std::span<const ObjectRef> members, std::string_view text)
+    : frame_(&frame), call_(&call), owner_(std::move(owner)), left_(members), text_(text) {}
 
 bool Candidates::Next() {
     if (left_.empty()) return false;
-    frame_->state.CountStep();
+    frame_->CountMember(call_->series);
     const std::vector<uint16_t>& steps = call_->keyed->steps;
     const std::span<const ObjectRef> objects = left_.first(steps.size());
     left_ = left_.subspan(steps.size());
@@ -181,6 +192,21 @@ bool Candidates::HasText(const Place& place) {
 
 // ----------------------------------------------------------------------------------------------------------- the index
 
+/// The number of what is wanted, which is `value`. Null when every member has to be asked.
+static std::optional<uint32_t> WantedHash(RuleFrame& frame, const KeyedCondition& keyed,
+                                          const KeyComparison& comparison, std::optional<Flags<ItemFormat>> format,
+                                          Value& value) {
+    const bool isAsked = std::ranges::all_of(keyed.guards, [&](const RuleNode* guard) { return frame.Holds(*guard); });
+    // What the wanted value has to tell is told for each member that is asked; of a search by a field, once.
+    Remarks told;
+    const bool tellsOnce = isAsked && keyed.condition && comparison.HasField();
+    const RemarksOfThread listening(tellsOnce ? RemarksOfThread::Current() : &told);
+    value = frame.Evaluate(*comparison.wanted);
+    const auto number =
+        WithOthers(frame, keyed, KeyNumberOf(frame.run, value, format.value_or(value.format)), &KeyComparison::wanted);
+    return number && !(isAsked && told.Losses() != 0) ? std::optional(HashOf(*number)) : std::nullopt;
+}
+
 KeyIndex* KeyIndex::Of(RuleFrame& frame, const RuleNode& call, const Place& whole) {
     // A card that is still being read or built may lose objects again.
     if (!whole.object || !whole.card->root || !frame.state.IsLasting(whole.card)) return nullptr;
@@ -200,25 +226,21 @@ std::optional<Candidates> KeyIndex::Find(RuleFrame& frame, const RuleNode& call)
     Run& run = frame.run;
     if (!keyed || !run.TakesIndexes()) return std::nullopt;
     frame.BeginAround(keyed->steps[0], call.series);
-    KeyIndex* const index = Of(frame, call, frame.At(frame.Step(keyed->steps[0]).parent));
+    const Place& whole = frame.At(frame.Step(keyed->steps[0]).parent);
+    if (whole.open) return GrownKeys::Find(frame, call, whole);
+    KeyIndex* const index = Of(frame, call, whole);
     if (!index || index->hasNoTable_ || ++index->searches_ <= kSearchesBefore) return std::nullopt;
     if (!index->table_) index->MakeTable(frame, call);
     if (!index->table_) return std::nullopt;
 
     const Arena::Scope scope(run.arena);
-    const bool isAsked = std::ranges::all_of(keyed->guards, [&](const RuleNode* guard) { return frame.Holds(*guard); });
-    // What the wanted value has to tell is told for each member that is asked; of a search by a field, once.
-    Remarks told;
-    const KeyComparison& comparison = index->table_->comparison;
-    const bool tellsOnce = isAsked && keyed->condition && comparison.HasField();
-    const RemarksOfThread listening(tellsOnce ? RemarksOfThread::Current() : &told);
-    const Value value = frame.Evaluate(*comparison.wanted);
-    const Flags<ItemFormat> format = index->table_->format.value_or(value.format);
-    const auto wanted = WithOthers(frame, *keyed, KeyNumberOf(run, value, format), &KeyComparison::wanted);
-    if (!wanted || (isAsked && told.Losses() != 0)) return std::nullopt;
+    const KeyTable& table = *index->table_;
+    Value value;
+    const auto wanted = WantedHash(frame, *keyed, table.comparison, table.format, value);
+    if (!wanted) return std::nullopt;
     const bool isText =
         keyed->isAll && run.TakesFastWays() && IsEqualByBytes(run, value, frame.StepOf(*keyed->key).type);
-    return Candidates(frame, call, index->table_, HashOf(*wanted), isText ? value.text : std::string_view());
+    return Candidates(frame, call, index->table_, table.Find(*wanted), isText ? value.text : std::string_view());
 }
 
 std::optional<const RowGroup*> KeyIndex::FindGroup(RuleFrame& frame, const RuleNode& call) {
@@ -309,6 +331,52 @@ void KeyIndex::MakeGroups(RuleFrame& frame, const RuleNode& call) {
         groups_ = make(run.threads);
     }
     hasNoGroups_ = !groups_;
+}
+
+// ------------------------------------------------------------------------------------------------- groups being built
+
+std::optional<Candidates> GrownKeys::Find(RuleFrame& frame, const RuleNode& call, const Place& group) {
+    // What leads goes on to objects that come while it does.
+    const bool isOne = call.keyed->steps.size() == 1 && call.selection == 0 && !frame.component;
+    if (!isOne || !frame.state.IsLasting(group.card)) return std::nullopt;
+    GrownKeys& grown = frame.state.grownKeys[call.site];
+    const ObjectRef before = (*group.open)[group.openIndex].before;
+    if (grown.card_ != group.card || grown.before_ != before || grown.openIndex_ != group.openIndex) {
+        grown = {};
+        grown.card_ = group.card;
+        grown.before_ = before;
+        grown.openIndex_ = group.openIndex;
+    }
+    if (!grown.areUsable_ || !grown.AddNew(frame, call, group)) return std::nullopt;
+    const Arena::Scope scope(frame.run.arena);
+    Value value;
+    const auto wanted = WantedHash(frame, *call.keyed, *call.keyed, grown.keys_.format, value);
+    if (!wanted) return std::nullopt;
+    const auto known = grown.members_.find(*wanted);
+    const auto found = known == grown.members_.end() ? std::make_shared<std::vector<ObjectRef>>()
+                                                     : std::make_shared<std::vector<ObjectRef>>(known->second);
+    if (grown.last_) found->push_back(grown.last_);
+    return Candidates(frame, call, found, *found, {});
+}
+
+/// False when all members have to be tried.
+bool GrownKeys::AddNew(RuleFrame& frame, const RuleNode& call, const Place& group) {
+    const uint16_t step = call.keyed->steps[0];
+    PartSearch search(group, frame.Step(step));
+    Remarks told;
+    const RemarksOfThread listening(told);
+    Place next = last_ ? search.Next({group.card, last_}) : search.First();
+    for (; next.object; next = search.Next(next)) {
+        if (last_) {
+            frame.Stand(step, {group.card, last_}, call.series);
+            const std::optional<uint32_t> hash = keys_.HashOf(frame, *call.keyed, *call.keyed);
+            areUsable_ = hash && told.Losses() == 0;
+            if (!areUsable_) return false;
+            members_[*hash].push_back(last_);
+        }
+        last_ = next.object;
+    }
+    return !next.open;  // one of them is being built
 }
 
 }  // namespace weft::engine

@@ -18,6 +18,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -89,9 +90,10 @@ struct SharedSearches {
 /// The members for which the condition of a search may hold, one after the other.
 class Candidates {
   public:
-    /// `text`: a key with these bytes is equal to what is wanted; empty when only the condition can tell.
-    Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const KeyTable> table, uint32_t wanted,
-               std::string_view text);
+    /// `owner`: of the members, whose objects follow each other. `text`: a key with these bytes is equal to what is
+    /// wanted; empty when only the condition can tell.
+    Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const void> owner,
+               std::span<const ObjectRef> members, std::string_view text);
 
     /// Stands the series on the next one.
     bool Next();
@@ -104,11 +106,39 @@ class Candidates {
 
     RuleFrame* frame_;
     const RuleNode* call_;
-    std::shared_ptr<const KeyTable> table_;  // who looks at a member may search again, elsewhere
+    std::shared_ptr<const void> owner_;  // who looks at a member may search again, elsewhere
     std::span<const ObjectRef> left_;
     std::span<const ObjectRef> last_;
     std::string text_;
     bool isEqual_ = false;
+};
+
+/// Makes numbers of members' keys.
+struct MemberKeys {
+    std::optional<Flags<ItemFormat>> format;  ///< what rules take the keys for; null as long as no member has one
+
+    /// Of the one that the series stands on. Null when only asking each of them tells whose key is equal.
+    std::optional<uint32_t> HashOf(RuleFrame& frame, const KeyedCondition& keyed, const KeyComparison& comparison);
+};
+
+/// Members of a group that is being built, by their keys. Each search adds those that have come since.
+class GrownKeys {
+  public:
+    /// Null when all members have to be tried.
+    static std::optional<Candidates> Find(RuleFrame& frame, const RuleNode& call, const Place& group);
+
+  private:
+    bool AddNew(RuleFrame& frame, const RuleNode& call, const Place& group);
+
+    // The group.
+    const Card* card_ = nullptr;
+    ObjectRef before_;
+    uint32_t openIndex_ = 0;
+
+    ObjectRef last_;  // the last member: its key is not read yet, as it may still change
+    bool areUsable_ = true;
+    MemberKeys keys_;
+    std::unordered_map<uint32_t, std::vector<ObjectRef>> members_;  // by the numbers for their keys
 };
 
 class KeyIndex {

@@ -34,27 +34,26 @@ std::optional<CountedStep> FindCountedStep(const RuleFrame& frame, const RuleNod
     return std::nullopt;
 }
 
-/// The n-th. Rules often ask for one after the other, so the count goes on where it ended last time.
+/// The n-th. The count goes on from the nearest one before it that was counted.
 Place CountTo(Call& call, const CountedStep& counted, int64_t number) {
     RuleFrame& frame = call.Frame();
     const RuleStep& step = frame.Step(counted.step);
-    const auto counts = [&counted](const Place& place) {
+    const auto isCounted = [&counted](const Place& place) {
         return counted.partition == kNoType ||
                (place.object && FindPartition(*place.card, place.object, counted.partition));
     };
     Place place = frame.At(counted.step);
     if (!place.Exists()) return {};
     const ObjectRef first = place.object;
-    int64_t reached = counts(place);
-    CountedPlace& last = frame.state.counts[call.Site()];
-    if (frame.state.IsLasting(place.card) && last.place.card == place.card && last.first == first &&
-        last.number <= number) {
-        place = last.place;
-        reached = last.number;
+    int64_t reached = isCounted(place);
+    CountedPlaces& counts = frame.state.CountedBy(call, place.card, first);
+    if (const CountedPlaces::Counted known = counts.Before(static_cast<uint64_t>(number)); known.place.card) {
+        place = known.place;
+        reached = static_cast<int64_t>(known.at);
     }
     PartSearch search(frame.At(step.parent), step);
     while (reached < number && (place = search.Next(place)).Exists()) {
-        if (counts(place)) last = {place, first, ++reached};
+        if (isCounted(place)) counts.Add(static_cast<uint64_t>(++reached), place);
     }
     return place;
 }

@@ -88,7 +88,7 @@ class PartSearch {
 /// they are. False when the series has to be gone through as any other.
 template <class Visit>
 bool ForEachObject(RuleFrame& frame, uint16_t step, uint16_t series, const Visit& visit) {
-    if (!frame.run.TakesFastWays() || frame.component || frame.PassesOver(series)) return false;
+    if (!frame.run.TakesIndexes() || frame.run.debugger || frame.component || frame.PassesOver(series)) return false;
     frame.BeginAround(step, series);
     const Place whole = frame.At(frame.Step(step).parent);
     if (!whole.object) return false;
@@ -96,7 +96,7 @@ bool ForEachObject(RuleFrame& frame, uint16_t step, uint16_t series, const Visit
     Place place = search.First();
     if (!place.object) return false;  // the expression may have a value all the same
     for (; place.object; search.Move(place)) {
-        frame.CountStep();
+        frame.CountMember(series);
         visit(place);
     }
     return true;

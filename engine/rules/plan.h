@@ -167,18 +167,24 @@ struct KeyedCondition : KeyComparison {
     bool isOfRows = false;
 };
 
+/// A function whose value is always the same for the same members and the same other values.
+struct LastingCall {
+    uint16_t around = RuleStep::kNone;   ///< the members lie in the object that this step stands on
+    uint16_t member = RuleStep::kNone;   ///< the outermost one that goes through several
+    std::vector<const RuleNode*> named;  ///< the others: items that are the same for all members
+};
+
 struct RuleNode {
     Opcode code = Opcode::None;
     NodeKind kind = NodeKind::Nothing;
     uint16_t operandCount = 0;
-    uint16_t step = RuleStep::kNone;    ///< of Reference: the last one of its path; of what leads: its member in turn
-    uint16_t series = 0;                ///< of functions that go through one: theirs
-    uint16_t around = RuleStep::kNone;  ///< the value is always the same for the object that this step stands on
-    uint16_t selection = 0;             ///< 1 + RuleSeries::Lead::place or Copies::place; 0 when it gives one value
-    uint16_t branch = 0;                ///< the series that begins with this part; 0 for none
-    bool isList = false;                ///< a function that selects, and all of its members are wanted
-    bool mayBeNone = false;  ///< the rule has something else when this gives nothing, or asks whether it does
-    uint16_t number = 0;     ///< a map, a type, a database entry, or a ComponentQuestion
+    uint16_t step = RuleStep::kNone;  ///< of Reference: the last one of its path; of what leads: its member in turn
+    uint16_t series = 0;              ///< of functions that go through one: theirs
+    uint16_t selection = 0;           ///< 1 + RuleSeries::Lead::place or Copies::place; 0 when it gives one value
+    uint16_t branch = 0;              ///< the series that begins with this part; 0 for none
+    bool isList = false;              ///< a function that selects, and all of its members are wanted
+    bool mayBeNone = false;           ///< the rule has something else when this gives nothing, or asks whether it does
+    uint16_t number = 0;              ///< a map, a type, a database entry, or a ComponentQuestion
     uint32_t site = 0;
     uint16_t place = 0;                  ///< of its record in the rule's code
     const RuleNode* operands = nullptr;  ///< of a literal series its members
@@ -186,6 +192,7 @@ struct RuleNode {
     const RuleLiteral* literal = nullptr;
     const KeyedCondition* keyed = nullptr;
     const RowSum* rowSum = nullptr;
+    const LastingCall* lasting = nullptr;
     Function function = nullptr;
     Condition condition = nullptr;
 
@@ -207,6 +214,7 @@ struct Rule {
     std::vector<RuleStep> steps;
     std::vector<RuleSeries> series;  ///< the first is the rule's own
     std::deque<KeyedCondition> keyed;
+    std::deque<LastingCall> lasting;
     std::vector<std::shared_ptr<const RowSum>> rowSums;
     uint16_t leadCount = 0;
     uint16_t copiesCount = 0;

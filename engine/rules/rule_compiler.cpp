@@ -1,6 +1,7 @@
 #include "engine/rules/rule_compiler.h"
 
 #include <algorithm>
+#include <span>
 
 #include "engine/rules/conditions.h"
 #include "engine/rules/key_numbers.h"
@@ -547,12 +548,14 @@ bool CallsMaps(const RuleNode& expression) {
 }
 
 /// Whether the expression computes with the values that it names and with nothing else, so that it may be asked for
-/// once more. One of them may be what another search finds.
+/// once more. One of them may be what another search finds, or the number of an object.
 bool UsesValuesOnly(const RuleNode& expression) {
     return !HasPart(expression, [](const RuleNode& node) {
         const bool isCalculated = node.condition || node.kind == NodeKind::Function || node.kind == NodeKind::MapCall;
         const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
-        const bool isValue = info && (info->reach == Reach::Values || node.code == Opcode::Lookup);
+        static constexpr Opcode kOthers[] = {Opcode::Lookup, Opcode::Index, Opcode::IndexAbs};
+        const bool isOther = std::ranges::find(kOthers, node.code) != std::end(kOthers);
+        const bool isValue = isOther || (info && info->reach == Reach::Values);
         return node.kind == NodeKind::TooDeep || (isCalculated && !isValue);
     });
 }
@@ -654,6 +657,7 @@ KeyedCondition RuleCompiler::ConditionOf(const RuleNode& call) const {
         keyed.member = keyed.key = &call.operands[1];
         keyed.wanted = &source;
     }
+    if (call.code == Opcode::Or) keyed.member = keyed.condition = &source;
     static constexpr Opcode kFolds[] = {Opcode::Count, Opcode::Sum, Opcode::MaxOp, Opcode::MinOp, Opcode::SeriesToText};
     const bool mayFold = std::ranges::find(kFolds, call.code) != std::end(kFolds) && source.kind == NodeKind::If;
     if (!mayFold) return keyed;
@@ -712,32 +716,53 @@ void RuleCompiler::FindKeys() {
 
 // ------------------------------------------------------------------------------------------------------ lasting values
 
-/// The step on which the series of a call hangs with all that its operands name; kNone when there is no such one, or
-/// when the value has to do with more than these objects.
-uint16_t RuleCompiler::AroundOf(const RuleNode& call) const {
+/// No answer when the value has to do with more than the members of one series and the values of others.
+std::optional<LastingCall> RuleCompiler::LastingOf(const RuleNode& call) const {
     const auto isInside = [&](uint16_t series) {
         while (series != 0 && series != call.series) series = rule_.series[series].parent;
         return series == call.series;
     };
-    uint16_t around = RuleStep::kNone;
+    /// Whether it names the same item for all members.
+    const auto isOutside = [&](const RuleNode& node) {
+        uint16_t step = node.kind == NodeKind::Reference ? node.step : RuleStep::kNone;
+        if (step == RuleStep::kNone) return false;
+        while (rule_.steps[step].series == call.series && !rule_.steps[step].Ranges()) step = rule_.steps[step].parent;
+        return !isInside(rule_.steps[step].series);
+    };
+    const auto isTied = [&](const RuleStep& step) {
+        return step.beside != RuleStep::kNone && isInside(step.series) && !isInside(rule_.steps[step.beside].series);
+    };
+    if (std::ranges::any_of(rule_.steps, isTied)) return {};
+    LastingCall lasting;
     const bool hasOther = HasPart(call, [&](const RuleNode& node) {
         const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
         if (node.kind == NodeKind::MapCall || node.kind == NodeKind::TooDeep || !info || info->reach == Reach::Run)
             return true;
-        if (node.kind != NodeKind::Reference) return false;
+        for (const RuleNode& operand : std::span(node.operands, node.operandCount)) {
+            if (!isOutside(operand)) continue;
+            if (info->reach != Reach::Values || AsksIfAny(node.code) || FormOf(operand).isGroup) return true;
+            lasting.named.push_back(&operand);
+        }
+        if (node.kind != NodeKind::Reference || isOutside(node)) return false;
         uint16_t step = node.step;
         while (step != RuleStep::kNone && isInside(rule_.steps[step].series)) step = rule_.steps[step].parent;
-        const bool isOther = step == node.step || (around != RuleStep::kNone && step != around);
-        around = step;
+        const bool isOther = lasting.around != RuleStep::kNone && step != lasting.around;
+        lasting.around = step;
         return isOther;
     });
-    return hasOther ? RuleStep::kNone : around;
+    for (const RuleSeries::Member& member : rule_.series[call.series].members)
+        if (lasting.member == RuleStep::kNone && rule_.steps[member.step].Ranges()) lasting.member = member.step;
+    return hasOther || lasting.around == RuleStep::kNone ? std::nullopt : std::optional(std::move(lasting));
 }
 
 void RuleCompiler::FindLasting() {
     for (RuleNode& node : rule_.nodes) {
-        const SeriesCall* call = FindSeriesCall(node.code);
-        if (call && call->use == SeriesUse::Folds && node.series != 0) node.around = AroundOf(node);
+        const SeriesCall* const call = FindSeriesCall(node.code);
+        if (!call || node.series == 0 || node.isList) continue;
+        const bool isSearch = node.code == Opcode::Lookup && !node.keyed;  // by a key it takes no longer
+        if (call->use != SeriesUse::Folds && !isSearch) continue;
+        if (std::optional<LastingCall> lasting = LastingOf(node))
+            node.lasting = &rule_.lasting.emplace_back(std::move(*lasting));
     }
 }
 

@@ -5,6 +5,7 @@
 
 #include <deque>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "engine/rules/plan.h"
@@ -76,7 +77,7 @@ class RuleCompiler {
     void FindFields();
     void FindSums();
     void FindLasting();
-    uint16_t AroundOf(const RuleNode& call) const;
+    std::optional<LastingCall> LastingOf(const RuleNode& call) const;
     void FindKeys();
     KeyedCondition ConditionOf(const RuleNode& call) const;
     const TypeForm& FormOf(const RuleNode& reference) const { return forms_[rule_.steps[reference.step].type]; }

@@ -10,6 +10,7 @@
 #include "engine/rules/frame.h"
 #include "engine/rules/functions.h"
 #include "engine/rules/key_index.h"
+#include "engine/rules/lasting_values.h"
 #include "engine/rules/places.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/value_forms.h"
@@ -252,8 +253,8 @@ Value Clone(Call& call) {
 }
 
 constexpr FunctionEntry kFunctions[] = {
-    {Opcode::Extract, SelectMember},  {Opcode::Lookup, SelectMember}, {Opcode::Unique, SelectMember},
-    {Opcode::RejectOp, SelectMember}, {Opcode::SortUp, SelectMember}, {Opcode::SortDown, SelectMember},
+    {Opcode::Extract, SelectMember},  {Opcode::Lookup, Lasting<SelectMember>}, {Opcode::Unique, SelectMember},
+    {Opcode::RejectOp, SelectMember}, {Opcode::SortUp, SelectMember},          {Opcode::SortDown, SelectMember},
     {Opcode::Clone, Clone},
 };
 

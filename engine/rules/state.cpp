@@ -1,5 +1,9 @@
 #include "engine/rules/state.h"
 
+#include <algorithm>
+
+#include "engine/rules/call.h"
+
 namespace weft::engine {
 namespace {
 
@@ -17,10 +21,14 @@ DateRules RulesForDates(const Run& run, int currentYear) {
 }  // namespace
 
 RuleState::RuleState(Run& stateRun)
-    : run(stateRun), plan(*stateRun.map.rules), now(LocalNow()), dates(RulesForDates(stateRun, now.year)) {}
+    : run(stateRun),
+      plan(*stateRun.map.rules),
+      now(LocalNow()),
+      dates(RulesForDates(stateRun, now.year)),
+      walks_(std::make_shared<LongWalks>()) {}
 
 RuleState::RuleState(Run& stateRun, const RuleState& like)
-    : run(stateRun), plan(like.plan), now(like.now), dates(like.dates), shared(like.shared) {}
+    : run(stateRun), plan(like.plan), now(like.now), dates(like.dates), shared(like.shared), walks_(like.walks_) {}
 
 std::unique_ptr<RuleFrame> RuleState::TakeFrame() {
     if (stock_.empty()) return std::make_unique<RuleFrame>(run, *this);
@@ -29,24 +37,37 @@ std::unique_ptr<RuleFrame> RuleState::TakeFrame() {
     return frame;
 }
 
-LastingValue* RuleState::FindLasting(const RuleFrame& frame, const RuleNode& call) {
-    if (call.around == RuleStep::kNone || frame.component || !run.TakesIndexes()) return nullptr;
-    const Place& whole = frame.At(call.around);
+LastingValues* RuleState::FindLasting(RuleFrame& frame, const RuleNode& call) {
+    if (!call.lasting || frame.component || !run.TakesIndexes()) return nullptr;
+    const Place& whole = frame.At(call.lasting->around);
     // A card that is still being built may lose objects again.
     if (!whole.object || !whole.card->root || !IsLasting(whole.card)) return nullptr;
-    LastingValue& last = lasting_[call.site];
-    if (last.card != whole.card || last.whole != whole.object) {
-        last.card = whole.card;
-        last.whole = whole.object;
-        last.times = 0;
-    }
-    if (!last.IsKept()) ++last.times;
-    return &last;
+    LastingValues& values = lasting_[call.site];
+    if (!values.Begin(whole.card, whole.object)) return nullptr;
+    if (call.lasting->named.empty()) return &values;
+    const Arena::Scope texts(run.arena);
+    frame.BeginAround(call.lasting->member, call.series);
+    const auto name = [&](const RuleNode* item) { return values.Name(frame.Evaluate(*item)); };
+    return std::ranges::all_of(call.lasting->named, name) ? &values : nullptr;
+}
+
+CountedPlaces& RuleState::CountedBy(const Call& call, const Card* card, ObjectRef first) {
+    CountedPlaces& counted = counted_[call.Site()];
+    if (counted.card == card && counted.first == first && IsLasting(card)) return counted;
+    counted = {};
+    counted.card = card;
+    counted.first = first;
+    return counted;
 }
 
 void RuleState::AskCaller() {
     stepsUntilCall_ = kStepsBetweenCalls;
     run.CallStatus();
+}
+
+void RuleState::LookAt(const RuleFrame& frame, uint16_t series) {
+    callsUntilLook_ = kCallsBetweenLooks;
+    walks_->Add(frame, series, uint64_t{kCallsBetweenLooks} * kStepsBetweenCalls);
 }
 
 }  // namespace weft::engine

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <string>
@@ -13,6 +14,8 @@
 #include "engine/rules/called_cards.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/key_index.h"
+#include "engine/rules/lasting_values.h"
+#include "engine/rules/long_walks.h"
 #include "engine/rules/row_sum.h"
 #include "engine/rules/rules.h"
 #include "engine/run/run.h"
@@ -31,12 +34,38 @@ struct SearchedSeries {
     std::vector<Place> members;
 };
 
-/// Where CHOOSE or INDEX last counted to: the next count may begin there.
-struct CountedPlace {
-    Place place;
-    // Of CHOOSE:
-    ObjectRef first;     ///< the count's beginning
-    int64_t number = 0;  ///< the place's
+/// What CHOOSE or INDEX has counted: the next count begins at the nearest place before the one that is wanted.
+class CountedPlaces {
+  public:
+    struct Counted {
+        uint64_t at = 0;  ///< the number that CHOOSE has counted to, or the object that INDEX was asked about
+        Place place;      ///< without a card there is none
+    };
+
+    Counted Before(uint64_t wanted) const {
+        const auto behind = marks_.upper_bound(wanted);
+        Counted found;
+        if (behind != marks_.begin()) found = {std::prev(behind)->first, std::prev(behind)->second};
+        return last_.place.card && last_.at <= wanted && last_.at >= found.at ? last_ : found;
+    }
+    void Add(uint64_t at, const Place& place) {
+        constexpr uint64_t kBetween = 256;
+        last_ = {at, place};
+        if (!place.card->root || (at >= lastMark_ && at < lastMark_ + kBetween)) return;
+        const auto behind = marks_.upper_bound(at);
+        lastMark_ = behind == marks_.begin() ? 0 : std::prev(behind)->first;
+        if (at < lastMark_ + kBetween) return;
+        marks_.emplace_hint(behind, at, place);
+        lastMark_ = at;
+    }
+
+    const Card* card = nullptr;
+    ObjectRef first;  ///< where CHOOSE begins
+
+  private:
+    Counted last_;
+    uint64_t lastMark_ = 0;
+    std::map<uint64_t, Place> marks_;  // in a card that is complete
 };
 
 /// What a call made of the objects in a group that is being built, up to the last one: next time there are a few more.
@@ -54,19 +83,6 @@ struct GrownSeries {
     bool IsOf(const Place& group) const {
         return card == group.card && openIndex == group.openIndex && before == (*group.open)[openIndex].before;
     }
-};
-
-/// What a call makes of all members of a series, while the object around them is the same. It is kept from the second
-/// time on, as most are asked for once.
-struct LastingValue {
-    const Card* card = nullptr;
-    ObjectRef whole;
-    uint32_t times = 0;  ///< that it was asked for
-    KeptValue value;
-    bool holds = false;  ///< of a condition
-
-    bool IsKept() const { return times > 2; }
-    bool IsToBeKept() const { return times == 2; }
 };
 
 class RuleState {
@@ -98,20 +114,29 @@ class RuleState {
     void CountStep() {
         if (--stepsUntilCall_ == 0) AskCaller();
     }
+    /// The same for members that a rule goes through; people are told when there are very many.
+    void CountMember(const RuleFrame& frame, uint16_t series) {
+        if (--stepsUntilCall_ != 0) return;
+        AskCaller();
+        if (--callsUntilLook_ == 0) LookAt(frame, series);
+    }
     /// Whether the card's objects stay what they are until the burst ends. Those of a map that was built aside do not.
     bool IsLasting(const Card* card) const {
         return card && run.cards.Has(card->index) && run.cards[card->index].get() == card;
     }
     /// Null for a call whose value may be another one each time.
-    LastingValue* FindLasting(const RuleFrame& frame, const RuleNode& call);
+    LastingValues* FindLasting(RuleFrame& frame, const RuleNode& call);
+    /// What the call has counted in the card.
+    CountedPlaces& CountedBy(const Call& call, const Card* card, ObjectRef first);
     /// Cards have other data now, but for those that stay: what was found by their values may be wrong.
     void ForgetSearches() {
         const auto isOver = [this](const auto& search) { return !Stays(search.second.card); };
         std::erase_if(searches, isOver);
         std::erase_if(indexes, isOver);
         std::erase_if(lasting_, isOver);
-        std::erase_if(counts, [this](const auto& count) { return !Stays(count.second.place.card); });
+        std::erase_if(counted_, isOver);
         grown.clear();
+        grownKeys.clear();
         outer_.clear();
     }
 
@@ -144,8 +169,8 @@ class RuleState {
 
     std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by call site and step
     std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next
-    std::unordered_map<uint32_t, CountedPlace> counts;      ///< by call site
     std::unordered_map<uint32_t, GrownSeries> grown;        ///< by call site
+    std::unordered_map<uint32_t, GrownKeys> grownKeys;      ///< by call site
     std::shared_ptr<SharedSearches> shared;                 ///< in cards that several threads look at; null without any
 
     /// Texts that ONERROR gave to invalid objects, in UTF-8. An object may be gone since, and another one in its place.
@@ -158,14 +183,20 @@ class RuleState {
   private:
     static constexpr uint32_t kStepsBetweenCalls = 64;
 
+    static constexpr uint32_t kCallsBetweenLooks = 1024;
+
     void AskCaller();
+    void LookAt(const RuleFrame& frame, uint16_t series);
     /// Whether a card is the same in each burst. Slices are read one after the other into one card.
     bool Stays(const Card* card) const { return card && (card->isShared || (card->IsFixed() && !run.settings.isPart)); }
 
-    std::unordered_map<uint32_t, LastingValue> lasting_;  // by call site
+    std::unordered_map<uint32_t, LastingValues> lasting_;  // by call site
+    std::unordered_map<uint32_t, CountedPlaces> counted_;  // by call site
+    const std::shared_ptr<LongWalks> walks_;               // of all threads
     std::unordered_map<const Card*, OuterDeclarations> outer_;
     std::vector<std::unique_ptr<RuleFrame>> stock_;
     uint32_t stepsUntilCall_ = kStepsBetweenCalls;
+    uint32_t callsUntilLook_ = kCallsBetweenLooks;
 };
 
 /// While something is evaluated for one member of a series: its texts, and the cards of the maps that it calls.

@@ -387,6 +387,12 @@ Value MakeDate(Run& run, const DateTime& date) {
     return value;
 }
 
+Value KeepValue(Run& run, Value value) {
+    value.text = run.arena.Keep(value.text);
+    if (value.date) value.date = MakeDate(run, *value.date).date;
+    return value;
+}
+
 Value ReadItem(Run& run, TypeId type, std::string_view text, Card* card, ObjectRef object) {
     const TypeForm& form = run.map.rules->FormOf(type);
     Value value;

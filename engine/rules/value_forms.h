@@ -89,6 +89,8 @@ Value MakeNumberText(Run& run, const Value& number);
 Value MakeNumber(Number number);
 Value MakeWholeNumber(uint64_t number);
 Value MakeDate(Run& run, const DateTime& date);
+/// A value that somebody else keeps, for the rule that is being evaluated.
+Value KeepValue(Run& run, Value value);
 /// Data of that type, and the object that they belong to when there is one.
 Value ReadItem(Run& run, TypeId type, std::string_view text, Card* card = nullptr, ObjectRef object = {});
 /// NONE when the object is empty, unless the card says that empty items are present.

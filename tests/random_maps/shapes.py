@@ -372,9 +372,15 @@ def lookups(r, count):
             ("Name:RowOut", "Name:OneIn"),
             ("Total:RowOut", r.choice([f"{f}(EXTRACT({amount}, {own}))" for f in ("SUM", "COUNT", "MAX", "MIN")])),
         ]
+    call, source = f"Each({each})", "Buyer:Order:OrdersIn" if each.startswith("Order") else "Key:Client:ClientsIn"
+    if r.random() < 0.3:  # what is there so far has a say
+        found = f"EXTRACT(Total:Row:RowsOut, Key:Row:RowsOut = {source})"
+        condition = r.choice([f"NOT(MEMBER({source}, Key:Row:RowsOut))", f"OR(Key:Row:RowsOut = {source})",
+                              f"COUNT({found}) < 3", f"SUM({found}) < 900", f"ABSENT(LOOKUP({found[8:]})"])
+        call = f"IF({condition}, {call})"
     maps = [
         Map("Main", [("OrdersIn", "Orders"), ("ClientsIn", "Clients")], ("RowsOut", "Rows"),
-            [("Row:RowsOut", f"Each({each})")],
+            [("Row:RowsOut", call)],
             {"OrdersIn": "in.txt", "ClientsIn": "clients.txt", "RowsOut": "out.txt"}),
         Map("Each", inputs, ("RowOut", "Row"), rules),
     ]
@@ -421,7 +427,8 @@ def search_forms(r, of, row, head):
             f"{other} = MAX({other})"]
     ours, theirs = computed(r, of, row)
     keys += [f"{ours} = {theirs}", f"{theirs} = {ours}", f"{ours} = {theirs} & {other} > 500",
-             f"{ours} = {theirs} & {other} = Other:WantedIn", f"{other} = Other:WantedIn & {keys[0]}"]
+             f"{ours} = {theirs} & {other} = Other:WantedIn", f"{other} = Other:WantedIn & {keys[0]}",
+             f"INDEX({row}) = MOD(Other:WantedIn, 9)", f"{other} < Other:WantedIn & Key:{row} >= {wanted}"]
     texts = [f"Note:{row}", row]
     if head:
         keys += [f"Key:{head} = {wanted}", f"Key:{head} = {wanted} & {other} > 500"]
@@ -434,7 +441,7 @@ def search_forms(r, of, row, head):
             f"COUNT(EXTRACT({row}, {key}))", f"LOOKUP({amount}, {key})",
             f"SUM(IF({key}, {amount}, 0))", f"MAX(IF({key}, {amount}))", f"COUNT(IF({key}, {amount}))",
             f"SUM({amount})", f"SUM({amount} * {other})", f"SUM({amount} + {other})", f"SUM({amount} - {other})",
-            f"MIN({amount})", f"COUNT({row})", f"COUNT({amount})")),
+            f"MIN({amount})", f"COUNT({row})", f"COUNT({amount})", f"CHOOSE({amount}, MOD({other}, 50))")),
         f"LOOKUP({text}, {key})",
         *(f'IF({one}, "yes", "no")' for one in (
             f"MEMBER({wanted}, Key:{row})", f"NOT(MEMBER({theirs}, {ours}))", f"OR({key})", f"ALL({key})")),

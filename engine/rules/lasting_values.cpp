@@ -1,0 +1,80 @@
+#include "engine/rules/lasting_values.h"
+
+#include <utility>
+
+#include "engine/rules/call.h"
+#include "engine/rules/state.h"
+#include "host/remarks.h"
+
+namespace weft::engine {
+namespace {
+
+uint64_t LossesSoFar() {
+    const Remarks* const remarks = RemarksOfThread::Current();
+    return remarks ? remarks->Losses() : 0;
+}
+
+}  // namespace
+
+bool LastingValues::Begin(const Card* ofCard, ObjectRef whole) {
+    names_.clear();
+    if (card == ofCard && whole_ == whole) return std::exchange(wasAsked_, true);
+    card = ofCard;
+    whole_ = whole;
+    wasAsked_ = true;
+    size_ = 0;
+    values_.clear();
+    return false;
+}
+
+bool LastingValues::Name(const Value& value) {
+    const bool isText = value.kind == Value::Kind::Text || (value.kind == Value::Kind::Bytes && value.type != kNoType);
+    if (!value.IsNone() && (!isText || value.isLeft || value.isGroup)) return false;
+    const auto add = [this](auto number) { names_.append(reinterpret_cast<const char*>(&number), sizeof number); };
+    add(value.kind);
+    if (value.IsNone()) return true;
+    add(value.type);
+    add(value.charset);
+    add(value.leaves);
+    add(value.bidi.shaping);
+    add(value.bidi.order);
+    add(value.text.size());
+    names_ += value.text;
+    return true;
+}
+
+const LastingValue* LastingValues::Find() {
+    const auto found = values_.find(names_);
+    if (found != values_.end()) return &found->second;
+    told_ = LossesSoFar();
+    return nullptr;
+}
+
+void LastingValues::Keep(const Value& value, bool holds) {
+    constexpr size_t kMostBytes = 16 << 20;
+    if (LossesSoFar() != told_) return;
+    size_ += sizeof(LastingValue) + names_.size() + value.text.size();
+    if (size_ > kMostBytes) {
+        size_ = 0;
+        values_.clear();
+    }
+    LastingValue& kept = values_[names_];
+    Value alone = value;
+    if (value.card != card) {  // the object may be gone by then
+        alone.card = nullptr;
+        alone.object = {};
+    }
+    kept.value.Set(alone);
+    kept.holds = holds;
+}
+
+Value MakeOnce(Call& call, Value (*make)(Call&)) {
+    LastingValues* const lasting = call.Frame().state.FindLasting(call.Frame(), call.Node());
+    if (!lasting) return make(call);
+    if (const LastingValue* const known = lasting->Find()) return KeepValue(call.run, known->value);
+    Value value = make(call);
+    lasting->Keep(value);
+    return value;
+}
+
+}  // namespace weft::engine

@@ -16,10 +16,7 @@ DigitWriter::DigitWriter(const OutputType& target) {
                          !style.thousands.given && style.impliedPlaces == 0 && style.decimal.type == kNoType &&
                          format.digits.minInteger <= 1 && (!style.decimal.given || style.decimal.text.size() == 1) &&
                          format.digits.minAll <= format.digits.minFraction + 1 && format.digits.minFraction <= 18;
-    if (!isPlain) return;
-    for (const NumberStyle::Signs* signs : {&style.leading, &style.trailing})
-        for (const NumberStyle::Sign& sign : *signs)
-            if (sign.required && !sign.text.empty()) return;
+    if (!isPlain || !target.input->item->numberShape.IsUsable()) return;  // digits alone are no such number
     if (style.decimal.given) {
         point_ = style.decimal.text[0];
         minFraction_ = format.digits.minFraction;

@@ -233,6 +233,31 @@ TEST_F(Lumo, NamesTextsThatAreNotWhole) {
     EXPECT_TRUE(Lumos({"People", "-R0"}).output.ends_with("line 1: Tag 'Peter' is cut to 4 bytes\n  and 999 more\n"));
 }
 
+TEST_F(Lumo, TellsWhichRuleTakesLong) {
+    Mill mill;
+    mill.Item("Name", kCharsetUtf8);
+    mill.Row("Person", {{"Name"}});
+    mill.Group("People", {{"Person", 0, 0}});
+    mill.Map("Main", {{"Source", "People"}}, {{"Target", "People"}},
+             {{"Person:Target", "=Rank(Person:Source, Source)"}});
+    mill.Map("Rank", {{"From", "Person"}, {"All", "People"}}, {{"To", "Person"}},
+             {{"Name:To", "=NUMBERTOTEXT(COUNT(EXTRACT(Name:Person:All, Name:Person:All < Name:From)))"}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("Ranks.qmc", {result.file.begin(), result.file.end()});
+    std::string people;
+    for (int i = 100; i < 500; ++i) people += "P" + std::to_string(i) + "\n";
+    Write("Source.txt", people);
+    EXPECT_EQ(Lumos({"Ranks", "-R0", "-F"}).output, "");
+    const Outcome outcome = Start({"env", "WEFT_LONG_WALK=1", WEFT_LUMO, "Ranks", "-R0", "-F"});
+    EXPECT_EQ(outcome.status, 0);  // nothing is wrong with the result
+    EXPECT_EQ(outcome.output,
+              Path("Ranks.qmc") +
+                  ": the rule of Name in map Rank goes through all of Person:All again for each Person: "
+                  "\"Large files\" in the guide shows forms that are quick\n");
+    EXPECT_TRUE(Read("Target.txt").ends_with("\n399\n"));
+}
+
 TEST_F(Lumo, NamesCallsOfRulesThatFailed) {
     Mill mill;
     mill.Item("Text", kCharsetUtf8);

@@ -86,7 +86,13 @@ std::optional<std::string> OpenPath(std::string_view sealed, bool isOfOption) {
     constexpr std::string_view kSeparators = "/\\";
     const size_t first = SealedBeginning(sealed);
     const bool isWhole = first == sealed.size();
-    const bool isFree = first != 0 && (isWhole ? isOfOption : kSeparators.find(sealed[first]) != kSeparators.npos);
+    const auto isSeparator = [&](char c) { return kSeparators.find(c) != kSeparators.npos; };
+    // Behind a folder stands a name, not only an extension: "/etc/" + ".txt" was meant to be a name itself.
+    const auto isFolder = [&] {
+        return isSeparator(sealed[first]) ||
+               (isSeparator(Opened(sealed.substr(0, first)).back()) && sealed[first] != '.');
+    };
+    const bool isFree = first != 0 && (isWhole ? isOfOption : isFolder());
     const std::string text = isFree ? WithOpenBeginning(sealed) : std::string(sealed);
     // The same path with something harmless in place of the values.
     const std::string own = Opened(text, [](const std::string& value, auto) { return std::string(value.size(), 'x'); });

@@ -59,14 +59,15 @@ void Add(std::string& command, std::string_view text, std::string_view sealed) {
 
 }  // namespace
 
+std::string Sealed(std::string_view value, SealedAs kind) {
+    std::string sealed = {kSign, kBegin[static_cast<size_t>(kind)]};
+    Add(sealed, value, kSealed);
+    return sealed.append({kSign, kEnd});
+}
+
 void AddSealed(std::string& command, std::string_view value, SealedAs kind) {
-    if (kind == SealedAs::Text && std::ranges::all_of(value, MeansNothing)) {
-        command += value;
-        return;
-    }
-    command.append({kSign, kBegin[static_cast<size_t>(kind)]});
-    Add(command, value, kSealed);
-    command.append({kSign, kEnd});
+    const bool isPlain = kind == SealedAs::Text && std::ranges::all_of(value, MeansNothing);
+    command += isPlain ? std::string(value) : Sealed(value, kind);
 }
 
 void AddAsItStands(std::string& command, std::string_view text) {

@@ -22,6 +22,7 @@ enum class SealedAs : uint8_t {
     Bytes,
 };
 
+std::string Sealed(std::string_view value, SealedAs kind = SealedAs::Text);
 /// Adds a value as a part of the word that the command ends with.
 void AddSealed(std::string& command, std::string_view value, SealedAs kind = SealedAs::Text);
 /// Adds a text that is read as it stands. Bytes that look like a seal stay what they are, too.

@@ -13,4 +13,10 @@ size_t FindShellText(const std::vector<std::string>& words);
 /// The quote, or the bracket of a command within the text, that is open at the end of a shell's text; 0 for none.
 char OpenQuote(std::string_view text);
 
+/// A value that a program gets behind these words, the last of which it continues. Where that program hands them to a
+/// shell, as "ssh host cat", "su -c" and a shell itself do, the value is quoted, so that it stays a part of its word.
+std::string ForShellsOf(const std::vector<std::string>& words, std::string value);
+/// The same behind a shell's text, for the command with which that ends.
+std::string ForShellsWithin(std::string_view text, std::string value);
+
 }  // namespace weft

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <charconv>
+#include <optional>
+#include <utility>
 
+#include "formats/adapter_words.h"
 #include "formats/adapters.h"
 #include "formats/sealed_values.h"
 #include "host/files.h"
@@ -47,6 +50,14 @@ constexpr ShowMode kShowModes[] = {{"", 0, "SW_HIDE"},
                                    {"NRM", 1, "SW_NORMAL"},
                                    {"NORMAL", 1, "SW_NORMAL"}};
 
+/// "sh -c text", as commands were written before there were options: its -c is the program's.
+bool BeginsWithProgram(std::string_view command) {
+    std::optional<AdapterWord> word = NextAdapterWord(command);
+    if (!word || word->text.starts_with('-') || word->text.starts_with('<')) return false;
+    while (word && (word->isQuoted || word->text != "-c")) word = NextAdapterWord(command, word->end);
+    return word.has_value();
+}
+
 }  // namespace
 
 BatchRun::BatchRun(adapters::CallFacts given) : RunContext(kModule, std::move(given)) {
@@ -90,16 +101,19 @@ std::vector<adapters::OptionEntry> BatchRun::OptionTable() {
          .shortName = "-<",
          .help = "provide standard input data",
          .given = &hasStandardInput,
-         .value = &standardInput}};
+         .value = &standardInput,
+         .form = kCommand}};
     adapters::AddCommonOptions(options, *this);
     return options;
 }
 
 void BatchRun::Prepare() {
+    const std::string program = BeginsWithProgram(facts.command) ? std::exchange(facts.command, {}) : "";
     if (!ParseAdapterCommand(*this, OptionTable())) {
         command = {};
         return;
     }
+    if (!program.empty()) command.text = program;
     if (wantsHelp) return;
     ReadTimes();
     ReadInterpreter();

@@ -31,7 +31,7 @@ struct BatchRun : adapters::RunContext {
 
     CommandText command;
     bool hasTransferFile = false;  ///< its name is RunContext::workFile
-    std::string standardInput;     ///< of -stdin: its words, a line each
+    std::string standardInput;     ///< of -stdin: its words, a line each, with the rule's values sealed
     bool hasStandardInput = false;
     uint32_t polls = 0;  ///< 0: the command has as long as it wants
     std::chrono::milliseconds pollInterval{0};
@@ -45,7 +45,7 @@ struct BatchRun : adapters::RunContext {
     /// As they were given.
     struct Options {
         bool inCommand = false, hasPoll = false, hasTimeout = false, hasInterpreter = false, hasNoInterpreter = false;
-        std::string transferFile, showMode, oldStyle, poll, timeout, attachedPoll, attachedTimeout, standardInput;
+        std::string transferFile, showMode, oldStyle, poll, timeout, attachedPoll, attachedTimeout;
     };
     std::vector<adapters::OptionEntry> OptionTable();
     void ReadTimes();

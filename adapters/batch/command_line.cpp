@@ -23,38 +23,31 @@ std::string ParameterWithin(char quote, size_t number) {
     return quote == '\'' ? "'\"" + parameter + "\"'" : "\"" + parameter + "\"";
 }
 
-/// Adds a parameter for the shell's text at that place among the words, and gives what stands for it behind `before`.
-std::string AddParameter(std::vector<std::string>& words, size_t shellText, std::string_view before,
-                         std::string value) {
-    if (shellText + 1 == words.size()) words.push_back(words[0]);  // the shell's own name, parameter 0
-    words.push_back(std::move(value));
-    return ParameterWithin(OpenQuote(before), words.size() - shellText - 2);
-}
-
-/// In the first word that has the place. In a shell's text it becomes a parameter of the shell, which never reads what
-/// that holds as a command.
-void Fill(std::vector<std::string>& words, size_t shellText, std::string_view place, std::string_view text) {
-    std::string value;
-    AddAsItStands(value, text);
-    for (size_t i = 0; i < words.size(); ++i) {
-        const size_t at = words[i].find(place);
+/// In the first word that has the place.
+void Fill(std::vector<std::string>& words, std::string_view place, std::string_view text) {
+    for (std::string& word : words) {
+        const size_t at = word.find(place);
         if (at == std::string::npos) continue;
-        if (i == shellText) value = AddParameter(words, i, std::string_view(words[i]).substr(0, at), std::move(value));
-        words[i].replace(at, place.size(), value);
+        word.replace(at, place.size(), Sealed(text));
         return;
     }
 }
 
-/// What a rule has joined to the command is a part of its word, and in a shell's text a parameter, too.
+/// What was joined to the command is a part of its word. In a shell's text it is a parameter of the shell, which never
+/// reads what that holds as a command; for shells that others start it is quoted.
 void OpenValues(std::vector<std::string>& words, size_t shellText) {
-    std::vector<std::string> opened = words;
-    for (std::string& word : opened) word = Opened(word);
-    if (shellText < words.size()) {
-        opened[shellText] = Opened(words[shellText], [&](std::string value, std::string_view before) {
-            return AddParameter(opened, shellText, before, std::move(value));
+    std::vector<std::string> before, parameters;
+    for (size_t i = 0; i < words.size(); ++i) {
+        before.emplace_back();
+        before[i] = Opened(words[i], [&](std::string value, std::string_view text) {
+            before[i] = text;
+            if (i != shellText) return ForShellsOf(before, std::move(value));
+            parameters.push_back(ForShellsWithin(text, std::move(value)));
+            return ParameterWithin(OpenQuote(text), words.size() - shellText - 2 + parameters.size());
         });
     }
-    words = std::move(opened);
+    words = std::move(before);
+    std::ranges::move(parameters, std::back_inserter(words));
 }
 
 /// One word, for a shell and for CommandWords alike.
@@ -94,8 +87,10 @@ std::vector<std::string> WordsOf(const CommandText& command, const std::string& 
         std::ranges::move(CommandWords(command.text), std::back_inserter(words));
         shellText = FindShellText(words);
     }
-    Fill(words, shellText, kFilePlace, file);
-    Fill(words, shellText, kDataPlace, data);  // last: data may hold the other place
+    Fill(words, kFilePlace, file);
+    Fill(words, kDataPlace, data);
+    const bool hasValues = shellText < words.size() && HasSealed(words[shellText]);
+    if (hasValues && shellText + 1 == words.size()) words.push_back(words[0]);  // the shell's own name, parameter 0
     OpenValues(words, shellText);
     return words;
 }

@@ -45,10 +45,10 @@ class SentData {
     std::shared_ptr<State> state_;
 };
 
-/// The words of -stdin, a line each.
+/// The words of -stdin, a line each. A value that a rule joined to them is a part of its line.
 std::string LinesOf(std::string words) {
     std::ranges::replace(words, ' ', '\n');
-    return words + "\n";
+    return Opened(words) + "\n";
 }
 
 /// One attempt: the exit status, or null while the command still runs.
@@ -239,8 +239,8 @@ class Execution {
         row += " " + Shortened(seconds, kSecondsAUnit, "smh", "%3.3d%s") + FormatTemplate(" %d  ", failures_);
         run_.audit->Write(TraceLevel::Normal, row);
         if (run_.hasStandardInput)
-            run_.audit->Print(TraceLevel::Normal, "\nInput Data (%d bytes):\n%s", run_.standardInput.size(),
-                              run_.standardInput);
+            run_.audit->Print(TraceLevel::Normal, "\nInput Data (%d bytes):\n%s", Opened(run_.standardInput).size(),
+                              Opened(run_.standardInput));
         if (!run_.errors.empty())
             run_.audit->Print(TraceLevel::Normal, "\nError Messages (%d bytes):\n%s", run_.errors.size(), run_.errors);
     }

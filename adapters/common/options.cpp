@@ -142,7 +142,7 @@ class Parser {
     std::string Parse() {
         std::string fault;
         while (next_ < words_.size()) {
-            if (TakeOption(table_) || TakePositional()) continue;
+            if (TakeOption(table_) || (behind_ && TakeOption(behind_->subOptions)) || TakePositional()) continue;
             if (fault.empty()) fault = WhyNot(next_);
             ++next_;
         }
@@ -176,6 +176,7 @@ class Parser {
             TakeSubOptions(entry);
             if (entry.given) *entry.given = true;
             TakeValue(entry, match->attached);
+            if (&options == &table_) behind_ = &entry;
             return true;
         }
         return false;
@@ -199,6 +200,7 @@ class Parser {
         const auto entry = std::ranges::find(table_, kPositionalWords, &OptionEntry::name);
         if (entry == table_.end()) return false;
         if (!std::exchange(positional_, &*entry)) firstPositional_ = next_;
+        behind_ = nullptr;
         const std::string& word = words_[next_++];
         if (entry->given) *entry->given = true;
         auto* text = std::get_if<std::string*>(&entry->value);
@@ -228,6 +230,7 @@ class Parser {
     const Table& table_;
     size_t next_ = 0, firstPositional_ = 0;
     const OptionEntry* positional_ = nullptr;
+    const OptionEntry* behind_ = nullptr;  ///< the option that the next word follows
     std::set<const OptionEntry*> seen_;
 };
 

@@ -38,7 +38,8 @@ struct OptionEntry {
     bool* given = nullptr;
     /// None, the last value given, all values of the last command that has any, or a number.
     std::variant<std::monostate, std::string*, std::vector<std::string>*, int32_t*> value = {};
-    /// They follow the option and stand before its value; "-tv" is "-t -v".
+    /// They follow the option and stand before its value; "-tv" is "-t -v". Behind the value they are what no other
+    /// option takes.
     std::vector<OptionEntry> subOptions = {};
     std::vector<OptionChoice> choices = {};  ///< names of numbers; any other word is 0
     /// Everything behind the option is its value, quotes included.

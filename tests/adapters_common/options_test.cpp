@@ -61,6 +61,7 @@ TEST(Options, Texts) {
     } cases[] = {
         {"-trace -v -pgmr f.txt", "trace detail debug file=f.txt"},
         {"-tv9 f.txt", "trace detail debug file=f.txt"},
+        {"-trace f.txt -v -9 -d", "data trace detail debug file=f.txt"},
         {"-TRACEVERBOSE", "trace detail"},
         {"-trace -audit", "trace audit"},
         {"-cmd -x", "cmd=-x"},

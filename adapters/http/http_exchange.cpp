@@ -23,21 +23,6 @@ using adapters::TraceLog;
 
 constexpr int32_t kInvalidHeader = -104;
 
-/// With escapes for what cannot stand in a request line: blanks and line ends would begin something new there, and
-/// servers would store "Order#7" and "Order#8" as "Order".
-std::string EscapedTarget(std::string_view text) {
-    constexpr uint8_t kFirstVisible = 0x21, kLastVisible = 0x7E;
-    std::string target;
-    for (const char c : text) {
-        if (static_cast<uint8_t>(c) >= kFirstVisible && static_cast<uint8_t>(c) <= kLastVisible && c != '#') {
-            target += c;
-        } else {
-            target += FormatTemplate("%%%02X", static_cast<uint8_t>(c));
-        }
-    }
-    return target;
-}
-
 bool IsMethod(std::string_view text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) { return c > ' ' && c <= '~' && c != ':'; });
 }
@@ -258,7 +243,7 @@ bool Exchange::FollowRedirect(const HttpReply& reply) {
     if (std::ranges::find(locations_, location) != locations_.end())
         return Refuse(0, FormatTemplate("Redirection loop: %s", shown));
     trace_.Print(TraceLevel::Normal, "Redirect to %s...", shown);
-    const std::optional<std::string> url = Resolve(request_.server, EscapedTarget(path_), location);
+    const std::optional<std::string> url = Resolve(request_.server, path_, location);
     if (!url) return Refuse(0, FormatTemplate("Couldn't resolve redirection to %s", shown));
     locations_.push_back(location);
     const bool wasSecure = std::exchange(request_.server, {}).isSecure;

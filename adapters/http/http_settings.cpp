@@ -72,6 +72,19 @@ bool HttpSettings::Ignores(int32_t code) const {
            (ignoredCodes.empty() || ignoredCodes.find(":" + std::to_string(code) + ":") != std::string::npos);
 }
 
+std::string EscapedTarget(std::string_view text) {
+    constexpr uint8_t kFirstVisible = 0x21, kLastVisible = 0x7E;
+    std::string target;
+    for (const char c : text) {
+        if (static_cast<uint8_t>(c) >= kFirstVisible && static_cast<uint8_t>(c) <= kLastVisible && c != '#') {
+            target += c;
+        } else {
+            target += FormatTemplate("%%%02X", static_cast<uint8_t>(c));
+        }
+    }
+    return target;
+}
+
 std::string ParseHttpURL(std::string_view url, HttpServer& server, TraceLog& trace) {
     const links::SchemeSplit split = links::SplitScheme(url);
     const bool namesHttps = split.scheme && EqualFolded(*split.scheme, "https");
@@ -84,7 +97,7 @@ std::string ParseHttpURL(std::string_view url, HttpServer& server, TraceLog& tra
     server.host = links::DecodeUrl(parts.host.value_or("localhost"));
     server.port = links::DecodeUrl(parts.port.value_or(""));
     if (server.port.empty()) server.port = server.isSecure ? kSecurePort : kPlainPort;
-    std::string path(parts.path.value_or("/"));
+    std::string path = EscapedTarget(parts.path.value_or("/"));
     if (!path.starts_with('/')) path.insert(0, "/");
 
     trace.Print(TraceLevel::Detail, "URL user:   '%s'.", server.user);

@@ -68,8 +68,11 @@ struct HttpSettings {
     bool Ignores(int32_t code) const;
 };
 
-/// Puts the URL's parts into the server and gives its path. The scheme "http" may be missing, with or without "//". A
-/// server that is secure already stays so.
+/// With escapes for what cannot stand in a request line: blanks and line ends would begin something new there, and
+/// servers would store "Order#7" and "Order#8" as "Order".
+std::string EscapedTarget(std::string_view text);
+/// Puts the URL's parts into the server and gives its path, escaped. The scheme "http" may be missing, with or without
+/// "//". A server that is secure already stays so.
 std::string ParseHttpURL(std::string_view url, HttpServer& server, adapters::TraceLog& trace);
 
 /// Settings that other code may read and change through the adapter's properties.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "formats/sealed_values.h"
 #include "host/notices.h"
 #include "platform/object_values.h"
 #include "tests/adapters_http/scripted_server.h"
@@ -507,7 +508,7 @@ TEST_F(Http, ThroughOtherServers) {
     EXPECT_EQ(Fetch(plain + wrong).result, -401);
     EXPECT_EQ(Fetch(secure + wrong + " -tunneling").result, -401);
     EXPECT_EQ(Fetch(plain + " -socks bert:falsch@127.0.0.1:" + socks.PortText()).result, QPI_CONNECTION_FAILED);
-    Fetch(plain + "?token=geheim -hdr -+ -t+ " + (folder / "trace"), "X-Api-Key: geheim\r\n\r\n");
+    Fetch(plain + "?token=" + Sealed("x geheim") + " -hdr -+ -t+ " + (folder / "trace"), "X-Api-Key: geheim\r\n\r\n");
     const std::string trace = Content("trace");
     EXPECT_NE(trace.find("<Proxy-Authorization: ***"), trace.npos) << trace;
     for (const char* secret : {"geheim", "YW5uYTpnZWhlaW0="}) EXPECT_EQ(trace.find(secret), trace.npos) << trace;

@@ -372,27 +372,38 @@ bool RuleFrame::GoOnInside(const RuleSeries& series) {
 
 /// Functions begin to select where the expression stands now.
 void RuleFrame::Lead(const RuleSeries& series) {
-    if (series.leads.empty() || IsLed(series)) return;
-    for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Make(*this, lead);
-    Follow(series);
+    if (series.leads.empty()) return;
+    if (!IsLed(series)) {
+        for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Make(*this, lead);
+        Follow(series);
+    }
+    if (series.inner != 0) EnterSeries(series.inner);
 }
 
-/// Puts the steps on the members in turn. Where two lie in one kind of object, the first function tells in which.
+/// Puts the steps on the members in turn. Where two lie in one kind of object, the first function that has a member
+/// tells in which.
 void RuleFrame::Follow(const RuleSeries& series) {
-    for (size_t i = series.leads.size(); i-- > 0;) selections_[series.leads[i].place].Stand(*this);
+    for (const bool hasMember : {false, true}) {
+        for (size_t i = series.leads.size(); i-- > 0;) {
+            const Selection& selection = selections_[series.leads[i].place];
+            if (selection.HasMember() == hasMember) selection.Stand(*this);
+        }
+    }
     ResolveMembers(series.following, 0, series.following.size());
 }
 
 /// A part of an expression that is not left out.
 const RuleNode& RuleFrame::Enter(const RuleNode& choice, size_t operand) {
     const RuleNode& part = choice.operands[operand];
-    if (part.branch != 0) {
-        const RuleSeries& series = rule_->series[part.branch];
-        if (!entered_[part.branch]) Start(series);
-        entered_[part.branch] = true;
-        Lead(series);
-    }
+    if (part.branch != 0) EnterSeries(part.branch);
     return part;
+}
+
+void RuleFrame::EnterSeries(uint16_t branch) {
+    const RuleSeries& series = rule_->series[branch];
+    if (!entered_[branch]) Start(series);
+    entered_[branch] = true;
+    Lead(series);
 }
 
 /// Whether functions have found a member, or the rule has something else.

@@ -146,6 +146,7 @@ class RuleFrame {
     void Follow(const RuleSeries& series);
     bool Counts(const RuleSeries& series) const;
     bool HasAnyMember(const RuleSeries& series) const;
+    void EnterSeries(uint16_t branch);
     const RuleNode& Enter(const RuleNode& choice, size_t operand);
 
     RuleResult Tail(const RuleNode& node);

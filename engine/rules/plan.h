@@ -109,6 +109,7 @@ struct RuleSeries {
     std::vector<Lead> leads;
     std::vector<Copies> copies;      ///< what CLONE gives several times
     std::vector<uint16_t> branches;  ///< series of parts that IF or EITHER may leave out, as functions lead there
+    uint16_t inner = 0;              ///< one of `branches` that is never left out: of functions that follow `leads`
     /// A function goes through what is there: a combination counts when one of these steps stands on an object, or when
     /// there are no such steps.
     std::vector<uint16_t> needed;

@@ -27,6 +27,7 @@ class SeriesPlan {
 
     void AddFunctions();
     void AddSteps();
+    bool IsOf(uint16_t series, uint16_t other) const;
     uint16_t NeededAbove(uint16_t step) const;
     std::vector<uint16_t> NeededFor(uint16_t series) const;
     void FindNeeded(uint16_t series);
@@ -101,6 +102,13 @@ uint16_t SeriesPlan::NeededAbove(uint16_t step) const {
     return kNone;
 }
 
+/// Whether it is the other series, or one inside that is never left out.
+bool SeriesPlan::IsOf(uint16_t series, uint16_t other) const {
+    while (series != other && series != 0 && rule_.series[rule_.series[series].parent].inner == series)
+        series = rule_.series[series].parent;
+    return series == other;
+}
+
 /// What the operand of a function is about: the innermost objects that it names. Empty when there is a value without
 /// any of them.
 std::vector<uint16_t> SeriesPlan::NeededFor(uint16_t series) const {
@@ -111,11 +119,12 @@ std::vector<uint16_t> SeriesPlan::NeededFor(uint16_t series) const {
     };
     std::vector<Named> named;
     for (const NamedPath& name : parts_.names)
-        if (name.series == series)
+        if (IsOf(name.series, series))
             named.push_back({name.node->step, RangeAbove(steps, name.node->step), name.asksPresence});
-    for (const RuleSeries::Lead& lead : rule_.series[series].leads)
-        if (const uint16_t step = lead.function->step; step != kNone)
-            named.push_back({step, RangeAbove(steps, step), false});
+    for (uint16_t inside = series; inside != 0; inside = rule_.series[inside].inner)
+        for (const RuleSeries::Lead& lead : rule_.series[inside].leads)
+            if (const uint16_t step = lead.function->step; step != kNone)
+                named.push_back({step, RangeAbove(steps, step), false});
 
     std::vector<uint16_t> needed;
     for (const Named& one : named) {
@@ -123,7 +132,7 @@ std::vector<uint16_t> SeriesPlan::NeededFor(uint16_t series) const {
             return other.member != one.member && HangsOn(steps, other.member, one.member);
         };
         uint16_t step = NeededAbove(one.step);
-        const bool moves = step != kNone && steps[step].series == series;
+        const bool moves = step != kNone && IsOf(steps[step].series, series);
         if (!moves || std::ranges::any_of(named, isFurtherIn)) continue;
         if (one.asksPresence && step == one.step) step = NeededAbove(steps[step].parent);
         if (step == kNone) return {};

@@ -1,7 +1,6 @@
 #include "engine/rules/step_owners.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace weft::engine {
 
@@ -32,20 +31,22 @@ void StepOwners::Find() {
 
     owners_.resize(series_.size());
     namedIn_.resize(paths_.size());
-    for (const NamedPath& name : parts_.names) owners_[name.series].names.push_back(&name);
+    for (NamedPath& name : parts_.names) owners_[name.series].names.push_back(&name);
     for (const RuleBranch& branch : parts_.branches) owners_[branch.series].isBranch = branch.series != 0;
     for (SelectingFunction& function : parts_.selecting) {
         owners_[function.series].functions.push_back(&function);
         owners_[function.node->series].function = &function;
     }
-    std::vector<uint16_t> inwards(series_.size());
-    std::iota(inwards.begin(), inwards.end(), uint16_t{0});
-    std::ranges::stable_sort(inwards, {}, [this](uint16_t series) { return DepthOf(series); });
-    for (const uint16_t series : inwards) {
+    std::vector<uint16_t> inwards = {0};
+    for (size_t i = 0; i < inwards.size(); ++i) {
+        const uint16_t series = inwards[i];
         if (owners_[series].function) FindBeside(*owners_[series].function);
         FindSteps(series);
         FindLeads(series);
+        OpenInner(series);
         FindNames(series);
+        for (uint16_t inside = 1; inside < series_.size(); ++inside)
+            if (series_[inside].parent == series) inwards.push_back(inside);
     }
 }
 
@@ -174,6 +175,50 @@ bool StepOwners::MayLead(const SelectingFunction& function, const Owner& around)
         return other->givesEach && other->beside == kNone && isBehind(other) && !Follows(*other, function);
     };
     return std::ranges::none_of(around.leads, isBehind) && std::ranges::none_of(around.functions, asksAbout);
+}
+
+/// Functions that follow those that lead are asked anew with each of their members, and hand out theirs: they lead in a
+/// series of their own, with all that is not about the outer ones alone.
+void StepOwners::OpenInner(uint16_t series) {
+    const std::vector<const SelectingFunction*> leads = owners_[series].leads;
+    const auto isInner = [&](const SelectingFunction* function) {
+        return function->givesEach && !function->leads && function->beside == kNone &&
+               std::ranges::none_of(leads, [&](const SelectingFunction* lead) {
+                   return function->member != kNone && HangsOn(lead->member, function->member);
+               });
+    };
+    if (leads.empty() || std::ranges::none_of(owners_[series].functions, isInner)) return;
+
+    const auto inner = static_cast<uint16_t>(series_.size());
+    series_.push_back({.parent = series});
+    series_[series].inner = inner;
+    parts_.series.push_back({});
+    owners_.emplace_back();
+    Owner &outside = owners_[series], &inside = owners_[inner];
+    std::erase_if(outside.names, [&](NamedPath* name) {
+        const bool follows = std::ranges::any_of(outside.functions, [&](const SelectingFunction* function) {
+            return isInner(function) && function->member != kNone && HangsOn(name->path, function->member);
+        });
+        if (follows) inside.names.push_back(name);
+        return follows;
+    });
+    for (NamedPath* name : inside.names) name->series = inner;
+    std::vector<uint16_t> stay = {inner};
+    std::erase_if(outside.functions, [&](SelectingFunction* function) {
+        const bool follows = isInner(function) || !function->givesEach;
+        if (follows) {
+            inside.functions.push_back(function);
+        } else {
+            stay.push_back(function->node->series);
+        }
+        return follows;
+    });
+    for (SelectingFunction* function : inside.functions) function->series = inner;
+    for (uint16_t other = 1; other < series_.size(); ++other)
+        if (series_[other].parent == series && std::ranges::find(stay, other) == stay.end())
+            series_[other].parent = inner;
+    std::swap(series_[series].branches, series_[inner].branches);
+    series_[series].branches.push_back(inner);
 }
 
 void StepOwners::FindNames(uint16_t series) {

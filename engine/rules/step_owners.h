@@ -35,7 +35,7 @@ class StepOwners {
         bool follows;
     };
     struct Owner {
-        std::vector<const NamedPath*> names;
+        std::vector<NamedPath*> names;
         std::vector<SelectingFunction*> functions;
         std::vector<const SelectingFunction*> leads;
         std::vector<uint16_t> steps;  ///< what hangs on them is gone through for this series alone
@@ -52,6 +52,7 @@ class StepOwners {
     void OpenBranches();
     void FindSteps(uint16_t series);
     void FindLeads(uint16_t series);
+    void OpenInner(uint16_t series);
     void FindNames(uint16_t series);
     bool Follows(const SelectingFunction& function, const SelectingFunction& other) const;
     bool MayLead(const SelectingFunction& function, const Owner& around) const;

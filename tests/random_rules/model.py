@@ -5,7 +5,11 @@ FOLDS = {"COUNT", "SUM", "MAX", "MIN", "SERIESTOTEXT", "ALL", "OR"}
 SERIES = LEADS | FOLDS | {"LOOKUP"}  # they go through objects for themselves
 
 
-LOST = False  # in place of an object: a function has found none
+class Lost:
+    """In place of objects: a function has found none."""
+
+    def __bool__(self):
+        return False
 
 
 class TooMany(Exception):
@@ -58,7 +62,7 @@ class Call:
 
 def beside(e, asks=False, has_other=False, is_asked=False):
     """The parts of an expression but for those in functions that go through objects for themselves. `asks`: only
-    whether it is there matters; `has_other`: EITHER has something else in its place; `is_asked`: it is in a condition."""
+    whether it is there matters; `has_other`: EITHER has something else; `is_asked`: it is in a condition."""
     yield e, asks, has_other, is_asked
     if isinstance(e, Call) and e.name not in SERIES:
         for i, part in enumerate(e.args):
@@ -169,42 +173,55 @@ class Model:
             yield from [env] * times
 
     def led(self, refs, leads, at, is_rule):
-        """References stand on the member in turn of each function that leads; without such, on all their objects."""
-        leading, told = self.leading(leads, at, is_rule)
+        """What references stand on together with functions that hand out members."""
+        told = [x for x, _ in leads if not is_rule and self.series(x, at) in at]
+        functions = [x for x, _ in leads if x not in told]
+        first, counted = self.leading(functions, at), refs + [(source(x), False) for x in functions]
+        for env in self.handed(refs, functions, at, is_rule):
+            if first and all(isinstance(env[(x,)], Lost) for x in first):
+                counts = all(has_other for x, has_other in leads if x in first)
+            else:
+                counts = is_rule or self.counts(counted, env, at)
+            if is_rule or counts:
+                yield {**env, **{(x,): next(iter(self.select(x, env, False)), None) for x in told}}
+
+    def handed(self, refs, functions, at, is_rule):
+        """With each member of the functions that lead, those that follow them hand out theirs."""
+        leading = self.leading(functions, at)
         members = [self.series(x, at) for x in leading]
-        through = [r for r in refs if any(is_in(r[0].path, m) for m in members)]
-        free = [r for r in refs if r not in through]
-        counted = refs + [(source(x), False) for x in leading]
-        may_miss = is_rule or all(has_other for x, has_other in leads if x in leading)
+        inner = [x for x in functions if x not in leading and not any(is_in(m, self.series(x, at)) for m in members)]
+        further = [r for r in refs if any(is_in(r[0].path, self.series(x, at)) for x in inner)]
+        through = [r for r in refs if r not in further and any(is_in(r[0].path, m) for m in members)]
+        free = [r for r in refs if r not in further + through]
         for env in self.combinations(free, at, is_rule or bool(leading)):
             found = [self.select(x, env) for x in leading]
-            for i in range(max(map(len, found), default=1) or may_miss):
-                stand = {}  # where two lie in one object, the first tells in which
+            for i in range(max(map(len, found), default=1) or 1):
+                stand, lost = {}, Lost()  # where two lie in one object, the first one found tells
                 for x, member, objects in reversed(list(zip(leading, members, found))):
-                    o = objects[i] if i < len(objects) else None if objects else LOST
+                    o = objects[i] if i < len(objects) else None if objects else lost
                     stand[(x,)], way = o, source(x).path
                     for step in (way[:k] for k in range(len(way), 1, -1)):
-                        if o or (member and (is_in(step, member) or step not in env)):
+                        if o:
                             stand[step] = o
+                        elif member and (is_in(step, member) or step not in env):
+                            stand.setdefault(step, o)
                         o = o.around if o else o
                 for each in self.combinations(through, {**env, **stand}, is_rule):
-                    if is_rule or (leading and not any(found)) or self.counts(counted, each, at):
-                        yield {**each, **{(x,): next(iter(self.select(x, each, False)), None) for x in told}}
+                    yield from self.handed(further, inner, each, is_rule) if inner else [each]
 
     def series(self, e, at):
         """The objects that a selecting function goes through; None for what occurs once."""
         member = self.member(source(e), at)
         return member if len(member) > 1 else None
 
-    def leading(self, leads, at, is_rule):
-        """Functions that lead, and those that tell of the object on which the rule stands, outside of a function."""
-        told = [x for x, _ in leads if not is_rule and self.series(x, at) in at]
-        others, leading = [x for x, _ in leads if x not in told], []
-        for x in others:
-            after = [y for y in others if y is not x and self.follows(x, y, at)]
+    def leading(self, functions, at):
+        """Those that follow no other one. Of two that follow each other the first one leads."""
+        leading = []
+        for x in functions:
+            after = [y for y in functions if y is not x and self.follows(x, y, at)]
             if not any(y in leading or not self.follows(y, x, at) for y in after):
                 leading.append(x)
-        return leading, told
+        return leading
 
     def follows(self, e, other, at):
         """Whether a function selects from what another one stands on, or asks about that from elsewhere."""
@@ -222,10 +239,11 @@ class Model:
     def first(self, e, at):
         """What a selecting function gives that does not lead: the member that stands there when it would select that
         one, else its first. Beside one that has found nothing it is as if it were alone."""
-        lost = [step for step, o in at.items() if o is LOST and is_in(source(e).path, step)]
-        at = {step: o for step, o in at.items() if not any(is_in(step, other) for other in lost)}
+        way = source(e).path
+        lost = [at[way[:i]] for i in range(len(way), 1, -1) if isinstance(at.get(way[:i]), Lost)][:1]
+        at = {step: o for step, o in at.items() if not any(at.get(step[:i]) in lost for i in range(2, len(step) + 1))}
         is_beside = any(is_in(self.series(key[0], at), self.series(e, at))
-                        for key, o in at.items() if key and isinstance(key[0], Call) and o is not LOST)
+                        for key, o in at.items() if key and isinstance(key[0], Call) and not isinstance(o, Lost))
         return next(iter(self.select(e, at, not is_beside)), None)
 
     def select(self, e, at, is_first=True):

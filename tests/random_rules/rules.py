@@ -102,6 +102,8 @@ class Writer:
             condition = self.condition(place)
             texts = self.text(place), self.text(place)
             parts = [Call("EXTRACT", x, condition) if isinstance(x, Ref) else x for x in texts]
+        elif kind < .55:  # one for each member of another one, mostly
+            parts[-1:] = [self.selected(place, TEXTS), self.selected(self.place(), TEXTS)]
         elif kind > .9 and "Two" in self.cards:  # side by side with another list, or looked up there
             parts[0], condition = self.selected(place, TEXTS), Call(">", Ref("Two", "Client", "Rate"), Text(2))
             if kind > .95:

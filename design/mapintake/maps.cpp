@@ -15,9 +15,6 @@ void Importer::BeginMap(const Tag& tag) {
     constexpr uint16_t kStandard = 0, kAppliance = 2;
     const std::string &name = tag["name"], &reference = tag["Source"], &runtime = tag["Runtime"];
     map_ = reference.empty() ? CreateMap(source_, name.c_str()) : InsertMap(source_, name.c_str(), reference.c_str());
-    if (map_ == 0 && !name.empty() && GetMapNumber(source_, name.c_str()) == 0)
-        throw Refused{"there is no room for the map '" + name + "': one source holds " +
-                      std::to_string(GetMapCount(source_)) + " maps"};
     if (map_ == 0) throw Refused{"the map '" + name + "' needs a name of its own"};
     const bool isForAppliance = EqualFolded(runtime, "KQR") || EqualFolded(runtime, "SQRM");
     SetMapRuntime(source_, map_, isForAppliance ? kAppliance : kStandard);

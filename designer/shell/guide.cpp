@@ -15,6 +15,7 @@
 #include "designer/kit/find_dialog.h"
 #include "designer/kit/theme.h"
 #include "designer/kit/window_place.h"
+#include "host/files.h"
 
 namespace weft::designer {
 namespace {
@@ -39,13 +40,23 @@ class Pages : public QTextBrowser, public Searchable {
         how.setFlag(QTextDocument::FindCaseSensitively, asked.options.matchesCase);
         how.setFlag(QTextDocument::FindWholeWords, asked.options.isWholeWord);
         if (find(asked.find, how)) return true;
-        const QTextCursor before = textCursor();
-        moveCursor(asked.backwards ? QTextCursor::End : QTextCursor::Start);
-        if (find(asked.find, how)) return true;
-        setTextCursor(before);
+        // Then on the pages beside this one, and last on this one from its other end.
+        const QUrl before = source();
+        const QFileInfo here(before.toLocalFile());
+        const QStringList pages = here.dir().entryList({"*.md"}, QDir::Files);
+        const qsizetype at = pages.indexOf(here.fileName()), step = asked.backwards ? pages.size() - 1 : 1;
+        for (qsizetype turned = 1; turned <= pages.size(); ++turned) {
+            const QString page = here.dir().filePath(pages[(at + turned * step) % pages.size()]);
+            const auto text = ReadTextFile(page.toStdString());
+            if (!text || !QString::fromStdString(*text).contains(asked.find, Qt::CaseInsensitive)) continue;
+            if (turned < pages.size()) setSource(QUrl::fromLocalFile(page));
+            moveCursor(asked.backwards ? QTextCursor::End : QTextCursor::Start);
+            if (find(asked.find, how)) return true;
+        }
+        if (source() != before) setSource(before);
         return false;
     }
-    QString NothingFound() const override { return "Nothing found on this page."; }
+    QString NothingFound() const override { return "Nothing found in the guide."; }
     QRect Hit() const override { return {viewport()->mapToGlobal(cursorRect().topLeft()), cursorRect().size()}; }
     bool TakesPatterns() const override { return false; }
 
@@ -78,7 +89,7 @@ void Show(const char* page, QWidget* window) {
     QObject::connect(pages, &QTextBrowser::sourceChanged, dialog,
                      [dialog, pages] { dialog->setWindowTitle(pages->document()->firstBlock().text()); });
     auto* const find = new QPushButton("&Find...");
-    find->setToolTip("Find words on this page (Ctrl+F, then F3)");
+    find->setToolTip("Find words in the guide (Ctrl+F, then F3)");
     QObject::connect(find, &QPushButton::clicked, pages, [pages] { ShowFind(pages, *pages); });
     QObject::connect(new QShortcut(QKeySequence::Find, dialog), &QShortcut::activated, find, &QPushButton::click);
     QObject::connect(new QShortcut(QKeySequence(Qt::Key_F3), dialog), &QShortcut::activated, pages,

@@ -8,6 +8,7 @@
 #include <QValidator>
 #include <algorithm>
 
+#include "designer/kit/busy_cursor.h"
 #include "designer/kit/looks.h"
 #include "designer/kit/theme.h"
 
@@ -129,6 +130,7 @@ void SettingEditors::setEditorData(QWidget* editor, const QModelIndex& index) co
 }
 
 void SettingEditors::setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const {
+    const BusyCursor busy;
     if (const auto* const list = qobject_cast<QComboBox*>(editor)) {
         if (list->currentIndex() >= 0) model->setData(index, list->currentData());
         return;

@@ -10,6 +10,7 @@
 #include <QMenu>
 
 #include "designer/kit/ask.h"
+#include "designer/kit/busy_cursor.h"
 #include "designer/kit/hint_line.h"
 #include "designer/kit/looks.h"
 #include "designer/kit/page_printer.h"
@@ -130,7 +131,10 @@ bool SettingsTree::edit(const QModelIndex& index, EditTrigger trigger, QEvent* e
 
 void SettingsTree::Pick(const QModelIndex& index) {
     if (!index.isValid()) return;
-    if (const std::optional<QString> picked = Picked(model_.Row(index))) model_.setData(index, *picked, Qt::EditRole);
+    const std::optional<QString> picked = Picked(model_.Row(index));
+    if (!picked) return;
+    const BusyCursor busy;
+    model_.setData(index, *picked, Qt::EditRole);
 }
 
 std::optional<QString> SettingsTree::Picked(const SettingRow& row) {

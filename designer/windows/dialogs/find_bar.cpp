@@ -19,7 +19,7 @@
 namespace weft::designer {
 namespace {
 
-constexpr int kMostLetters = 255, kFieldsWidth = 560, kLeastHits = 240, kLeastChoice = 90, kLeastScope = 130,
+constexpr int kMostLetters = 255, kFieldsWidth = 560, kLeastHits = 240, kLeastChoice = 145, kLeastScope = 130,
               kRuleColumn = 3;
 
 struct Named {
@@ -88,7 +88,7 @@ QWidget* FindBar::MakeFields() {
     };
     const auto choice = [](const char* name) {
         auto* const made = new QComboBox;
-        made->setMinimumWidth(kLeastChoice);  // a small window needs the room for what was found
+        made->setMinimumWidth(kLeastChoice);  // its longest text; the room is needed for what was found
         made->setObjectName(QLatin1String(name));
         return made;
     };

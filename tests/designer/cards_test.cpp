@@ -4,6 +4,7 @@
 #include "design/mapintake/mapintake.h"
 #include "designer/model/settings/card_rows.h"
 #include "designer/model/settings/name_spaces.h"
+#include "designer/model/settings/query_files.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
@@ -246,6 +247,36 @@ TEST(CardAdapter, TextsOfAnotherKindGo) {
     adapter.file = "shop.qdq";
     ChangeAdapter(adapter, Side::Input, 0);
     EXPECT_EQ(adapter.file, "");
+}
+
+TEST(CardAdapter, AQueryFileThatWasMovedKeepsWhatWasChosen) {
+    const QTemporaryDir folder;
+    std::string text = "<QDQ><VERSION>008</VERSION>";
+    for (const char* const database : {"main", "test"})
+        text += std::string("<DATABASE name=\"") + database +
+                "\"><TYPE>ODBC</TYPE><PLATFORM>LINUX</PLATFORM><EXECUTIONSOURCE>x</EXECUTIONSOURCE>"
+                "<QUERY name=\"all\"><SQLStmt>select 1</SQLStmt></QUERY>"
+                "<QUERY name=\"open\"><SQLStmt>select 2</SQLStmt></QUERY></DATABASE>";
+    text += "</QDQ>";
+    for (const char* const name : {"a.qdq", "b.qdq"})
+        ASSERT_FALSE(WriteFileSafely(folder.filePath(name).toStdString(), std::string_view(text)));
+    QueryFiles files;
+    CardAccess access;
+    constexpr quint16 kDatabase = 5;
+    ChangeAdapter(access.adapter, Side::Input, kDatabase);
+    const auto set = [&](const QStringList& keys, const char* value) {
+        const QList<SettingRow> rows =
+            AccessRows(access, Side::Input, {.file = folder.filePath("own.qms"), .queryFiles = &files});
+        FindRow(rows, QStringList{"adapter", "queryFile"} + keys)->set(value);
+    };
+    set({}, "a.qdq");
+    EXPECT_EQ(access.adapter.table, "test");
+    EXPECT_EQ(access.adapter.query, "all");
+    set({"database"}, "main");
+    set({"query"}, "open");
+    set({}, "b.qdq");
+    EXPECT_EQ(access.adapter.table, "main");
+    EXPECT_EQ(access.adapter.query, "open");
 }
 
 TEST(CardAdapter, ADatabaseNeedsAQueryFileOrACommand) {

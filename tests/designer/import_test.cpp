@@ -4,6 +4,7 @@
 #include <QTreeWidget>
 
 #include "designer/model/types/tree_import.h"
+#include "designer/model/types/tree_script.h"
 #include "designer/model/types/type_trees.h"
 #include "host/files.h"
 #include "tests/designer/person.h"
@@ -67,6 +68,16 @@ TEST_F(Importing, WhatTheAnalysisFindsHasItsOwnLine) {
     EXPECT_EQ(end.messages[0].line, 4);
     EXPECT_TRUE(end.messages[0].isError);
     EXPECT_TRUE(end.messages[0].text.startsWith("Component 'Lost'")) << end.messages[0].text.toStdString();
+}
+
+TEST_F(Importing, ATreeWithoutAScriptGetsOne) {
+    MakeOrders(folder_);
+    QString script;
+    const Outcome end = ScriptOf(folder_.filePath("trade.qtt"), &script);
+    ASSERT_TRUE(end) << end.Why().toStdString();
+    EXPECT_EQ(script, folder_.filePath("trade.qts"));
+    EXPECT_NE(ReadTextFile(script.toStdString()).value_or("").find("Invoice"), std::string::npos);
+    EXPECT_FALSE(ScriptOf(folder_.filePath("none.qtt"), &script));
 }
 
 TEST_F(Importing, AsksForAScriptAndAPlaceForTheTree) {

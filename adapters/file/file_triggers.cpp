@@ -47,6 +47,10 @@ std::string Shown(std::string path) {
     return path;
 }
 
+std::tuple<uint64_t, uint64_t, int64_t> IdOf(const FileState& file) {
+    return {file.device, file.number, file.created};
+}
+
 /// Between the making of a file and its opening nobody seems to write it. A time that lies ahead was given to it later.
 bool IsJustMade(const FileState& file) {
     return file.size == 0 && std::abs(NanosecondsSince1970() - file.modified) < kNanosecondsPerSecond;
@@ -152,7 +156,8 @@ void FileTriggers::End() {
     placed_.clear();
     later_.clear();
     unsure_.clear();
-    whole_.clear();
+    resting_.clear();
+    lastAt_.clear();
     unfit_.clear();
     isPaused_ = stops_ = false;
 }
@@ -197,7 +202,7 @@ void FileTriggers::NotePlaced(const std::string& path) {
     ForEachWatch(place.first, std::nullopt, [&](const Watch& watch) {
         if (!watch.Match(place.second)) return;
         isWatched = true;
-        placed_.emplace(file->device, file->number);
+        placed_.insert(IdOf(*file));
         asked_.insert(place);
     });
     if (isWatched) Wake();
@@ -269,8 +274,7 @@ void FileTriggers::NoteClosed(const std::string& folder, const std::string& name
         if (isWritten) watch.known.NoteWritten(file);
         isNew |= watch.known.IsNew(file, std::chrono::seconds(0));
     });
-    // What is added later does not begin the time anew.
-    if (isNew) whole_.try_emplace({state->device, state->number}, Clock::now());
+    if (isNew) WholeSince(file, Clock::now());
 }
 
 /// After all that the system has told until now.
@@ -316,7 +320,8 @@ void FileTriggers::BeginPass(Folder& folder) {
     };
     std::erase_if(unsure_, [](const auto& file) { return !GetFileInfoExactly(file.first); });
     constexpr std::chrono::hours kLongestRest(1);
-    std::erase_if(whole_, [&](const auto& file) { return Clock::now() - file.second > kLongestRest; });
+    std::erase_if(resting_, [&](const auto& file) { return Clock::now() - file.second.since > kLongestRest; });
+    std::erase_if(lastAt_, [this](const auto& last) { return !resting_.contains(last.second); });
     std::erase_if(unfit_, [&](const auto& file) { return file.first == folder.path && isGone(file.second); });
     const std::lock_guard guard(lock_);
     for (Watch& watch : watches_) {
@@ -392,16 +397,32 @@ bool FileTriggers::IsWhole(const FoundFile& file) {
     return true;
 }
 
-/// Of a file that nobody has closed since the folder is watched, its last change tells it.
-FileTriggers::Clock::time_point FileTriggers::WholeSince(const FoundFile& file) {
-    const std::chrono::nanoseconds age(std::max<int64_t>(NanosecondsSince1970() - file.Changed(), 0));
-    return whole_.try_emplace({file.state.device, file.state.number}, Clock::now() - age).first->second;
+/// `found`: for a file that is new here. What is added later does not begin the time anew, nor does a file that takes the
+/// place of one that still rests: of those that come in shorter steps none would ever be told.
+FileTriggers::Clock::time_point FileTriggers::WholeSince(const FoundFile& file, Clock::time_point found) {
+    const FileId id = IdOf(file.state);
+    const Place place(file.folder, file.name);
+    Resting& rests = resting_.try_emplace(id, Resting{found, place}).first->second;
+    rests.place = place;
+    rests.size = file.state.size;
+    const FileId last = std::exchange(lastAt_.try_emplace(place, id).first->second, id);
+    const auto before = last == id ? resting_.end() : resting_.find(last);
+    if (before == resting_.end() || before->second.place != place) return rests.since;
+    if (Clock::now() < before->second.since + settings_.settle) {
+        rests.since = std::min(rests.since, before->second.since);
+        if (before->second.size != 0)
+            TellOnce(place, "A file was replaced or taken back before it had lain for the settle time");
+    }
+    resting_.erase(before);
+    return rests.since;
 }
 
 void FileTriggers::Deliver(const FoundFile& file) {
-    const FileId id(file.state.device, file.state.number);
+    const FileId id = IdOf(file.state);
     const std::string path = file.Path();
-    const Clock::time_point restsUntil = WholeSince(file) + settings_.settle;
+    // Of a file that nobody has closed since the folder is watched, its last change tells it.
+    const std::chrono::nanoseconds age(std::max<int64_t>(NanosecondsSince1970() - file.Changed(), 0));
+    const Clock::time_point restsUntil = WholeSince(file, Clock::now() - age) + settings_.settle;
     bool isResting = false;
     std::vector<TriggerEvent> events;
     std::vector<std::string> wildcards;
@@ -430,7 +451,7 @@ void FileTriggers::Deliver(const FoundFile& file) {
     if (isResting) {
         later_.insert_or_assign({file.folder, file.name}, restsUntil);
     } else {
-        whole_.erase(id);
+        resting_.erase(id);
     }
     WaitWhilePaused();
     if (events.empty() || stops_ || !callback) return;

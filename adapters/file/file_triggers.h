@@ -17,6 +17,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "adapters/file/journal_replay.h"
@@ -91,7 +92,13 @@ class FileTriggers {
         Clock::time_point since;
     };
     using Place = std::pair<std::string, std::string>;  ///< folder and name
-    using FileId = std::pair<uint64_t, uint64_t>;       ///< device and number
+    using FileId = std::tuple<uint64_t, uint64_t, int64_t>;  ///< device, number, birth: numbers are used again
+    /// A file that has to lie for a while.
+    struct Resting {
+        Clock::time_point since;  ///< it was whole
+        Place place;
+        uint64_t size = 0;
+    };
     enum class Look : uint8_t { Passing, Appeared, Closed };
 
     template <class Change>
@@ -105,7 +112,7 @@ class FileTriggers {
     void LookAt(const std::string& folder, const std::string& name, Look look);
     bool IsWanted(const FoundFile& file);
     bool IsWhole(const FoundFile& file);
-    Clock::time_point WholeSince(const FoundFile& file);
+    Clock::time_point WholeSince(const FoundFile& file, Clock::time_point found);
     void Deliver(const FoundFile& file);
     void TellOnce(const Place& place, const std::string& what);
     void WaitWhilePaused();
@@ -131,8 +138,9 @@ class FileTriggers {
     std::vector<Folder> folders_;
     std::map<Place, Clock::time_point> later_;  ///< files to look at again, and when
     std::map<std::string, Stillness> unsure_;
-    std::map<FileId, Clock::time_point> whole_;  ///< since when; of files that have to lie for a while
-    std::set<Place> unfit_;                      ///< what stays, which is told once
+    std::map<FileId, Resting> resting_;
+    std::map<Place, FileId> lastAt_;  ///< of these, by the names that they had
+    std::set<Place> unfit_;           ///< what stays, which is told once
 };
 
 }  // namespace weft::fileadapter

@@ -262,6 +262,21 @@ TEST_F(FileArrivals, AFileThatWillBeTakenLiesForTheSettleTime) {
     EXPECT_EQ(Arrivals::The().Until("c.txt"), expected);
 }
 
+/// A sender with one name for all may be quicker than the settle time.
+TEST_F(FileArrivals, FilesThatReplaceOneAnotherAreToldOnceInEachSettleTime) {
+    Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = 1});
+    ASSERT_EQ(Watch({{"*.txt", 0, 0, 10, 1}}), 0);
+    ScratchFolder sender;
+    const auto end = std::chrono::steady_clock::now() + 3500ms;
+    while (std::chrono::steady_clock::now() < end) {
+        File(sender / "new.txt", FileMode::Create).Write("x");
+        std::filesystem::rename(sender / "new.txt", folder_ / "new.txt");
+        std::this_thread::sleep_for(100ms);
+    }
+    const int times = Arrivals::The().times_["new.txt"];
+    EXPECT_TRUE(times == 2 || times == 3) << times;
+}
+
 TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
     Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = 1});
     std::string path = folder_ / "a.txt";

@@ -66,7 +66,7 @@ std::error_code Complete(const RunNote::Target& target) {
 }
 
 /// False when the sources have to stay where they are.
-bool Settle(const Note& note) {
+bool Settle(const Note& note, std::vector<std::string>& doubtful) {
     if (note.state == RunNote::State::Done) {
         for (const RunNote::Target& target : note.targets) {
             const std::error_code error = Complete(target);
@@ -79,12 +79,13 @@ bool Settle(const Note& note) {
     }
     for (const RunNote::Target& target : note.targets) RemoveExactly(target.newData);
     for (const std::string& source : note.sources) {
-        if (note.state == RunNote::State::Sending)
-            Notify("weftmaker",
-                   "A run was killed while it sent what it made of this file, so that nobody knows whether "
-                   "that has arrived: " +
-                       OwnPathOf(source));
         GiveBack(source);
+        if (note.state != RunNote::State::Sending) continue;
+        doubtful.push_back(OwnPathOf(source));
+        Notify("weftmaker",
+               "A run was killed while it sent what it made of this file, so that nobody knows whether that has "
+               "arrived: " +
+                   doubtful.back());
     }
     return true;
 }
@@ -110,7 +111,8 @@ void RunNote::Tell(State state) {
     if (file_) file_.WriteAt(0, &letter, sizeof letter);
 }
 
-void SettleLeftRuns(const std::string& folder) {
+std::vector<std::string> SettleLeftRuns(const std::string& folder) {
+    std::vector<std::string> doubtful;
     for (const LeftSource& left : FindLeftSources(folder)) {
         const std::string name = NoteOf(left.path);
         const File file(Exactly(name), FileMode::Read, FileLock::Exclusive);
@@ -120,10 +122,11 @@ void SettleLeftRuns(const std::string& folder) {
         if (std::ranges::find(note.sources, left.path) == note.sources.end()) {
             GiveBack(left.path);
             unlink(name.c_str());
-        } else if (Settle(note)) {
+        } else if (Settle(note, doubtful)) {
             for (const std::string& source : note.sources) unlink(NoteOf(source).c_str());
         }
     }
+    return doubtful;
 }
 
 }  // namespace weft

@@ -216,6 +216,7 @@ RunHost TriggeredRun::Host() {
     host.nAdapterTrace = adapterTrace_.mode;
     host.nAdapterTraceAction = kAppend;
     host.bTextsAreFinal = 1;
+    host.bKeepsJournal = services_.files.KeepsJournal();
     return host;
 }
 

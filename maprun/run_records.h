@@ -135,6 +135,7 @@ struct RunCard : CardCourse {
     File held;               ///< a source that rules change is nobody else's until it is in place again; new data of a
                              ///< target have no name before they are whole
     std::shared_ptr<void> turn;  ///< as long as the source is held
+    File named;                  ///< holds the lock of new data that have a name, and are not in place yet
     bool backupFailed = false;
 
     bool IsFile() const { return PlaceOfData(adapter) == DataPlace::File; }

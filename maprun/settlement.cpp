@@ -11,6 +11,7 @@
 #include "host/links.h"
 #include "host/lock_holders.h"
 #include "host/remarks.h"
+#include "host/writers_turn.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
@@ -58,14 +59,34 @@ bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCo
     return false;
 }
 
+/// What a killed run has left under the name that new data are to have: nobody holds its lock.
+void ClearLeftData(const RunCard& card) {
+    const std::optional<FileState> there = GetFileState(card.shadowName);
+    const File left = there ? File(Exactly(card.shadowName), FileMode::Read, FileLock::Exclusive) : File();
+    if (!left || left.State() != GetFileState(card.shadowName)) return;
+    TidyAfterAppending(Exactly(card.text));
+    RemoveExactly(card.shadowName);
+}
+
 /// What is to be moved or copied needs a name. The folder may have been made anew meanwhile, on another disk.
-std::error_code NameNewData(RunCard& card) {
-    std::error_code error = card.held.GiveName(card.shadowName);
+std::error_code NameNewData(const RunCall& call, const MapRun& map, RunCard& card) {
+    const auto giveName = [&](const File& data) {
+        card.named = File(data.Path(), FileMode::Read, FileLock::Shared);
+        std::error_code error = data.GiveName(card.shadowName);
+        if (error != std::errc::file_exists) return error;
+        ClearLeftData(card);
+        error = data.GiveName(card.shadowName);
+        if (error != std::errc::file_exists) return error;
+        card.shadowName.clear();  // another run is about to put its data there
+        ChooseShadowName(call, map, card);
+        return data.GiveName(card.shadowName);
+    };
+    std::error_code error = giveName(card.held);
     if (error == std::errc::cross_device_link) {
         const std::string_view folder = SplitPath(std::string_view(card.text)).folder;
         File copy = File::CreateNameless(folder, Exactly(card.text));
         error = copy && card.held.Seek(0) ? CopyContent(card.held, copy) : copy.Error();
-        if (!error) error = copy.GiveName(card.shadowName);
+        if (!error) error = giveName(copy);
     }
     if (error) return error;
     card.shadow = card.shadowName;
@@ -103,7 +124,7 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
     TellPlacing(call, map, &card, false);
     const auto place = [&] {
         if (!card.input && card.held)
-            if (const std::error_code error = NameNewData(card)) return error;
+            if (const std::error_code error = NameNewData(call, map, card)) return error;
         if (card.appends) return AppendFile(card.text, card.shadow, DurabilityOf(call, card.text, true, isOnlyCopy));
         const bool isOther = card.input && HasChanged(card);
         return isOther ? make_error_code(kHasChanged) : ReplaceFile(card.text, card.shadow, Durable::No);
@@ -111,6 +132,7 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
     for (int32_t attempt = 0;; ++attempt) {
         const std::error_code error = place();
         if (!error) {
+            card.named.Close();
             TellPlacing(call, map, &card, true);
             TellPlaced(call, card.text);
             card.shadow.clear();
@@ -267,24 +289,25 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
     for (RunCard& card : map.cards)
         if (!card.input && !card.appends && isPlaced(card) && HidesDataOfRules(card)) refuse({&card}, "a rule");
     const bool isOnlyCopy = MakesOnlyCopy(call, map);
+    const std::vector<std::string> taken = TakenSources(call, map);
     std::vector<RunNote::Target> targets;
     for (RunCard& card : map.cards) {
         if (isPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) placement.Fail(card);
         if (!isPlaced(card)) continue;
+        // Nobody notes what can be made again: the next run that puts some there finds what is left of it.
+        if (taken.empty() && !isOnlyCopy && card.held) card.shadowName = NameForAdding(card.text, ".new.tmp");
         ChooseShadowName(call, map, card);
         targets.push_back({card.text, card.shadowName, card.appends});
     }
-    const std::vector<std::string> taken = TakenSources(call, map);
-    // Hosts keep a journal where they want one.
-    if (placement.Succeeded() && !call.host) map.note = std::make_shared<RunNote>(taken, targets);
-    // What stays when the run is killed has to be known to somebody, or gets its name only for the moment in which it
-    // is put in place.
-    const bool isKnown = call.host || map.adapterRun || !taken.empty();
+    const bool hasJournal = call.host && call.host->bKeepsJournal;
+    if (placement.Succeeded() && !hasJournal) map.note = std::make_shared<RunNote>(taken, targets);
+    // Else the data get their name only for the moment in which they are put in place.
+    const bool isNoted = hasJournal || map.adapterRun || !taken.empty();
     for (RunCard& card : map.cards) {
-        const bool isWanted = (isPlaced(card) && isKnown) || card.backup != RunCard::Backup::None;
+        const bool isWanted = (isPlaced(card) && isNoted) || card.backup != RunCard::Backup::None;
         if (card.input || !card.held || !isWanted) continue;
         ChooseShadowName(call, map, card);
-        const std::error_code error = NameNewData(card);
+        const std::error_code error = NameNewData(call, map, card);
         if (!error) continue;
         map.NoteTrouble(card.text, error.message());
         card.adapterReturn = kFileNotAccessible;
@@ -320,6 +343,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
             card.shadow.clear();
         }
         card.held.Close();
+        card.named.Close();
         card.turn.reset();
     };
     const auto settleAll = [&](bool input) {

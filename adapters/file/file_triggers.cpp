@@ -311,7 +311,11 @@ void FileTriggers::BeginPass(Folder& folder) {
         if (system_) folder.watched = system_->Add(folder.path);
         if (folder.watched || folder.isNew) folder.watchedSince = NanosecondsSince1970();
     }
-    if (std::exchange(folder.isNew, false)) SettleLeftRuns(folder.path);
+    if (std::exchange(folder.isNew, false)) {
+        for (const std::string& path : SettleLeftRuns(folder.path))
+            if (const std::optional<FileState> file = GetFileState(path))
+                doubtful_.push_back({path, {file->number, file->size, static_cast<uint64_t>(file->modified)}});
+    }
     folder.names = ListFolder(folder.path).value_or(std::vector<std::string>());
     folder.next = 0;
 
@@ -397,8 +401,8 @@ bool FileTriggers::IsWhole(const FoundFile& file) {
     return true;
 }
 
-/// `found`: for a file that is new here. What is added later does not begin the time anew, nor does a file that takes the
-/// place of one that still rests: of those that come in shorter steps none would ever be told.
+/// `found`: for a file that is new here. What is added later does not begin the time anew, nor does a file that takes
+/// the place of one that still rests: of those that come in shorter steps none would ever be told.
 FileTriggers::Clock::time_point FileTriggers::WholeSince(const FoundFile& file, Clock::time_point found) {
     const FileId id = IdOf(file.state);
     const Place place(file.folder, file.name);

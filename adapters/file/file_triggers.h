@@ -91,7 +91,7 @@ class FileTriggers {
         int64_t modified = 0;
         Clock::time_point since;
     };
-    using Place = std::pair<std::string, std::string>;  ///< folder and name
+    using Place = std::pair<std::string, std::string>;       ///< folder and name
     using FileId = std::tuple<uint64_t, uint64_t, int64_t>;  ///< device, number, birth: numbers are used again
     /// A file that has to lie for a while.
     struct Resting {

@@ -149,7 +149,7 @@ TEST_F(SourceFiles, AreSettledByWhoeverComesNext) {
             }
             std::filesystem::rename(folder / "kept", name);
         }
-        SettleLeftRuns(folder.Path());
+        EXPECT_EQ(SettleLeftRuns(folder.Path()).size(), c.state == RunNote::State::Sending) << c.about;
         EXPECT_EQ(Files(), c.files) << c.about;
     }
 }

@@ -529,6 +529,21 @@ TEST_F(Launched, ACrashLosesNothing) {
     for (int i = 0; i < kFiles; ++i) EXPECT_EQ(Read("out/f" + std::to_string(i) + ".inv"), "A1,36.75\n");
 }
 
+TEST_F(Launched, ACrashWithoutAJournalStoresNothingTwice) {
+    constexpr size_t kFiles = 90;
+    watch.cards[1] = {.text = "out/all", .appends = true};
+    for (size_t i = 0; i < kFiles; ++i) Drop("in/f" + std::to_string(i) + ".txt", "A1,3,12.25\n");
+    for (const size_t done : {1, 30, 60}) {
+        Start();
+        ASSERT_TRUE(Soon([&] { return Count("out") != 0 && Count(Read("out/all"), "A1,36.75\n") >= done; }));
+        Kill();
+    }
+    Start();
+    ASSERT_TRUE(Soon([&] { return Count("in") == 0; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Count(Read("out/all"), "A1,36.75\n"), kFiles);
+}
+
 TEST_F(Launched, AJournalThatCannotBeWrittenIsTold) {
     settings = "[FileAdapter]\nJournaling=" + Path("journal") + "\n";
     Drop("in/a.txt", "A1,3,12.25\n");

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "host/export.h"
+#include "host/texts.h"
 #include "host/threads.h"
 #include "tests/maprun/run_folder.h"
 
@@ -118,6 +119,24 @@ TEST_F(CardFiles, KeepTheirLinksAndPermissions) {
     EXPECT_TRUE(std::filesystem::is_symlink(Path("Target.txt")));
     EXPECT_EQ(Read("real.txt"), kInvoices);
     EXPECT_EQ(std::filesystem::status(Path("real.txt")).permissions(), std::filesystem::perms(0640));
+}
+
+/// Its source stayed, so that nobody notes what it was about to do.
+TEST_F(CardFiles, GetRidOfWhatAKilledRunLeft) {
+    const std::string left = Path(".weft-Target.txt.new.tmp");
+    for (const bool isAlive : {false, true}) {
+        SCOPED_TRACE(isAlive);
+        Write("Target.txt", "old\nle");
+        WriteFileSafely(left, "left\n");
+        const uint64_t number = GetFileInfo(Path("Target.txt"))->number;
+        std::filesystem::create_symlink(FormatTemplate("%d 4 %s", number, left), Path(".weft-Target.txt.adding.tmp"));
+        const File lock = isAlive ? File(left, FileMode::Read, FileLock::Shared) : File();
+        EXPECT_EQ(Run("-OF1+").code, 0);
+        EXPECT_EQ(Read("Target.txt"), "old\n" + kInvoices);
+        EXPECT_EQ(Run().code, 0);
+        EXPECT_EQ(Read("Target.txt"), kInvoices);
+        EXPECT_EQ(FileExists(left), isAlive);
+    }
 }
 
 TEST_F(CardFiles, MayBeChangedByRules) {

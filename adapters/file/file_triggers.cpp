@@ -414,7 +414,7 @@ FileTriggers::Clock::time_point FileTriggers::WholeSince(const FoundFile& file, 
     if (before == resting_.end() || before->second.place != place) return rests.since;
     if (Clock::now() < before->second.since + settings_.settle) {
         rests.since = std::min(rests.since, before->second.since);
-        if (before->second.size != 0)
+        if (before->second.size != 0 && IsWanted(file))
             TellOnce(place, "A file was replaced or taken back before it had lain for the settle time");
     }
     resting_.erase(before);

@@ -266,13 +266,20 @@ TEST_F(FileArrivals, AFileThatWillBeTakenLiesForTheSettleTime) {
 TEST_F(FileArrivals, FilesThatReplaceOneAnotherAreToldOnceInEachSettleTime) {
     Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = 1});
     ASSERT_EQ(Watch({{"*.txt", 0, 0, 10, 1}}), 0);
+    std::atomic<int> notices = 0;
+    SetNoticeHook([&](std::string_view, std::string_view) { ++notices; });
     ScratchFolder sender;
     const auto end = std::chrono::steady_clock::now() + 3500ms;
     while (std::chrono::steady_clock::now() < end) {
-        File(sender / "new.txt", FileMode::Create).Write("x");
-        std::filesystem::rename(sender / "new.txt", folder_ / "new.txt");
+        for (const char* name : {"new.txt", "of no map"}) {
+            File(sender / name, FileMode::Create).Write("x");
+            std::filesystem::rename(sender / name, folder_ / name);
+        }
         std::this_thread::sleep_for(100ms);
     }
+    DestroyFileTriggers(nullptr);
+    SetNoticeHook({});
+    EXPECT_EQ(notices, 1);
     const int times = Arrivals::The().times_["new.txt"];
     EXPECT_TRUE(times == 2 || times == 3) << times;
 }

@@ -412,7 +412,8 @@ FileTriggers::Clock::time_point FileTriggers::WholeSince(const FoundFile& file, 
     const FileId last = std::exchange(lastAt_.try_emplace(place, id).first->second, id);
     const auto before = last == id ? resting_.end() : resting_.find(last);
     if (before == resting_.end() || before->second.place != place) return rests.since;
-    if (Clock::now() < before->second.since + settings_.settle) {
+    constexpr std::chrono::seconds kDelay(1);  // until it would have been told
+    if (Clock::now() < before->second.since + settings_.settle + kDelay) {
         rests.since = std::min(rests.since, before->second.since);
         if (before->second.size != 0 && IsWanted(file))
             TellOnce(place, "A file was replaced or taken back before it had lain for the settle time");

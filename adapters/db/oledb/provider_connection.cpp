@@ -67,11 +67,7 @@ int ProviderConnection::Connect(QPIOBJ* adapter) {
         lastError = "The database " + database + " cannot be used.";
         return ResultOf(DB_CONNECT_FAILED);
     }
-    if (product_ == "Oracle") {  // so it understands the dates that the user writes
-        const OdbcStatement statement(*session_);
-        SQLExecDirect(statement.Handle(), Text("ALTER SESSION SET NLS_DATE_FORMAT = \"yyyy-mm-dd HH24:MI:SS\""),
-                      SQL_NTS);
-    }
+    if (database_->takesPlainDates) FirstValue(database_->takesPlainDates);
     if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0) {
         BeginTransactions();
     } else {
@@ -163,7 +159,7 @@ int ProviderConnection::DescribeProcedure(const std::string& name, std::vector<C
 
 /// Those in which an SQL Server looks for a name without a schema.
 std::vector<std::string> ProviderConnection::OwnSchemas() {
-    if (product_ == "PostgreSQL") return {CurrentSchema()};
+    if (database_->ownSchema) return {CurrentSchema()};
     if (!isSqlServer_) return {};
     return user_.empty() || EqualFolded(user_, "dbo") ? std::vector<std::string>{"dbo"}
                                                       : std::vector<std::string>{user_, "dbo"};

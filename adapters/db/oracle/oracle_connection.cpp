@@ -73,7 +73,7 @@ int OracleConnection::Connect(QPIOBJ* adapter) {
         return code;
     }
     trace.Line("Connection to Oracle has been established.");
-    isPostgres_ = product_ == "PostgreSQL";
+    isPostgres_ = database_->actsAsOracle;
     if (!isPostgres_) return 0;
     // Intervals as Oracle writes them: "2-3" and "3 4:05:06".
     const OdbcStatement statement(*session_);
@@ -96,7 +96,7 @@ bool OracleConnection::IsAlive() {
 
 std::vector<std::string> OracleConnection::OwnSchemas() {
     if (isPostgres_) return {CurrentSchema()};
-    return product_ == "Oracle" ? std::vector{session_->Info(SQL_USER_NAME)} : std::vector<std::string>();
+    return database_->usersAreSchemas ? std::vector{session_->Info(SQL_USER_NAME)} : std::vector<std::string>();
 }
 
 std::unique_ptr<Statement> OracleConnection::NewStatement() {

@@ -80,10 +80,7 @@ int OdbcConnection::List(const TableFilter& filter, const char* call, const std:
 }
 
 std::string OdbcConnection::CurrentSchema() {
-    const OdbcStatement statement(*session_);
-    const bool isTold = Succeeded(SQLExecDirect(statement.Handle(), Text("SELECT current_schema()"), SQL_NTS)) &&
-                        Succeeded(SQLFetch(statement.Handle()));
-    return isTold ? statement.ValueText(1) : std::string();
+    return database_->ownSchema ? FirstValue(database_->ownSchema) : std::string();
 }
 
 int OdbcConnection::ListTables(const TableFilter& filter, std::vector<std::string>& names) {
@@ -179,8 +176,7 @@ bool OdbcConnection::Answers() {
 }
 
 bool OdbcConnection::IsProcedure(const std::string& name) {
-    constexpr int kFirstWithProcedures = 11;
-    if (product_ != "PostgreSQL" || atoi(session_->Info(SQL_DBMS_VER).c_str()) < kFirstWithProcedures) return false;
+    if (!IsSince(database_->proceduresSince)) return false;
     const auto [entry, isNew] = procedures_.try_emplace(name, false);
     if (!isNew) return entry->second;
     const size_t dot = name.find('.');
@@ -190,10 +186,8 @@ bool OdbcConnection::IsProcedure(const std::string& name) {
         "'p' AND lower(proname) = lower(" +
         QuotedText(WithoutQuotes(name.substr(dot == name.npos ? 0 : dot + 1))) + ") AND (" + schema +
         " = '' OR lower(nspname) = lower(" + schema + "))";
-    const OdbcStatement statement(*session_);
-    const bool isTold =
-        Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS)) && Succeeded(SQLFetch(statement.Handle()));
-    return entry->second = isTold && statement.ValueText(1) != "0";
+    const std::string count = FirstValue(sql);
+    return entry->second = !count.empty() && count != "0";
 }
 
 int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {

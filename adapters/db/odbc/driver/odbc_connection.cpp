@@ -45,28 +45,31 @@ void OdbcConnection::NoticeLoss(const Diagnostics& why) {
 
 int OdbcConnection::CodePage() {
     if (codePage_) return *codePage_;
-    codePage_ = 0;
-    if (product_ != "Microsoft SQL Server") return 0;
-    const std::string sql =
-        "SELECT COLLATIONPROPERTY(CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS varchar(128)), 'CodePage')";
-    const OdbcStatement statement(*session_);
-    if (Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS)) && Succeeded(SQLFetch(statement.Handle())))
-        codePage_ = atoi(statement.ValueText(1).c_str());
+    codePage_ = database_->codePage ? atoi(FirstValue(database_->codePage).c_str()) : 0;
     return *codePage_;
+}
+
+std::string OdbcConnection::FirstValue(const std::string& sql) const {
+    const OdbcStatement statement(*session_);
+    const bool isTold =
+        Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS)) && Succeeded(SQLFetch(statement.Handle()));
+    return isTold ? statement.ValueText(1) : std::string();
+}
+
+bool OdbcConnection::IsSince(int version) const {
+    return version != Product::kNever && atoi(session_->Info(SQL_DBMS_VER).c_str()) >= version;
 }
 
 /// Whoever loses a deadlock has lost the whole transaction, and a commit would still succeed. So it is after a trigger
 /// of an SQL Server or SQLite that rolls back.
 bool OdbcConnection::HasRolledBack(const Diagnostics& why) const {
-    const bool isLite = product_ == "SQLite";
-    if (!isLite && product_ != "Microsoft SQL Server") return why.Has("40001") && product_ != "PostgreSQL";
+    const char* const question = database_->openTransactions;
+    const char* const beginning = database_->endedWhenItRuns;
+    if (!question && !beginning) return why.Has("40001") && !database_->survivesDeadlocks;
     if (why.call != "SQLExecute") return false;
+    if (question) return FirstValue(question) == "0";
     const OdbcStatement statement(*session_);
-    // It refuses to begin a transaction only inside another one.
-    if (isLite) return Succeeded(SQLExecDirect(statement.Handle(), Text("BEGIN"), SQL_NTS));
-    const bool isTold = Succeeded(SQLExecDirect(statement.Handle(), Text("SELECT @@TRANCOUNT"), SQL_NTS)) &&
-                        Succeeded(SQLFetch(statement.Handle()));
-    return isTold && statement.ValueText(1) == "0";
+    return Succeeded(SQLExecDirect(statement.Handle(), Text(std::string(beginning)), SQL_NTS));
 }
 
 int OdbcConnection::Connect(QPIOBJ* adapter) {
@@ -95,8 +98,9 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
         lastError.clear();
     }
     quote_ = session_->Info(SQL_IDENTIFIER_QUOTE_CHAR);
-    product_ = session_->Info(SQL_DBMS_NAME);
-    trace.Line("Servername/alias:->%s", product_);
+    const std::string name = session_->Info(SQL_DBMS_NAME);
+    database_ = &ProductNamed(name);
+    trace.Line("Servername/alias:->%s", name);
     trace.Line("Database  Version/Type:->%s", session_->Info(SQL_DBMS_VER));
     trace.Line("Client Library/environment(ODBC DriverName):->%s", session_->Info(SQL_DRIVER_NAME));
     trace.Line("Client Library version (ODBC DriverVersion):->%s", session_->Info(SQL_DRIVER_VER));
@@ -106,15 +110,12 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
 }
 
 int OdbcConnection::JoinGlobal(const std::shared_ptr<GlobalTransaction>& transaction) {
-    bool canPrepare = product_ == "PostgreSQL";
-    if (canPrepare) {
-        const OdbcStatement statement(*session_);
-        canPrepare = Succeeded(SQLExecDirect(statement.Handle(), Text("SHOW max_prepared_transactions"), SQL_NTS)) &&
-                     Succeeded(SQLFetch(statement.Handle())) && statement.ValueText(1) != "0";
-    }
-    if (!transaction->Join(session_, canPrepare)) {
-        lastError = "-GTX: of the databases that cannot prepare a transaction, only one may take part. " + product_ +
-                    (product_ == "PostgreSQL" ? " can when its max_prepared_transactions is above 0." : " cannot.");
+    const char* const question = database_->preparedTransactions;
+    const std::string most = question ? FirstValue(question) : "0";
+    if (!transaction->Join(session_, !most.empty() && most != "0")) {
+        lastError = "-GTX: of the databases that cannot prepare a transaction, only one may take part. " +
+                    session_->Info(SQL_DBMS_NAME) +
+                    (question ? " can when its max_prepared_transactions is above 0." : " cannot.");
         return DB_NO_GLOBAL_TRANSACTION;
     }
     global_ = transaction;
@@ -159,11 +160,7 @@ int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
 }
 
 void OdbcConnection::FindServerProcess() {
-    if (product_ != "PostgreSQL" || !serverProcess_.empty()) return;
-    const OdbcStatement statement(*session_);
-    if (Succeeded(SQLExecDirect(statement.Handle(), Text("SELECT pg_backend_pid()"), SQL_NTS)) &&
-        Succeeded(SQLFetch(statement.Handle())))
-        serverProcess_ = statement.ValueText(1);
+    if (database_->serverProcess && serverProcess_.empty()) serverProcess_ = FirstValue(database_->serverProcess);
 }
 
 void OdbcConnection::InterruptServer() const {
@@ -171,7 +168,7 @@ void OdbcConnection::InterruptServer() const {
     Diagnostics why;
     if (!beside.Connect(login_.source, login_.user, login_.password, why)) return;
     const OdbcStatement statement(beside);
-    SQLExecDirect(statement.Handle(), Text("SELECT pg_cancel_backend(" + serverProcess_ + ")"), SQL_NTS);
+    SQLExecDirect(statement.Handle(), Text(FormatTemplate(database_->interruptsProcess, serverProcess_)), SQL_NTS);
 }
 
 bool OdbcConnection::IsAlive() {
@@ -197,7 +194,7 @@ int OdbcConnection::End(bool rollBack) {
 }
 
 int OdbcConnection::Savepoint(int number, DatabaseSavepoint action) {
-    if (product_ != "PostgreSQL" && product_ != "SQLite") return DB_NO_SAVEPOINTS;
+    if (!database_->hasSavepoints) return DB_NO_SAVEPOINTS;
     if (number == 0) return 0;
     BeginWork();
     constexpr const char* kWords[] = {"SAVEPOINT weft_", "ROLLBACK TO SAVEPOINT weft_", "RELEASE SAVEPOINT weft_"};
@@ -215,21 +212,19 @@ std::unique_ptr<Statement> OdbcConnection::NewStatement() {
 }
 
 int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Column>& columns) {
-    const bool isFirst = !hasWork_ && product_ == "SQLite";
+    const bool isFirst = !hasWork_ && database_->locksReaders;
     auto statement = NewStatement();
     const std::string sql = "SELECT * FROM " + quotedName + " WHERE 0 = 1";
-    // PostgreSQL's client can be interrupted while it executes, and not while it asks for columns.
-    int code = product_ == "PostgreSQL" ? statement->Query(sql, {}) : statement->Prepare(sql);
+    int code = database_->describesByRunning ? statement->Query(sql, {}) : statement->Prepare(sql);
     if (code == 0) code = statement->Describe(columns);
-    if (code == 0 && product_ == "SQLite") ReadWholeNames(quotedName, columns);
-    // Whoever has read in a transaction cannot wait to write in it: two of them would wait for each other.
+    if (code == 0 && database_->cutsColumnNames) ReadWholeNames(quotedName, columns);
+    // Two that have read in a transaction would wait for each other when they write.
     statement.reset();
     Diagnostics why;
     if (isFirst) session_->End(false, why);
     return code;
 }
 
-/// Of "Kd.Nr" its driver tells "Nr".
 void OdbcConnection::ReadWholeNames(const std::string& quotedTable, std::vector<Column>& columns) {
     constexpr int kIsHidden = 1;
     const OdbcStatement statement(*session_);
@@ -243,18 +238,15 @@ void OdbcConnection::ReadWholeNames(const std::string& quotedTable, std::vector<
 }
 
 std::string OdbcConnection::GivesCounters() const {
-    constexpr int kFirstWithIdentities = 10;
-    const bool mayRefuse =
-        product_ == "PostgreSQL" && atoi(session_->Info(SQL_DBMS_VER).c_str()) >= kFirstWithIdentities;
-    return mayRefuse ? " OVERRIDING SYSTEM VALUE" : "";
+    return IsSince(database_->givesCountersSince) ? " OVERRIDING SYSTEM VALUE" : "";
 }
 
 std::string OdbcConnection::SwitchCounters(const std::string& table, bool areGiven) const {
-    return product_ == "Microsoft SQL Server" ? SwitchIdentities(table, areGiven) : std::string();
+    return database_->switchesCounters ? SwitchIdentities(table, areGiven) : std::string();
 }
 
 std::string OdbcConnection::PassCounter(const std::string& table, const std::string& column, int64_t largest) {
-    if (product_ != "PostgreSQL") return {};
+    if (!database_->hasSequences) return {};
     return FormatTemplate(
         "SELECT CASE WHEN %d > nextval(s) THEN setval(s, %d) END FROM (SELECT pg_get_serial_sequence(%s, %s)::regclass "
         "AS s) AS sequence WHERE s IS NOT NULL AND has_sequence_privilege(s, 'UPDATE')",
@@ -262,15 +254,11 @@ std::string OdbcConnection::PassCounter(const std::string& table, const std::str
 }
 
 bool OdbcConnection::TakesRowLists() const {
-    constexpr int kFirstWithLists = 10;
-    if (product_ == "Microsoft SQL Server") return atoi(session_->Info(SQL_DBMS_VER).c_str()) >= kFirstWithLists;
-    constexpr std::string_view kProducts[] = {"SQLite", "PostgreSQL"};
-    return std::ranges::find(kProducts, product_) != std::end(kProducts);
+    return IsSince(database_->rowListsSince);
 }
 
 bool OdbcConnection::NeedsQuotes(std::string_view name) const {
-    constexpr std::string_view kAlwaysQuoting[] = {"PostgreSQL", "SQLite", "MariaDB", "MySQL"};
-    if (std::ranges::find(kAlwaysQuoting, product_) != std::end(kAlwaysQuoting)) return true;
+    if (database_->alwaysQuotes) return true;
     const uint32_t letters = session_->InfoBits(SQL_IDENTIFIER_CASE);
     return (letters == SQL_IC_LOWER && LowerAscii(name) != name) ||
            (letters == SQL_IC_UPPER && UpperAscii(name) != name);

@@ -9,6 +9,7 @@
 
 #include "adapters/db/framework/driver.h"
 #include "adapters/db/odbc/driver/build.h"
+#include "adapters/db/odbc/driver/product.h"
 #include "adapters/db/odbc/handles/global_transaction.h"
 
 namespace weft::db {
@@ -20,7 +21,7 @@ class OdbcConnection : public Connection {
     int Connect(QPIOBJ* adapter) override;
     bool IsAlive() override;
     bool IsLocked() const override {
-        return product_ == "SQLite" && lastError.find("database is locked") != lastError.npos;
+        return database_->locksReaders && lastError.find("database is locked") != lastError.npos;
     }
     bool Answers() override;
     int End(bool rollBack) override;
@@ -33,13 +34,13 @@ class OdbcConnection : public Connection {
     int Savepoint(int number, DatabaseSavepoint action) override;
     std::string PassCounter(const std::string& table, const std::string& column, int64_t largest) override;
     bool TakesRowLists() const override;
-    bool KeepsPartsOfLists() const override { return product_ == "SQLite"; }
+    bool KeepsPartsOfLists() const override { return database_->keepsPartsOfLists; }
     bool AlwaysDescribesResult() const override { return build_.resultsAreRows; }
     bool CompletesDates() const override { return true; }
     bool NeedsItems() const override { return true; }
     std::string Quote() const override { return quote_; }
     bool NeedsQuotes(std::string_view name) const override;
-    bool CountsOnlyChanges() const override { return product_ == "MariaDB" || product_ == "MySQL"; }
+    bool CountsOnlyChanges() const override { return database_->countsOnlyChanges; }
     int ListTables(const TableFilter& filter, std::vector<std::string>& names) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;
@@ -49,13 +50,11 @@ class OdbcConnection : public Connection {
     const OdbcSession& Session() const { return *session_; }
     const OdbcBuild& Build() const { return build_; }
     /// Whether functions answer with a row, not through "?=".
-    bool ResultsAreRows() const { return build_.resultsAreRows || product_ == "PostgreSQL"; }
-    /// What the database calls itself.
-    const std::string& Product() const { return product_; }
+    bool ResultsAreRows() const { return build_.resultsAreRows || database_->resultsAreRows; }
+    const Product& Database() const { return *database_; }
     /// Of texts that are not Unicode; 0: nobody knows.
     int CodePage();
-    /// Of PostgreSQL, which does not call its procedures as it does functions. Its client undoes the transaction when
-    /// it is told to.
+    /// Where procedures are not called as functions are.
     bool IsProcedure(const std::string& name);
     /// PostgreSQL's client does not hear that it is to stop while it fetches more rows. Who knows the process that
     /// serves this session can tell the server from another thread, in a session beside it.
@@ -74,6 +73,7 @@ class OdbcConnection : public Connection {
     };
 
     int Enter(QPIOBJ* adapter, Diagnostics& why);
+    bool IsSince(int version) const;
     void ReadWholeNames(const std::string& quotedTable, std::vector<Column>& columns);
     bool HasProcedure(const std::string& procedure);
     bool HasRolledBack(const Diagnostics& why) const;
@@ -90,8 +90,10 @@ class OdbcConnection : public Connection {
   protected:
     /// Of the tables and procedures that the user names without a schema; empty: those of all count as his.
     virtual std::vector<std::string> OwnSchemas() { return {}; }
-    /// The one of PostgreSQL that names without a schema lead to.
+    /// The one that names without a schema lead to; empty where the database does not tell.
     std::string CurrentSchema();
+    /// What a question gives first; empty when it fails.
+    std::string FirstValue(const std::string& sql) const;
     /// Makes the session part of the map's global transaction.
     int JoinGlobal(const std::shared_ptr<GlobalTransaction>& transaction);
     bool IsInGlobal() const { return !global_.expired(); }
@@ -101,7 +103,8 @@ class OdbcConnection : public Connection {
     void NoticeLoss(const Diagnostics& why);
 
     std::shared_ptr<OdbcSession> session_;  ///< open queries hold it, too
-    std::string quote_, product_;
+    std::string quote_;
+    const Product* database_ = &ProductNamed({});  ///< known once it is connected
     const OdbcBuild build_;
     int attempts_ = 0;
     std::optional<int> codePage_;

@@ -129,8 +129,7 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& given)
     const size_t room = isInPlace ? size + 1 : parameter.buffer.size();
     parameter.length = value.isNull ? SQL_NULL_DATA : static_cast<long>(size);
     const bool isBinary = column && column->kind == ValueKind::Binary;
-    // SQLite's driver keeps the length that the first binary value had.
-    if (!isNew && !(isBinary && connection_.Product() == "SQLite")) return 0;
+    if (!isNew && !(isBinary && connection_.Database().keepsFirstLength)) return 0;
 
     // Characters for everything that is no binary: databases turn them into their numbers and dates.
     const bool isText = !column || column->hasZone;  // the client would drop the zone of a time
@@ -215,65 +214,77 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
     results_.clear();
     areBound_ = false;
     for (SQLUSMALLINT place = 1; place <= count; ++place) {
-        SQLCHAR name[256] = {};
-        SQLSMALLINT type = 0, scale = 0, nullable = 0;
-        SQLULEN precision = 0;
-        SQLLEN isOwn = 0, isUpdatable = SQL_ATTR_WRITE, refusesNull = SQL_NULLABLE;
-        if (!Succeeded(SQLDescribeCol(statement_.Handle(), place, name, sizeof name, nullptr, &type, &precision, &scale,
-                                      &nullable))) {
-            return connection_.Report(statement_.Why("SQLDescribeCol"), DB_DESCRIBE_FAILED);
-        }
-        SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_AUTO_INCREMENT, nullptr, 0, nullptr, &isOwn);
-        SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_UPDATABLE, nullptr, 0, nullptr, &isUpdatable);
-        SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_NULLABLE, nullptr, 0, nullptr, &refusesNull);
-        if (IsInterval(type)) {
-            SQLLEN width = 0;
-            SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_DISPLAY_SIZE, nullptr, 0, nullptr, &width);
-            precision = SQLULEN(width);
-        }
-        Column column;
-        column.ownName = reinterpret_cast<char*>(name);
+        Column& column = columns.emplace_back();
+        ToldColumn told;
+        if (const int code = ColumnAt(place, told, column)) return code;
         column.name = ResultName(column.ownName, expressions);
-        SetType(column, type, static_cast<int>(std::min<SQLULEN>(precision, INT32_MAX)), scale);
-        column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
-        const auto isDeclared = [&](std::string_view name) {
-            char declared[64] = {};
-            SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_TYPE_NAME, declared, sizeof declared, nullptr,
-                             nullptr);
-            return declared == name;
-        };
-        column.hasZone = type == SQL_TIMESTAMP && isDeclared("timestamptz");
-        // PostgreSQL's client says so of types that it does not know, such as bit(8).
-        if (isUpdatable == SQL_ATTR_READONLY && isDeclared("unknown")) isUpdatable = SQL_ATTR_WRITE;
         Refine(place - size_t{1}, column);
-        column.isCounter = isOwn != 0;
-        column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
-        const std::string typeName =
-            column.typeName.empty() ? TypeName(type, connection_.Build().namesLargeTypes) : column.typeName;
-        connection_.trace.Line("   Column %d (%s) type is %s, precision is %d%s%s.", place, column.name, typeName,
-                               column.precision, isOwn != 0 ? ", auto-increment" : "",
-                               isUpdatable == SQL_ATTR_READONLY ? ", non-updateable" : "");
-        Result& result = results_.emplace_back();
-        result.type = CType(column);
-        result.isLong = type == SQL_LONGVARCHAR || type == SQL_WLONGVARCHAR || type == SQL_LONGVARBINARY ||
-                        precision > kLongestBound;
-        constexpr size_t kShortest = 64, kBytesOfCharacter = 4;
-        const size_t characters = column.kind <= ValueKind::FixedText ? precision * kBytesOfCharacter : precision;
-        constexpr size_t kAligned = alignof(SQL_INTERVAL_STRUCT) - 1;
-        result.room = (std::clamp(characters + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
-        result.isWhole = column.kind == ValueKind::Whole;
-        result.isUuid = type == SQL_GUID && connection_.Product() == "PostgreSQL";
-        result.isReal = type == SQL_REAL;
-        result.isDouble = type == SQL_FLOAT || type == SQL_DOUBLE;
-        if (IsDate(column.kind)) result.longest = static_cast<size_t>(column.precision);
-        constexpr size_t kTimeAndPoint = 9;  // some clients do not count the parts of seconds
-        result.isTime = column.kind == ValueKind::Time;
-        if (result.isTime && scale > 0)
-            result.longest = std::max(result.longest, kTimeAndPoint + static_cast<size_t>(scale));
-        result.mayBeFar = IsDate(column.kind) && connection_.Product() == "PostgreSQL";
-        columns.push_back(std::move(column));
+        TraceColumn(place, told, column);
+        results_.push_back(Result::For(told, column, connection_.Database()));
     }
     return 0;
+}
+
+int QueryStatement::ColumnAt(uint16_t place, ToldColumn& told, Column& column) {
+    SQLCHAR name[256] = {};
+    SQLSMALLINT nullable = 0;
+    SQLULEN precision = 0;
+    if (!Succeeded(SQLDescribeCol(statement_.Handle(), place, name, sizeof name, nullptr, &told.type, &precision,
+                                  &told.scale, &nullable))) {
+        return connection_.Report(statement_.Why("SQLDescribeCol"), DB_DESCRIBE_FAILED);
+    }
+    const auto attribute = [&](SQLUSMALLINT what, SQLLEN value) {
+        SQLColAttributes(statement_.Handle(), place, what, nullptr, 0, nullptr, &value);
+        return value;
+    };
+    const auto isDeclared = [&](std::string_view type) {
+        char declared[64] = {};
+        SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_TYPE_NAME, declared, sizeof declared, nullptr, nullptr);
+        return declared == type;
+    };
+    told.precision = IsInterval(told.type) ? SQLULEN(attribute(SQL_COLUMN_DISPLAY_SIZE, 0)) : precision;
+    // PostgreSQL's client says so of types that it does not know, such as bit(8).
+    told.isReadOnly = attribute(SQL_COLUMN_UPDATABLE, SQL_ATTR_WRITE) == SQL_ATTR_READONLY && !isDeclared("unknown");
+    column.ownName = reinterpret_cast<char*>(name);
+    SetType(column, told.type, static_cast<int>(std::min<size_t>(told.precision, INT32_MAX)), told.scale);
+    // Not all drivers tell both.
+    column.isNullable = nullable != SQL_NO_NULLS && attribute(SQL_COLUMN_NULLABLE, SQL_NULLABLE) != SQL_NO_NULLS;
+    column.hasZone = told.type == SQL_TIMESTAMP && isDeclared("timestamptz");
+    column.isCounter = attribute(SQL_COLUMN_AUTO_INCREMENT, 0) != 0;
+    column.isOwn = column.isCounter || told.isReadOnly;
+    return 0;
+}
+
+void QueryStatement::TraceColumn(uint16_t place, const ToldColumn& told, const Column& column) const {
+    const std::string type =
+        column.typeName.empty() ? TypeName(told.type, connection_.Build().namesLargeTypes) : column.typeName;
+    connection_.trace.Line("   Column %d (%s) type is %s, precision is %d%s%s.", place, column.name, type,
+                           column.precision, column.isCounter ? ", auto-increment" : "",
+                           told.isReadOnly ? ", non-updateable" : "");
+}
+
+QueryStatement::Result QueryStatement::Result::For(const ToldColumn& told, const Column& column,
+                                                   const Product& database) {
+    Result result;
+    result.type = CType(column);
+    constexpr int kLongTypes[] = {SQL_LONGVARCHAR, SQL_WLONGVARCHAR, SQL_LONGVARBINARY};
+    result.isLong = std::ranges::find(kLongTypes, told.type) != std::end(kLongTypes) || told.precision > kLongestBound;
+    constexpr size_t kShortest = 64, kBytesOfCharacter = 4;
+    const size_t bytes = told.precision * (column.kind <= ValueKind::FixedText ? kBytesOfCharacter : 1);
+    constexpr size_t kAligned = alignof(SQL_INTERVAL_STRUCT) - 1;
+    result.room = (std::clamp(bytes + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
+    result.isWhole = column.kind == ValueKind::Whole;
+    result.isUuid = told.type == SQL_GUID && database.writesUuidsLarge;
+    result.isReal = told.type == SQL_REAL;
+    result.isDouble = told.type == SQL_FLOAT || told.type == SQL_DOUBLE;
+    result.isTime = column.kind == ValueKind::Time;
+    if (!IsDate(column.kind)) return result;
+    result.mayBeFar = database.hasFarDates;
+    result.longest = static_cast<size_t>(column.precision);
+    constexpr size_t kTimeAndPoint = 9;  // some clients do not count the parts of seconds
+    if (result.isTime && told.scale > 0)
+        result.longest = std::max(result.longest, kTimeAndPoint + static_cast<size_t>(told.scale));
+    return result;
 }
 
 // ---- Rows
@@ -489,7 +500,7 @@ int QueryStatement::PieceFromDatabase(size_t column, std::string& piece, bool& i
 std::string QueryStatement::CallOfPostgres(const std::string& asked) {
     constexpr std::string_view kCall = "{call ", kFunction = "{?=call ";
     const bool isFunction = asked.starts_with(kFunction);
-    if (connection_.Product() != "PostgreSQL" || !asked.ends_with('}')) return asked;
+    if (!connection_.Database().resultsAreRows || !asked.ends_with('}')) return asked;
     std::string call = asked.substr((isFunction ? kFunction : kCall).size());
     call.pop_back();
     const size_t nameEnd = call.find('(');

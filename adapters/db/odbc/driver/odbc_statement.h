@@ -51,6 +51,12 @@ class QueryStatement : public Statement, RowReader {
     OdbcStatement statement_;
 
   private:
+    /// What the client says of a column.
+    struct ToldColumn {
+        short type = 0, scale = 0;
+        size_t precision = 0;
+        bool isReadOnly = false;
+    };
     /// A value on its way in. The database's client keeps its address.
     struct Parameter {
         std::vector<char> buffer;
@@ -58,6 +64,8 @@ class QueryStatement : public Statement, RowReader {
     };
     /// A column of the result, with a value for each row that comes at once.
     struct Result {
+        static Result For(const ToldColumn& told, const Column& column, const Product& database);
+
         short type = 0;      ///< that of C
         size_t room = 0;     ///< bytes of one value
         size_t longest = 0;  ///< of dates, characters; 0: all
@@ -67,6 +75,8 @@ class QueryStatement : public Statement, RowReader {
         std::vector<long> lengths;
     };
 
+    int ColumnAt(uint16_t place, ToldColumn& told, Column& column);
+    void TraceColumn(uint16_t place, const ToldColumn& told, const Column& column) const;
     void KeepRest() override;
     int FetchFromDatabase(Row& row);
     void BindResults();

@@ -1,0 +1,65 @@
+#include "adapters/db/odbc/driver/product.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace weft::db {
+namespace {
+
+constexpr Product kProducts[] = {
+    {
+        .name = "PostgreSQL",
+        .hasSavepoints = true,
+        .survivesDeadlocks = true,
+        .preparedTransactions = "SHOW max_prepared_transactions",
+        .ownSchema = "SELECT current_schema()",
+        .serverProcess = "SELECT pg_backend_pid()",
+        .interruptsProcess = "SELECT pg_cancel_backend(%s)",
+        .alwaysQuotes = true,
+        .rowListsSince = 0,
+        .givesCountersSince = 10,
+        .hasSequences = true,
+        .proceduresSince = 11,
+        .resultsAreRows = true,
+        .describesByRunning = true,
+        .writesUuidsLarge = true,
+        .hasFarDates = true,
+        .actsAsOracle = true,
+    },
+    {
+        .name = "SQLite",
+        .hasSavepoints = true,
+        .endedWhenItRuns = "BEGIN",
+        .locksReaders = true,
+        .alwaysQuotes = true,
+        .rowListsSince = 0,
+        .keepsPartsOfLists = true,
+        .cutsColumnNames = true,
+        .keepsFirstLength = true,
+    },
+    {.name = "MariaDB", .alwaysQuotes = true, .countsOnlyChanges = true},
+    {.name = "MySQL", .alwaysQuotes = true, .countsOnlyChanges = true},
+    {
+        .name = "Microsoft SQL Server",
+        .openTransactions = "SELECT @@TRANCOUNT",
+        .codePage = "SELECT COLLATIONPROPERTY(CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS varchar(128)), "
+                    "'CodePage')",
+        .rowListsSince = 10,
+        .switchesCounters = true,
+    },
+    {
+        .name = "Oracle",
+        .usersAreSchemas = true,
+        .takesPlainDates = "ALTER SESSION SET NLS_DATE_FORMAT = \"yyyy-mm-dd HH24:MI:SS\"",
+    },
+};
+
+}  // namespace
+
+const Product& ProductNamed(std::string_view name) {
+    static constexpr Product kOther;
+    const auto* found = std::ranges::find(kProducts, name, &Product::name);
+    return found == std::end(kProducts) ? kOther : *found;
+}
+
+}  // namespace weft::db

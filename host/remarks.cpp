@@ -32,6 +32,10 @@ void TellParts(std::vector<SourcePart> parts) {
     if (current) current->parts = std::move(parts);
 }
 
+void TellConflict() {
+    if (current) ++current->conflicts;
+}
+
 /// `isOver` ends the wait before its time.
 static bool Wait(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn,
                  bool (*isOver)()) {
@@ -86,6 +90,7 @@ void Remarks::AddUnnamed(Kind kind, uint64_t count) {
 }
 
 void Remarks::Add(const Remarks& others, std::string_view origin) {
+    conflicts += others.conflicts;
     if (others.isEmpty_) return;
     const std::scoped_lock guard(lock_, others.lock_);
     isEmpty_ = false;

@@ -67,6 +67,9 @@ struct SourcePart {
 /// So that people learn in which of them something is wrong.
 void TellParts(std::vector<SourcePart> parts);
 
+/// What was begun met the work of others, as in a deadlock, and nothing of it is left: a moment later it may succeed.
+void TellConflict();
+
 /// Any thread may call.
 class Remarks {
   public:
@@ -75,7 +78,8 @@ class Remarks {
 
     Remarks() = default;
     /// Before any thread tells something.
-    Remarks(Remarks&& other) noexcept : lists_(std::move(other.lists_)), isEmpty_(other.isEmpty_.load()) {}
+    Remarks(Remarks&& other) noexcept
+        : conflicts(other.conflicts.load()), lists_(std::move(other.lists_)), isEmpty_(other.isEmpty_.load()) {}
 
     void Add(Kind kind, std::string_view what, std::string_view why = {});
     /// As many as that, of which nothing else is known.
@@ -95,6 +99,7 @@ class Remarks {
     };
     Waits waits;
     std::vector<SourcePart> parts;  ///< of the source that was fetched last
+    std::atomic<uint32_t> conflicts = 0;
 
     /// For people: losses first, and only the first different ones of each kind; then how many more there are.
     std::vector<std::string> Lines() const;

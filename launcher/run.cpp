@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <random>
 #include <utility>
 
 #include "formats/adapters.h"
@@ -33,6 +34,13 @@ int NiceValue(uint16_t priority) {
     return priority < std::size(kValues) ? kValues[priority] : 0;
 }
 
+/// Of chance length, so that those who met do not meet again; longer each time.
+std::chrono::milliseconds PauseAfterConflict(uint32_t count) {
+    constexpr int kShortest = 20, kLongestFirst = 100;
+    thread_local std::minstd_rand chance(std::random_device{}());
+    return std::chrono::milliseconds(std::uniform_int_distribution(kShortest, kLongestFirst << count)(chance));
+}
+
 }  // namespace
 
 TriggeredRun::TriggeredRun(const RunServices& services, Watch& watch, std::unique_ptr<WaitingRun> waiting,
@@ -43,7 +51,7 @@ TriggeredRun::TriggeredRun(const RunServices& services, Watch& watch, std::uniqu
     const std::lock_guard guard(watch.lock);
     record_.numberInWatch = ++watch.runsBegun;
     adapterTrace_ = watch.adapterTrace;
-    hasInputs_ = waiting_->attempts != 0;
+    hasInputs_ = waiting_->attempts + waiting_->conflicts != 0;
 }
 
 TriggeredRun::~TriggeredRun() {
@@ -116,19 +124,42 @@ void TriggeredRun::RemoveEarlierBackups() {
         if (std::ranges::find(record_.backups, backup) == record_.backups.end()) RemoveExactly(backup);
 }
 
+/// Then it counts like any other failure.
+bool TriggeredRun::IsRepeatedSoon() const {
+    constexpr uint32_t kMostConflicts = 5;
+    return record_.hadConflict && waiting_->conflicts < kMostConflicts;
+}
+
+/// Runs of one map that met each other would do so again and again: from then on one of them works at a time.
+bool TriggeredRun::TakeTurn() {
+    const std::lock_guard guard(watch_.lock);
+    if (!watch_.turnAfterConflicts.expired()) return false;
+    waiting_->turn = std::make_shared<int>();
+    watch_.turnAfterConflicts = waiting_->turn;
+    return true;
+}
+
 /// What arrived is still there, and the run has changed nothing.
 bool TriggeredRun::WaitForNextAttempt() {
-    if (record_.isVoid || waiting_->attempts >= record_.attempts) return false;
+    waiting_->turn.reset();
+    const bool isSoon = IsRepeatedSoon();
+    if (record_.isVoid || (!isSoon && waiting_->attempts >= record_.attempts)) return false;
     bool isLeft = true;
     ForEachArrivedFile([&](size_t, const std::string& path) { isLeft &= FileExists(Exactly(path)); });
     if (!isLeft) return false;
     for (size_t i = 0; i < waiting_->inputs.size(); ++i)
         if (!IsFileAdapter(watch_.Definition().cards[i].adapter)) RMRepeatEvent(waiting_->inputs[i].text.c_str());
-    ++waiting_->attempts;
-    Waits(record_.pause, record_.trouble);
+    ++(isSoon ? waiting_->conflicts : waiting_->attempts);
+    std::chrono::milliseconds left = isSoon ? std::chrono::seconds(0) : record_.pause;
+    if (record_.hadConflict) left += PauseAfterConflict(waiting_->conflicts);
+    if (isSoon) Be(Activity::Waits);
+    if (!isSoon) Waits(record_.pause, record_.trouble);
     constexpr std::chrono::milliseconds kStep(100);
-    for (std::chrono::milliseconds left = record_.pause; left.count() > 0; left -= kStep)
-        if (!services_.control.GoesOn(*waiting_) || !services_.control.Wait(*waiting_, kStep)) return false;
+    for (; left.count() > 0; left -= kStep)
+        if (!services_.control.GoesOn(*waiting_) || !services_.control.Wait(*waiting_, std::min(left, kStep)))
+            return false;
+    while (record_.hadConflict && !TakeTurn())
+        if (!services_.control.GoesOn(*waiting_) || !services_.control.Wait(*waiting_, kStep / 10)) return false;
     Be(Activity::Tries);
     return services_.control.GoesOn(*waiting_);
 }
@@ -391,8 +422,9 @@ void TriggeredRun::LeaveInputs(const RunEnd& end) {
         record_.pause = std::chrono::seconds(1);
     }
     hasSent_ = end.nVoid > 1;
+    record_.hadConflict = end.bHadConflict != 0;
     waiting_->voids = record_.isVoid ? waiting_->voids + 1 : 0;
-    const bool isOver = record_.isVoid || waiting_->attempts >= record_.attempts;
+    const bool isOver = record_.isVoid || (!IsRepeatedSoon() && waiting_->attempts >= record_.attempts);
     // Before they may arrive again.
     if (end.bSucceeded == 0 && isOver) services_.control.Leaves(watch_, *waiting_);
     ForEachArrivedFile([&](size_t card, const std::string& path) {

@@ -75,6 +75,8 @@ class TriggeredRun {
     void GoOn();
     void RemoveEarlierBackups();
     bool WaitForNextAttempt();
+    bool TakeTurn();
+    bool IsRepeatedSoon() const;
     bool IsTaken();
     bool IsDoneElsewhere();
     void StartClock();

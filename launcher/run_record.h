@@ -34,6 +34,7 @@ struct RunRecord {
     std::vector<std::string> left;     ///< files for which it ran, and which will be mapped again
     uint32_t attempts = 0;             ///< that may follow this one
     std::chrono::seconds pause{};      ///< before the next one
+    bool hadConflict = false;          ///< with the work of others: it may be repeated soon
 
     /// From 1; 0 when no card failed.
     uint16_t FailedCard() const {

@@ -40,10 +40,12 @@ struct WaitingRun {
     std::optional<std::string> wildcard;  ///< what a "*" in the names of this run stands for
     Moment created = 0;
     Moment notBefore = 0;
-    uint32_t attempts = 0;                  ///< that failed for a passing reason
-    std::vector<std::string> backups;       ///< that they have made
-    bool hasWaited = false;                 ///< for a server or a file
-    uint32_t voids = 0;                     ///< runs in a row that stored nothing, as somebody wrote a source meanwhile
+    uint32_t attempts = 0;             ///< that failed for a passing reason
+    uint32_t conflicts = 0;            ///< with the work of others: such attempts are not among those
+    std::shared_ptr<void> turn;        ///< after a conflict, only one run of the watch that had one works at a time
+    std::vector<std::string> backups;  ///< that they have made
+    bool hasWaited = false;            ///< for a server or a file
+    uint32_t voids = 0;                ///< runs in a row that stored nothing, as somebody wrote a source meanwhile
     std::map<size_t, std::string> targets;  ///< by card, where others take them: see Handovers
     std::shared_ptr<void> claim;            ///< to those names
 

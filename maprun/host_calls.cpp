@@ -74,6 +74,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
     }
     const std::string reason = map.Reason(code);
     const bool mayRetry = !succeeded && !map.hasStored && code != kMapUserAborted;
+    const CardOption::Retry next = map.NextAttempt();
     const RunEnd run{call.host->nInstance,
                      call.depth,
                      code,
@@ -81,9 +82,10 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
                      reason.c_str(),
                      cards.data(),
                      static_cast<int32_t>(cards.size()),
-                     mayRetry ? map.nextAttempt.attempts : 0,
-                     map.nextAttempt.interval,
-                     map.isVoid ? 1 + map.hasStored : 0};
+                     mayRetry ? next.attempts : 0,
+                     next.interval,
+                     map.isVoid ? 1 + map.hasStored : 0,
+                     mayRetry && map.remarks.conflicts != 0};
     call.host->ends(call.host->user, &run);
 }
 

@@ -60,6 +60,8 @@ typedef struct RunEnd {
     /* Nothing was stored, as a source was not whole. It is mapped again once it is closed, and nothing has failed. 2
      * when rules had sent something by then. */
     int32_t nVoid;
+    /* It met the work of others, as in a deadlock, and nothing was stored: it may soon be tried again, before those. */
+    int32_t bHadConflict;
 } RunEnd;
 
 /* Kinds of exitFailed. */

@@ -235,9 +235,7 @@ struct MapRun {
     uint16_t CodeWithLosses(uint16_t code) const;
     /// Databases are only waited for until they let somebody in: what was done there is gone, for all cards.
     void NoteLostConnection(uint16_t lost) {
-        if (!AdptTestCondition(lost, AdapterAbility::AsksDatabases)) return;
-        for (const RunCard& card : cards)
-            if (card.adapter == lost && card.retry.attempts > nextAttempt.attempts) nextAttempt = card.retry;
+        if (AdptTestCondition(lost, AdapterAbility::AsksDatabases)) nextAttempt = RetryOfDatabases();
     }
     /// A card waits for room on its disk as others do for their server.
     void NoteFullDisk(const RunCard& card, std::error_code error) {
@@ -245,6 +243,16 @@ struct MapRun {
             error == std::errc::no_space_on_device || error == std::error_code(EDQUOT, std::system_category());
         if (isFull && card.retry.attempts > nextAttempt.attempts) nextAttempt = card.retry;
     }
+    CardOption::Retry RetryOfDatabases() const {
+        CardOption::Retry most = nextAttempt;
+        for (const RunCard& card : cards) {
+            const bool waits = AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases);
+            if (waits && card.retry.attempts > most.attempts) most = card.retry;
+        }
+        return most;
+    }
+    /// Of the whole run, when it fails.
+    CardOption::Retry NextAttempt() const { return remarks.conflicts != 0 ? RetryOfDatabases() : nextAttempt; }
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);
     }

@@ -156,10 +156,12 @@ uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     if (isUndone && !card_.rollback) use_->RollBackAlways();
     // Nothing was sent yet: what is not to be is simply dropped.
     if (isUnsent_ && isUndone) isUnsent_ = false;
+    const uint32_t conflicts = files_.Map()->remarks.conflicts;
     const bool done = Send() && SettleNow(code, isOver);
-    const bool hasStoredNothing =
-        !done && use_->HasLostConnection() && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases);
-    if (hasStoredNothing) files_.Map()->NoteLostConnection(card_.adapter);
+    const bool isLost = !done && use_->HasLostConnection();
+    if (isLost) files_.Map()->NoteLostConnection(card_.adapter);
+    const bool hasStoredNothing = !done && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases) &&
+                                  (isLost || files_.Map()->remarks.conflicts != conflicts);
     // A database that fails to commit may have done it.
     files_.Map()->hasStored |= isGone_ || (!done && code == 0 && !card_.input && !hasStoredNothing);
     if (isOver && code != 0 && isGone_)
@@ -206,9 +208,10 @@ uint16_t SettleTransactions(RunFiles& files, uint16_t code, bool isOver, bool fe
             FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.work->Adapter(),
                            int32_t{open.work->IsSource()});
         TellTrace(call, kTraceAdapterBegins, cleanUp + "(rule)");
+        const uint32_t conflicts = map.remarks.conflicts;
         const int32_t result = open.work->Finish(outcome);
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
-        map.hasStored |= !isFetched && outcome == 0;
+        map.hasStored |= !isFetched && outcome == 0 && map.remarks.conflicts == conflicts;
         if (result < 0 && failure == 0) {
             failure = open.work->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
             map.NoteTrouble("rule", open.work->Message());

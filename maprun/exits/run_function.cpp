@@ -130,7 +130,7 @@ bool RunMapOfRule(OutsideCall& call) {
     for (MapRun& map : child.maps) {
         code = RunOneMap(child, map);
         call.map.hasStored |= map.hasStored || KeepsTargets(map);
-        if (map.nextAttempt.attempts != 0) call.map.nextAttempt = map.nextAttempt;
+        if (const CardOption::Retry next = map.NextAttempt(); next.attempts != 0) call.map.nextAttempt = next;
         // A failure is for the caller's rule to deal with.
         if (Classify(static_cast<uint16_t>(code), 0).succeeded) {
             call.map.hasLostSentData |= map.hasLostSentData;
@@ -138,6 +138,7 @@ bool RunMapOfRule(OutsideCall& call) {
             if (code != kMapCompleted) TellLoss("RUN " + map.name, Describe(map, code));
         } else {
             call.sendsData |= map.hasLostSentData || HasTargets(map);
+            call.map.remarks.conflicts += map.remarks.conflicts;
             call.reason = Describe(map, code);
         }
     }

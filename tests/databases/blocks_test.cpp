@@ -1,11 +1,12 @@
 // What a compiled map says of its databases may be damaged.
+#include "host/blocks.h"
+
 #include <gtest/gtest.h>
 
 #include <cstring>
 
 #include "adapters/db/framework/driver.h"
 #include "adapters/db/framework/row_format.h"
-#include "host/blocks.h"
 
 namespace weft {
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "tests/databases/database_shop.h"
+#include "tests/databases/map_launcher.h"
 
 namespace weft::test {
 namespace {
@@ -124,6 +125,33 @@ TEST_F(Transactions, AStopIsHeardWhileTheDatabaseIsBusy) {
     }
     EXPECT_EQ(Sql("select count(*) from slow"), "0\n");
     Sql("select pg_terminate_backend(pid) from pg_stat_activity where query like 'begin; lock%'");
+}
+
+/// Others that work on the same rows are no reason to leave a file for good.
+TEST_F(Transactions, RunsThatMeetOthersAreRepeated) {
+    Sql("create table locked (id integer, name text); insert into orders values (1, 'row')");
+    Write("odbc.ini", PostgresServer::Shared().DataSource("shop") + "ConnSettings=SET lock_timeout TO '50ms'\n");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    const ChildProcess other = PostgresServer::Shared().Begin("begin; lock table locked; select pg_sleep(600)");
+    MapLauncher launcher(Path(""));
+    launcher.Start(Make(Query("all"), Table("locked")), false);
+    const std::string refused = "lock timeout";
+    EXPECT_TRUE(MapLauncher::Comes("1", [&] { return std::to_string(launcher.Logs().find(refused) != refused.npos); }));
+    Sql("select pg_terminate_backend(pid) from pg_stat_activity where query like 'begin; lock%'");
+    EXPECT_TRUE(MapLauncher::Comes("1\n", [&] { return Sql("select count(*) from locked"); })) << launcher.Logs();
+    launcher.Stop();
+}
+
+TEST_F(Transactions, RowsThatOthersAddMeanwhileAreChanged) {
+    Sql("alter table orders add primary key (id)");
+    Catalog("<TABLE name='orders'><KEYS>id</KEYS></TABLE>");
+    Given(2);
+    const ChildProcess other =
+        PostgresServer::Shared().Begin("begin; insert into orders values (2, 'theirs'); select pg_sleep(1); commit");
+    while (Sql("select count(*) from pg_stat_activity where wait_event = 'PgSleep'") == "0\n") {
+    }
+    EXPECT_EQ(Copy(File("Given"), Table("orders", "-UPDATE")), "");
+    EXPECT_EQ(Sql("select * from orders order by id"), "1|row\n2|row\n");
 }
 
 TEST_F(Transactions, CommitsOnTheWayStay) {

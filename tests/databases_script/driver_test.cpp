@@ -72,6 +72,27 @@ TEST_F(Driver, TriesAgainWhatMayPass) {
     }
 }
 
+/// Deadlocks, and locks that others keep: ODBC has a state for some, each database numbers for the rest.
+TEST_F(Driver, KnowsWhatMaySucceedSoon) {
+    const struct {
+        const char *product, *state;
+        int number;
+        bool hadConflict;
+    } kCases[] = {{"PostgreSQL", "40P01", 1, true}, {"PostgreSQL", "23505", 1, false},
+                  {"MariaDB", "S1000", 1205, true}, {"MariaDB", "23000", 1062, false},
+                  {"SQLite", "S1000", 5, true},     {"Oracle", "S1000", 60, true},
+                  {"Other", "40001", 0, true},      {"Other", "S1000", 1205, false}};
+    for (const auto& c : kCases) {
+        script = {};
+        script.product = c.product;
+        OdbcConnection connection;
+        ASSERT_EQ(connection.Connect(&source_.adapter), 0);
+        script.failures["SQLExecute"] = {{{c.state, "no", c.number}}};
+        connection.NewStatement()->Query("update t set a = 1", {});
+        EXPECT_EQ(connection.hadConflict, c.hadConflict) << c.product << c.number;
+    }
+}
+
 TEST_F(Driver, ALostSessionCannotCommit) {
     OdbcConnection connection;
     ASSERT_EQ(connection.Connect(&source_.adapter), 0);

@@ -114,12 +114,13 @@ SQLRETURN SQLGetInfo(SQLHDBC, SQLUSMALLINT what, SQLPOINTER value, SQLSMALLINT r
 SQLRETURN SQLGetFunctions(SQLHDBC, SQLUSMALLINT, SQLUSMALLINT* has) {
     return *has = SQL_FALSE, SQL_SUCCESS;
 }
-SQLRETURN SQLError(SQLHENV, SQLHDBC, SQLHSTMT, SQLCHAR* state, SQLINTEGER*, SQLCHAR* text, SQLSMALLINT room,
+SQLRETURN SQLError(SQLHENV, SQLHDBC, SQLHSTMT, SQLCHAR* state, SQLINTEGER* number, SQLCHAR* text, SQLSMALLINT room,
                    SQLSMALLINT* length) {
     if (reasons.empty()) return SQL_NO_DATA;
     Give(reasons.front().state, state, SQL_SQLSTATE_SIZE + 1);
     Give(reasons.front().text, text, static_cast<size_t>(room));
     *length = SQLSMALLINT(reasons.front().text.size());
+    *number = reasons.front().number;
     reasons.erase(reasons.begin());
     return SQL_SUCCESS;
 }

@@ -12,6 +12,7 @@ namespace weft::test {
 struct Script {
     struct Failure {
         std::string state, text;
+        int number = 0;  ///< the database's own
     };
     /// What was called, with the texts and numbers that matter: "SQLConnect shop".
     std::vector<std::string> calls;

@@ -118,8 +118,6 @@ class Connection {
     virtual bool IsAlive() = 0;
     /// Asks the database.
     virtual bool Answers() { return IsAlive(); }
-    /// Whether `lastError` is that others keep the whole database locked: then it refuses no single row.
-    virtual bool IsLocked() const { return false; }
     virtual int End(bool rollBack) = 0;
     /// As DBS_Savepoint.
     virtual int Savepoint(int, DatabaseSavepoint) { return DB_NO_SAVEPOINTS; }
@@ -185,6 +183,9 @@ class Connection {
 
     RunTrace trace;         ///< of the call under way
     std::string lastError;  ///< the database's own words
+    /// The last failure was a deadlock, or a lock that others kept for too long: it refuses no single row, and the same
+    /// may succeed once all is undone.
+    bool hadConflict = false;
     StopListener stops;
 };
 

@@ -162,7 +162,7 @@ class Load {
     int StoreSome(std::span<PendingRow> rows) {
         if (rows.size() > 1 && rows.size() == rowsTogether_) {
             const int code = StoreTogether(rows);
-            if (code == 0 || connection_.stops.IsStopped()) return code;
+            if (code == 0 || connection_.stops.IsStopped() || connection_.hadConflict) return code;
             connection_.lastError.clear();
         }
         for (PendingRow& pending : rows) {
@@ -177,7 +177,7 @@ class Load {
     /// 0 when the row is in the file of bad data, and the load goes on.
     int Refuse(int fault, const PendingRow& row, bool mayBeKept = true) {
         if (isOver_ || connection_.stops.IsStopped()) return fault;
-        if (!mayBeKept || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive() || connection_.IsLocked()) {
+        if (!mayBeKept || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive() || connection_.hadConflict) {
             connection_.lastError.insert(
                 0, FormatTemplate(connection_.lastError.empty() ? "Row %d" : "Row %d: ", row.number));
             return fault;
@@ -385,24 +385,33 @@ class TableLoad : public Load {
     }
 
     int Store(Row& row) override {
-        if (updates_) {
-            int64_t changed = 0;
-            if (const int code = Update(row, changed)) {
-                trace_.Error("Failed to update a row (rc = %d).", code);
-                return code;
-            }
-            updated_ += changed;
-            if (const int code = CountStatement()) return code;
-            if (changed > 0) return 0;
-        }
-        if (Has(DB_NO_INSERT)) return 0;
-        int64_t rows = 0;
-        if (const int code = Insert(row, rows)) {
+        int64_t changed = 0, added = 0;
+        if (const int code = updates_ ? Change(row, changed) : 0) return code;
+        if (changed > 0 || Has(DB_NO_INSERT)) return 0;
+        if (const int code = Insert(row, added)) {
+            if (updates_ && IsThereByNow(row)) return 0;
             trace_.Error("Failed to insert a row (rc = %d).", code);
             return code;
         }
         CountInserted(row);
         return CountStatement();
+    }
+    int Change(const Row& row, int64_t& changed) {
+        if (const int code = Update(row, changed)) {
+            trace_.Error("Failed to update a row (rc = %d).", code);
+            return code;
+        }
+        updated_ += changed;
+        return CountStatement();
+    }
+    /// Others may have added the row since it was looked for; else it is refused for the same reason as before.
+    bool IsThereByNow(const Row& row) {
+        if (isOver_ || connection_.hadConflict || connection_.stops.IsStopped() || !connection_.IsAlive()) return false;
+        const std::string why = std::exchange(connection_.lastError, {});
+        int64_t changed = 0;
+        const bool isChanged = Change(row, changed) == 0 && changed > 0;
+        if (!isChanged && !connection_.hadConflict) connection_.lastError = why;
+        return isChanged;
     }
 
     int StoreTogether(std::span<PendingRow> rows) override {

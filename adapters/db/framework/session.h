@@ -9,6 +9,7 @@
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/framework/status_texts.h"
 #include "host/blocks.h"
+#include "host/remarks.h"
 
 struct DBCONN {
     std::unique_ptr<weft::db::Connection> connection = weft::db::NewConnection();  ///< null while it is disconnected
@@ -37,6 +38,7 @@ int Call(QPIOBJ* adapter, Connection& connection, Work&& work) {
     if (!settings) return DB_NO_SETTINGS;
     connection.trace = RunTrace(*settings);
     connection.lastError.clear();
+    connection.hadConflict = false;
     const StopListener::Work attention(connection.stops, adapter);
     int code;
     try {
@@ -46,6 +48,7 @@ int Call(QPIOBJ* adapter, Connection& connection, Work&& work) {
     }
     if (code < 0 || code == DB_ROWS_REJECTED)
         qpiObjectSetError(adapter, code, FailureText(code, connection.lastError).c_str());
+    if (code < 0 && connection.hadConflict) TellConflict();
     connection.trace = {};
     return code;
 }

@@ -42,7 +42,7 @@ int ProviderConnection::Report(const Diagnostics& why, int code) {
     if (why.records.empty()) trace.Line("OLE DB Error object could not be obtained");
     for (const Diagnostics::Record& record : why.records) trace.Line("%s", record.text);
     if (code != 0 && !why.records.empty()) lastError = why.records.front().text;
-    NoticeLoss(why);
+    NoticeFailure(why);
     return ResultOf(code);
 }
 

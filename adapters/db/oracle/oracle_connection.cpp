@@ -63,7 +63,7 @@ int OracleConnection::Report(const Diagnostics& why, int code) {
         if (i > 0) trace.Error("\r\n  Next errcode=%d\r\n%s", why.records[i].number, text);
         if (i == 0 && code != 0) lastError = text;
     }
-    NoticeLoss(why);
+    NoticeFailure(why);
     return code;
 }
 

@@ -32,7 +32,7 @@ CS_RETCODE OnClientMessage(CS_CONTEXT*, CS_CONNECTION* connection, CS_CLIENTMSG*
         byte(0), byte(1), byte(2), byte(3), message->status, words);
     const std::string system = Words(message->osstring, message->osstringlen);
     if (!system.empty()) text += "\r\nOS msg: " + system + "\r\n";
-    if (SybaseClient::Session* session = SessionOf(connection)) session->Tell(text, 1, words, false);
+    if (SybaseClient::Session* session = SessionOf(connection)) session->Tell(text, 1, words, 0);
     return CS_SUCCEED;
 }
 
@@ -45,7 +45,8 @@ CS_RETCODE OnServerMessage(CS_CONTEXT*, CS_CONNECTION* connection, CS_SERVERMSG*
         message->status, words);
     const std::string procedure = Words(message->proc, message->proclen);
     if (!procedure.empty()) text += "\r\nprocedure: " + procedure + "\r\n";
-    if (SybaseClient::Session* session = SessionOf(connection)) session->Tell(text, message->severity, words, true);
+    if (SybaseClient::Session* session = SessionOf(connection))
+        session->Tell(text, message->severity, words, message->msgnumber);
     return CS_SUCCEED;
 }
 
@@ -209,7 +210,8 @@ bool SybaseClient::Session::Enter(const std::shared_ptr<Session>& session, const
     return false;
 }
 
-void SybaseClient::Session::Tell(const std::string& text, int severity, std::string_view words, bool isServers) {
+void SybaseClient::Session::Tell(const std::string& text, int severity, std::string_view words, int number) {
+    const bool isServers = number != 0;
     constexpr int kInformation = 10;
     const std::lock_guard guard(lock);
     if (!trace) return;
@@ -219,6 +221,7 @@ void SybaseClient::Session::Tell(const std::string& text, int severity, std::str
     if (!isFailure || severity <= worstSeverity) return;
     worstSeverity = severity;
     worst = words;
+    worstNumber = number;
 }
 
 int SybaseClient::Connect(const SybaseLogin& login) {
@@ -269,6 +272,12 @@ std::string SybaseClient::Why() const {
     if (!session_) return {};
     const std::lock_guard guard(session_->lock);
     return session_->worst;
+}
+
+int SybaseClient::WhyNumber() const {
+    if (!session_) return 0;
+    const std::lock_guard guard(session_->lock);
+    return session_->worstNumber;
 }
 
 std::string SybaseClient::ServerName() const {

@@ -44,7 +44,8 @@ struct SybaseClient::Session {
     static bool Enter(const std::shared_ptr<Session>& session, const std::string& server);
 
     /// Called back by the library.
-    void Tell(const std::string& text, int severity, std::string_view words, bool isServers);
+    /// `number`: the server's; 0: the client itself speaks.
+    void Tell(const std::string& text, int severity, std::string_view words, int number);
 
     std::shared_ptr<ClientContext> context;
     CS_CONNECTION* connection = nullptr;
@@ -54,7 +55,7 @@ struct SybaseClient::Session {
     std::mutex lock;        ///< of the following, which a login that was given up may still want to use
     const RunTrace* trace;  ///< null: nobody listens any more
     std::string worst;
-    int worstSeverity = 0;
+    int worstSeverity = 0, worstNumber = 0;
     bool isRefused = false;  ///< the server itself said no
 };
 

@@ -28,7 +28,7 @@ int SybaseClient::Send(int kind, const std::string& text, std::span<const Sybase
     {
         const std::lock_guard guard(session_->lock);
         session_->worst.clear();
-        session_->worstSeverity = 0;
+        session_->worstSeverity = session_->worstNumber = 0;
     }
     const CS_INT option = kind == CS_RPC_CMD ? CS_NO_RECOMPILE : CS_UNUSED;
     if (ct_command(session_->command, kind, const_cast<char*>(text.c_str()), CS_NULLTERM, option) != CS_SUCCEED) {

@@ -103,6 +103,8 @@ class SybaseClient {
 
     /// The server's words on the worst that happened since the last command began.
     std::string Why() const;
+    /// The server's number of that; 0: it has none.
+    int WhyNumber() const;
     std::string ServerName() const;
     std::string Version() const;
     long PacketSize() const;

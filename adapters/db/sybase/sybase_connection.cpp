@@ -46,6 +46,8 @@ SybaseConnection::~SybaseConnection() {
 }
 
 int SybaseConnection::Report(int code) {
+    constexpr int kConflicts[] = {1205, 12205};  // a deadlock, a lock that others keep
+    hadConflict = std::ranges::find(kConflicts, line_->client.WhyNumber()) != std::end(kConflicts);
     std::string why = line_->client.Why();
     if (why.empty() && !line_->client.IsAlive()) why = "The connection to the server is lost.";  // not always told
     if (!why.empty()) lastError = std::move(why);

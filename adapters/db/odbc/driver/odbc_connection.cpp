@@ -34,11 +34,21 @@ int OdbcConnection::Report(const Diagnostics& why, int code) {
         trace.Error("Error in %s\r\nMessage: %s\r\nSQL State: %s", why.call, record.text, record.state);
         lastError = record.text;
     }
-    NoticeLoss(why);
+    NoticeFailure(why);
     return code;
 }
 
-void OdbcConnection::NoticeLoss(const Diagnostics& why) {
+bool OdbcConnection::IsConflict(const Diagnostics& why) const {
+    constexpr std::string_view kStates[] = {"40001", "40P01", "55P03"};
+    const auto isOfDatabase = [&](const Diagnostics::Record& record) {
+        return std::ranges::find(database_->conflicts, record.number) != database_->conflicts.end();
+    };
+    return std::ranges::any_of(kStates, [&](std::string_view state) { return why.Has(state); }) ||
+           std::ranges::any_of(why.records, isOfDatabase);
+}
+
+void OdbcConnection::NoticeFailure(const Diagnostics& why) {
+    hadConflict = IsConflict(why);
     if (!session_ || isLost_) return;
     isLost_ = !session_->IsAlive() || HasRolledBack(why);
 }

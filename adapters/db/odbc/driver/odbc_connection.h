@@ -20,9 +20,6 @@ class OdbcConnection : public Connection {
 
     int Connect(QPIOBJ* adapter) override;
     bool IsAlive() override;
-    bool IsLocked() const override {
-        return database_->locksReaders && lastError.find("database is locked") != lastError.npos;
-    }
     bool Answers() override;
     int End(bool rollBack) override;
     std::unique_ptr<Statement> NewStatement() override;
@@ -77,6 +74,7 @@ class OdbcConnection : public Connection {
     void ReadWholeNames(const std::string& quotedTable, std::vector<Column>& columns);
     bool HasProcedure(const std::string& procedure);
     bool HasRolledBack(const Diagnostics& why) const;
+    bool IsConflict(const Diagnostics& why) const;
     int DescribeProcedure(const std::string& asked, const std::string& schema, const std::string& procedure,
                           std::vector<Column>& parameters);
     int ExplainTables(const std::string& sql, const std::string& owner, std::vector<std::string>& names);
@@ -99,8 +97,8 @@ class OdbcConnection : public Connection {
     bool IsInGlobal() const { return !global_.expired(); }
     /// The name of the data source that the adapter's properties tell.
     virtual std::string SourceOf(QPIOBJ* adapter) const;
-    /// After each failure.
-    void NoticeLoss(const Diagnostics& why);
+    /// After each failure: what it leaves of the session, and whether the same may succeed soon.
+    void NoticeFailure(const Diagnostics& why);
 
     std::shared_ptr<OdbcSession> session_;  ///< open queries hold it, too
     std::string quote_;

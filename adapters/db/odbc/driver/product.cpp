@@ -6,6 +6,11 @@
 namespace weft::db {
 namespace {
 
+constexpr int kConflictsOfLite[] = {5, 6, 517};
+constexpr int kConflictsOfMaria[] = {1020, 1205, 1213, 3572};
+constexpr int kConflictsOfSqlServer[] = {1205, 1222, 3960};
+constexpr int kConflictsOfOracle[] = {54, 60, 2049, 8177, 30006};
+
 constexpr Product kProducts[] = {
     {
         .name = "PostgreSQL",
@@ -29,6 +34,7 @@ constexpr Product kProducts[] = {
     {
         .name = "SQLite",
         .hasSavepoints = true,
+        .conflicts = kConflictsOfLite,
         .endedWhenItRuns = "BEGIN",
         .locksReaders = true,
         .alwaysQuotes = true,
@@ -37,10 +43,11 @@ constexpr Product kProducts[] = {
         .cutsColumnNames = true,
         .keepsFirstLength = true,
     },
-    {.name = "MariaDB", .alwaysQuotes = true, .countsOnlyChanges = true},
-    {.name = "MySQL", .alwaysQuotes = true, .countsOnlyChanges = true},
+    {.name = "MariaDB", .conflicts = kConflictsOfMaria, .alwaysQuotes = true, .countsOnlyChanges = true},
+    {.name = "MySQL", .conflicts = kConflictsOfMaria, .alwaysQuotes = true, .countsOnlyChanges = true},
     {
         .name = "Microsoft SQL Server",
+        .conflicts = kConflictsOfSqlServer,
         .openTransactions = "SELECT @@TRANCOUNT",
         .codePage = "SELECT COLLATIONPROPERTY(CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS varchar(128)), "
                     "'CodePage')",
@@ -49,6 +56,7 @@ constexpr Product kProducts[] = {
     },
     {
         .name = "Oracle",
+        .conflicts = kConflictsOfOracle,
         .usersAreSchemas = true,
         .takesPlainDates = "ALTER SESSION SET NLS_DATE_FORMAT = \"yyyy-mm-dd HH24:MI:SS\"",
     },

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <climits>
+#include <span>
 #include <string_view>
 
 namespace weft::db {
@@ -15,7 +16,9 @@ struct Product {
 
     // Transactions
     bool hasSavepoints = false;
-    bool survivesDeadlocks = false;              ///< the statement alone is undone; elsewhere the transaction is gone
+    bool survivesDeadlocks = false;  ///< the statement alone is undone; elsewhere the transaction is gone
+    /// Its own numbers of deadlocks, of locks that others keep, and of rows that they have changed meanwhile.
+    std::span<const int> conflicts = {};
     const char* endedWhenItRuns = nullptr;       ///< succeeds only when the transaction is over
     const char* openTransactions = nullptr;      ///< asks for their number
     const char* preparedTransactions = nullptr;  ///< asks how many there may be

@@ -31,6 +31,8 @@ enum DatabaseProperty {
     DB_AUDIT_FILE,
     DB_AUDIT = 1021,         /* integer: 1 there is an audit file, 3 it is that of the run */
     DB_AUDIT_APPENDS = 1022, /* integer */
+    DB_LOGIN_TIME = 1023,    /* integers: seconds for the server to let the session in, and for each answer; 0: any */
+    DB_QUERY_TIME = 1024,
 };
 
 enum DatabaseFlag {
@@ -100,6 +102,7 @@ typedef struct DBSETTINGS {
     /* Of a run that changes in tables have started: what their messages say. The end of the transaction settles them
        with the database, and sets this to null. */
     const char* lpszChanges;
+    uint64_t qwRows; /* of the card's earlier bursts */
 } DBSETTINGS;
 
 typedef struct DBCONN DBCONN; /* a connection, at property 400 of the connection object */

@@ -167,6 +167,47 @@ TEST_P(Databases, BlanksAreNoPartOfDates) {
     EXPECT_NE(Copy(File("Given"), Table("orders")), "") << "a time alone is no day";
 }
 
+/// Nothing is guessed: a date whose year is not sure would be another one for good.
+TEST_P(Databases, ShortDatesBeginWithTheirYear) {
+    Rows({"Id", "Day", "Time"});
+    Sql("create table days (id varchar(30), day date, at time)");
+    const std::pair<const char*, const char*> kDays[] = {
+        {"2024-12-25", "2024-12-25"},
+        {"2024/12/25", "2024-12-25"},
+        {"2024-1-5 10:30", "2024-01-05"},
+        {"25-DEC-24", "2024-12-25"},
+        {"2024-12", "2024-12-01"},
+        {"1999", "1999-01-01"},
+        {"25/12/24", ""},
+        {"24-02-03", ""},
+        {"0", ""},
+        {"5", ""},
+        {"1.5", ""},
+        {"99", ""},
+        {"2024 02 03", ""},
+        {"2024-12-25 and more", ""},
+        {"25-DEC-5", ""},
+    };
+    std::string given, expected;
+    for (const auto& [text, day] : kDays) {
+        given += std::string(text) + "|" + text + "|\n";
+        if (*day != '\0') expected += std::string(text) + "|" + day + "\n";
+    }
+    Write("Given.txt", given + "x||45\nx||24:00:00\n");
+    Copy(File("Given"), Table("days", "-BADDATA " + Path("bad.txt")));
+    EXPECT_EQ(Sql("select id, day from days where day is not null"), expected);
+    EXPECT_EQ(Sql("select count(*) from days where id = 'x'"), "1\n") << Read("bad.txt");
+}
+
+/// A line of a file ends behind its last text; a table that refuses NULL has an empty one there.
+TEST_P(Databases, TextsBehindTheRowsEndAreEmpty) {
+    Rows({"A", "B", "C"});
+    Sql("create table notes (a varchar(9) not null, b varchar(9) not null, c varchar(9) not null)");
+    Write("Given.txt", "x||z\nx|y\nx\n");
+    EXPECT_EQ(Copy(File("Given"), Table("notes")), "");
+    EXPECT_EQ(Sql("select * from notes"), "x||z\nx|y|\nx||\n");
+}
+
 TEST_P(Databases, NamesMayHoldAnything) {
     Rows({"Id", "Name", "Note"});
     Catalog("<TABLE name='my \"orders; --'><KEYS>the id</KEYS></TABLE>");

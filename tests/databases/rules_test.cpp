@@ -50,6 +50,9 @@ TEST_F(Postgres, RulesAskDatabases) {
         {R"~(DBLOOKUP("call parts(:bind('[T] a,b(c)'), ?, ?);", "shop.qdq", "shop"))~", "a|,b(c)"},
         {R"~(DBLOOKUP("call halve('12', ?/'5')", "shop.qdq", "shop"))~", "6"},
         {R"~(VALID(DBLOOKUP("CALL ?= twice(21) and more", "shop.qdq", "shop"), "refused"))~", "refused"},
+        {R"~(DBLOOKUP("select 'O|Brien!'", "shop.qdq", "shop"))~", "O|Brien!"},
+        {R"~(DBLOOKUP("select 'O|Brien!', 1", "shop.qdq", "shop"))~", "O!|Brien!!|1"},
+        {R"~(DBQUERY("select 'O|Brien!'", "shop.qdq", "shop"))~", "O!|Brien!!\r\n"},
         {R"~(DBLOOKUP("select time '10:11:12.123456', date '20231-12-01'", "shop.qdq", "shop"))~",
          "10:11:12.123456|9999-12-31"},
     };

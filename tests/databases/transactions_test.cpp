@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "host/sockets.h"
 #include "tests/databases/database_shop.h"
 #include "tests/databases/map_launcher.h"
 
@@ -152,6 +153,29 @@ TEST_F(Transactions, RowsThatOthersAddMeanwhileAreChanged) {
     }
     EXPECT_EQ(Copy(File("Given"), Table("orders", "-UPDATE")), "");
     EXPECT_EQ(Sql("select * from orders order by id"), "1|row\n2|row\n");
+}
+
+/// As that of a halted machine: its port takes connections, and nothing comes.
+TEST_F(Transactions, NobodyWaitsForASilentServer) {
+    Catalog("<QUERY name='long'><SQLStmt>select 1, pg_sleep(600)</SQLStmt></QUERY>");
+    const std::string map = Make(Query("long"), File("Got"));
+    ChildProcess run({WEFT_LUMO, map}, {.folder = Path("")});
+    std::string server;
+    while (server.empty()) {
+        server = Sql("select pid from pg_stat_activity where wait_event = 'PgSleep'");
+        ASSERT_FALSE(run.Wait({.time = std::chrono::milliseconds(20)})) << "it ended too early";
+    }
+    server.pop_back();
+    EXPECT_EQ(Start({"kill", "-STOP", server}), "");
+    Start({"kill", "-TERM", std::to_string(run.Id())});
+    EXPECT_TRUE(run.Wait({.time = std::chrono::seconds(20)}));
+    EXPECT_EQ(Start({"kill", "-CONT", server}), "");
+
+    const Listener silent("127.0.0.1", 0);
+    Write("odbc.ini", "[shop]\nDriver=PostgreSQL Unicode\nServername=127.0.0.1\nPort=" + std::to_string(silent.Port()) +
+                          "\nUsername=nobody\n");
+    const std::string told = Start({WEFT_LUMO, Make(Query("long", "-LOGINTIME 1"), File("Got"))});
+    EXPECT_NE(told.find("shop: The server has not answered in time"), told.npos) << told;
 }
 
 TEST_F(Transactions, CommitsOnTheWayStay) {

@@ -25,6 +25,11 @@ size_t BeginOfCharacter(std::string_view text) {
     return 0;
 }
 
+/// Where a column of texts refuses NULL, nothing is an empty one.
+bool TakesNull(const Column& column) {
+    return column.isNullable || column.kind > ValueKind::FixedText;
+}
+
 struct CutOff {};  ///< the data end inside a row
 
 }  // namespace
@@ -118,7 +123,10 @@ int CardRows::Read(Row& row) {
             row[i].large = nullptr;
             rawLeft_ = std::nullopt;
         }
-        if (hasEnded) continue;
+        if (hasEnded) {
+            row[i].isNull = TakesNull(*fields_[i].column);
+            continue;
+        }
         const bool mayBeLarge =
             connection_ && !format_.isFixed && !fields_[i].card.hasPairs && !IsGroup(fields_[i].column->kind);
         open_ = mayBeLarge ? &row[i] : nullptr;
@@ -204,8 +212,7 @@ int CardRows::ReadValue(const Field& field, Value& value, bool isLast, bool& has
     hasEnded = !isLast && !(format_.isFixed && field.card.IsRaw()) && Sees(format_.terminator);
     if (IsGroup(column.kind)) return 0;
     if (!field.FromCard(value.text)) return RefuseValue(field, value.text);
-    // Where the column refuses NULL, nothing is an empty text.
-    value.isNull = value.text.empty() && (column.isNullable || column.kind > ValueKind::FixedText);
+    value.isNull = value.text.empty() && TakesNull(column);
     return 0;
 }
 

@@ -30,7 +30,8 @@ size_t CardWriter::AddReleased(std::string_view text, size_t count, const Field&
     const bool hasPairs = field.card.hasPairs;
     const std::string_view wanted = text.substr(0, count);
     const auto needsLook = [&](char c) { return needsLook_[static_cast<uint8_t>(c)]; };
-    if (!hasPairs && std::ranges::none_of(wanted, needsLook)) {
+    const bool isPlain = format_.isOneValue && !isInGroup;
+    if (isPlain || (!hasPairs && std::ranges::none_of(wanted, needsLook))) {
         Add(wanted);
         return wanted.size();
     }

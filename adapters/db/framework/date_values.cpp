@@ -5,7 +5,6 @@
 #include <charconv>
 #include <chrono>
 
-#include "host/clock.h"
 #include "host/texts.h"
 
 namespace weft::db {
@@ -55,21 +54,17 @@ std::optional<Day> ReadNamedMonth(std::string_view text) {
     return Day{century + *year, static_cast<int>(month / kMonthLetters) + 1, *day};
 }
 
-std::optional<Day> ReadDay(std::string_view text, bool hasTime) {
+std::optional<Day> ReadDay(std::string_view text) {
     if (const std::optional<Day> day = ReadNamedMonth(text)) return day;
-    const int thisYear = LocalNow().year;
-    const std::vector<int> numbers = Numbers(text, "-/");
-    if (numbers.size() == 3) return Day{numbers[0], numbers[1], numbers[2]};
-    if (numbers.size() == 2) {
-        const bool beginsWithYear = text.find_first_of("-/") == 4;
-        return beginsWithYear ? Day{numbers[0], numbers[1]} : Day{thisYear, numbers[0], numbers[1]};
-    }
-    if (numbers.size() != 1) return std::nullopt;
-    constexpr int kFirstYear = 60, kMonths = 12, kDays = 31;
-    const int number = numbers[0];
-    if (text.size() > 2 || number >= kFirstYear) return Day{number};
-    if (number < 1 || number > kDays) return Day{thisYear};
-    return number > kMonths || hasTime ? Day{thisYear, 1, number} : Day{thisYear, number, number};
+    constexpr std::string_view kSeparators = "-/";
+    constexpr size_t kYearDigits = 4;
+    const std::vector<int> numbers = Numbers(text, kSeparators);
+    const bool beginsWithYear = std::min(text.find_first_of(kSeparators), text.size()) == kYearDigits;
+    if (!beginsWithYear || numbers.empty() || numbers.size() > 3) return std::nullopt;
+    Day day{numbers[0]};
+    if (numbers.size() > 1) day.month = numbers[1];
+    if (numbers.size() > 2) day.day = numbers[2];
+    return day;
 }
 
 std::optional<TimeOfDay> ReadTime(std::string_view text, bool hasDay, bool hasFraction) {
@@ -87,12 +82,22 @@ std::optional<TimeOfDay> ReadTime(std::string_view text, bool hasDay, bool hasFr
     return hasDay ? TimeOfDay{number} : TimeOfDay{number, number, number};
 }
 
-/// Whether nothing has to be guessed: "2024-02-03", "15-JUL-04", "10:30".
+/// "2024-02-03", "15-JUL-04", "10:30".
 bool IsWhole(std::string_view day, std::string_view time, ValueKind kind) {
     constexpr size_t kYear = 4;
     const bool hasDay = day.find('-') == kYear && day.find('-', kYear + 1) != day.npos;
     if (kind == ValueKind::Time) return time.find(':') != time.npos;
     return hasDay || ReadNamedMonth(day).has_value();
+}
+
+/// Whether all of a short form means something, also what the column has no room for.
+bool IsUnderstood(std::string_view day, std::string time, bool hasFraction) {
+    const size_t yearDigits = day.size() - (day.rfind('-') + 1);
+    if (ReadNamedMonth(day) && yearDigits != 2 && yearDigits != 4) return false;
+    TakeZone(time);
+    const bool hasTime = !time.empty();
+    const bool isTime = time.find(':') != time.npos && ReadTime(time, !day.empty(), hasFraction);
+    return (day.empty() || ReadDay(day)) && (hasTime ? isTime : !hasFraction);
 }
 
 bool Exists(const Day& day) {
@@ -102,8 +107,9 @@ bool Exists(const Day& day) {
                           std::chrono::day(static_cast<unsigned>(day.day))}
                .ok();
 }
-bool Exists(const TimeOfDay& time) {
-    return time.hour < 24 && time.minute < 60 && time.second < 60;
+bool Exists(const TimeOfDay& time, ValueKind kind) {
+    const bool isDaysEnd = kind == ValueKind::Time && time.hour == 24 && time.minute + time.second == 0;
+    return isDaysEnd || (time.hour < 24 && time.minute < 60 && time.second < 60);
 }
 
 }  // namespace
@@ -129,17 +135,19 @@ std::optional<std::string> DateValue(std::string_view text, ValueKind kind, Shor
     } else {
         day = {};
     }
-    if (shortOnes == ShortDates::Refused && !IsWhole(day, time, kind)) return std::nullopt;
+    const bool isTaken = shortOnes == ShortDates::Refused ? IsWhole(day, time, kind)
+                                                          : IsUnderstood(day, std::string(time), !fraction.empty());
+    if (!isTaken) return std::nullopt;
 
     std::string out;
     if (kind != ValueKind::Time) {
-        const std::optional<Day> value = ReadDay(day, isWhole);
+        const std::optional<Day> value = ReadDay(day);
         if (!value || !Exists(*value)) return std::nullopt;
         out = FormatTemplate("%04d-%02d-%02d", value->year, value->month, value->day);
     }
     if (kind == ValueKind::Date) return out;
     const std::optional<TimeOfDay> value = ReadTime(time, isWhole, !fraction.empty());
-    if (!value || !Exists(*value)) return std::nullopt;
+    if (!value || !Exists(*value, kind)) return std::nullopt;
     if (!out.empty()) out += ' ';
     out += FormatTemplate("%02d:%02d:%02d", value->hour, value->minute, value->second);
     if (!fraction.empty()) out.append(".").append(fraction);

@@ -12,8 +12,7 @@ namespace weft::db {
 
 /// The whole value for a column of that kind: "2024-02-03 04:05:00.5". Null when the text is none that exists.
 ///
-/// Short forms may take the missing fields from today or from the beginning: "2024" is the first of January, "5" the
-/// fifth of May, "10:30" half past ten, "7" of a time seven past seven.
+/// Short forms may begin with a year of four digits: "2024/2/3", "2024-02", "1999". What is missing is the first.
 enum class ShortDates : uint8_t { Completed, Refused };
 std::optional<std::string> DateValue(std::string_view text, ValueKind kind, ShortDates shortOnes);
 

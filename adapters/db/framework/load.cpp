@@ -92,7 +92,8 @@ class Load {
         std::vector<PendingRow> pending(rowsTogether_);
         size_t count = 0, bytes = 0;
         int fault = 0;
-        for (uint64_t number = 1; rows.Next(pending[count].row, fault); ++number) {
+        for (uint64_t number = rowsBefore_ + 1; rows.Next(pending[count].row, fault); ++number) {
+            settings_.qwRows = std::max(settings_.qwRows, number);
             PendingRow& next = pending[count];
             const bool comesLast = fault == 0 && ComesLast(next.row);
             haveSomeToWait |= comesLast;
@@ -248,6 +249,7 @@ class Load {
     }
 
     File badData_;
+    const uint64_t rowsBefore_ = settings_.qwRows;  ///< in earlier bursts
     uint64_t seen_ = 0;
     int rejected_ = 0;
     int commitAfter_, statements_ = 0;

@@ -113,6 +113,7 @@ class OpenQuery {
 
     /// The type tree was made of this query once.
     int MatchColumns() {
+        format_.isOneValue = isLookup_ && columns_.size() == 1;
         std::vector<const Column*> columns;
         for (const Column& column : columns_) columns.push_back(&column);
         return format_.Match(columns, RowFormat::WithoutItem::Text, &connection_, fields_);

@@ -67,6 +67,7 @@ struct RowFormat {
     std::string delimiter = "|", terminator = "\r\n";
     bool mayLackEnd = true;  ///< of the last row: rules put texts as people write them
     char release = '!';
+    bool isOneValue = false;          ///< nothing has to be kept apart: it is written as it is
     std::vector<CardColumn> columns;  ///< the items of a row; none: each as the database has it
     bool lastRepeats = false;         ///< the last item stands for all columns from there on
 

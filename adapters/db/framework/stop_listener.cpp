@@ -1,7 +1,10 @@
 #include "adapters/db/framework/stop_listener.h"
 
+#include <utility>
+
 #include "adapters/db/framework/properties.h"
-#include "host/remarks.h"
+#include "host/socket_waits.h"
+#include "host/texts.h"
 
 namespace weft::db {
 namespace {
@@ -9,6 +12,10 @@ namespace {
 constexpr std::chrono::milliseconds kBetweenQuestions(100);
 /// Rules may ask thousands of times: the thread is not woken for each.
 constexpr std::chrono::seconds kAwakeAfterWork(1);
+/// For a server to end what was cancelled, or to finish a commit; after that it counts as gone.
+constexpr std::chrono::seconds kPatience(5);
+/// Until whoever watches the runs hears for whom one waits.
+constexpr std::chrono::seconds kUntilTold(60);
 
 }  // namespace
 
@@ -17,7 +24,7 @@ StopListener::~StopListener() {
         const std::lock_guard guard(lock_);
         ends_ = true;
     }
-    changed_.notify_one();
+    changed_.notify_all();
     if (thread_) thread_.Join();
 }
 
@@ -33,47 +40,100 @@ bool StopListener::Pause(std::chrono::milliseconds time, const std::string& why)
     return WaitToRetry(time, why, [this] { return Tell(progress_); });
 }
 
+/// Under the lock.
+void StopListener::Start() {
+    if (!thread_) thread_ = Thread::Start([this] { return Listen(); });
+    if (isAsleep_) changed_.notify_all();
+}
+
 uint32_t StopListener::Listen() {
     std::unique_lock lock(lock_);
     while (!ends_) {
-        if (!adapter_ && Clock::now() > lastWork_ + kAwakeAfterWork) {
+        const auto isWanted = [this] { return adapter_ || call_.thread != 0; };
+        if (!isWanted() && Clock::now() > lastWork_ + kAwakeAfterWork) {
             isAsleep_ = true;
-            changed_.wait(lock, [&] { return ends_ || adapter_; });
+            changed_.wait(lock, [&] { return ends_ || isWanted(); });
             isAsleep_ = false;
         }
         changed_.wait_for(lock, kBetweenQuestions, [&] { return ends_; });
-        if (!statement_ || ends_ || Clock::now() < nextQuestion_) continue;
-        if (!isStopped_ && !ReportStatus(adapter_, progress_)) isStopped_ = true;
-        if (isStopped_) cancel_(statement_);  // again, if the last one came too early
+        if (call_.thread != 0 && !ends_) Watch(Clock::now());
     }
     return 0;
+}
+
+/// Under the lock, while the session's thread waits.
+void StopListener::Watch(Clock::time_point now) {
+    if (!isStopped_ && adapter_ && now >= nextQuestion_ && !ReportStatus(adapter_, progress_)) isStopped_ = true;
+    if (isStopped_) stoppedAt_ = std::min(stoppedAt_, now);
+    if (!call_.isTold && now >= call_.since + kUntilTold) TellWait();
+    const bool isLate = now >= call_.end;
+    hasTimedOut |= isLate;
+    if (!isStopped_ && !isLate) return;
+    if (call_.cancel && !isCancelling_ && !call_.isOver) BeginCancel();
+    if (now < std::min(stoppedAt_, call_.end) + call_.patience) return;
+    if (!call_.isOver) EndSocketWait(call_.thread);
+    if (isCancelling_) EndSocketWait(canceller_.Id());
+}
+
+/// Whoever watches the runs hears for whom this one waits.
+void StopListener::TellWait() {
+    call_.isTold = true;
+    if (!remarks_ || !remarks_->waits.begins) return;
+    const std::string why = FormatTemplate("%s has not answered for %d seconds", server, kUntilTold.count());
+    remarks_->waits.begins(std::chrono::milliseconds(0), why);
+}
+
+/// Again, if the last one came too early.
+void StopListener::BeginCancel() {
+    isCancelling_ = true;
+    canceller_ = Thread::Start([this, call = call_] {
+        call.cancel(call.statement);
+        const std::lock_guard guard(lock_);
+        isCancelling_ = false;
+        changed_.notify_all();
+        return 0u;
+    });
+    isCancelling_ = static_cast<bool>(canceller_);
 }
 
 StopListener::Work::Work(StopListener& listener, QPIOBJ* adapter) : listener_(listener) {
     const std::lock_guard guard(listener.lock_);
     listener.adapter_ = adapter;
+    listener.remarks_ = RemarksOfThread::Current();
     listener.progress_.clear();
+    listener.queryTime_ = std::chrono::seconds(IntegerOf(adapter, DB_QUERY_TIME));
     listener.isStopped_ = false;
+    listener.stoppedAt_ = Clock::time_point::max();
     listener.nextQuestion_ = Clock::now() + kBetweenQuestions;
-    if (!listener.thread_) listener.thread_ = Thread::Start([&listener] { return listener.Listen(); });
-    if (listener.isAsleep_) listener.changed_.notify_one();
+    listener.Start();
 }
 
 StopListener::Work::~Work() {
     const std::lock_guard guard(listener_.lock_);
     listener_.adapter_ = nullptr;
+    listener_.remarks_ = nullptr;
     listener_.lastWork_ = Clock::now();
 }
 
-StopListener::Wait::Wait(StopListener& listener, void* statement, Cancel cancel) : listener_(listener) {
+StopListener::Wait::Wait(StopListener& listener, void* statement, Cancel cancel,
+                         std::optional<std::chrono::seconds> limit)
+    : listener_(listener) {
     const std::lock_guard guard(listener.lock_);
-    listener.statement_ = statement;
-    listener.cancel_ = cancel;
+    const Clock::time_point now = Clock::now();
+    const std::chrono::seconds time = limit.value_or(listener.queryTime_);
+    const Clock::time_point end = time.count() > 0 ? now + time : Clock::time_point::max();
+    const Call call{ThreadId(), statement, cancel, now, end, limit ? std::chrono::seconds(0) : kPatience};
+    before_ = std::exchange(listener.call_, call);
+    listener.hasTimedOut = false;
+    listener.Start();
 }
 
+/// The statement lives until nobody cancels it any more.
 StopListener::Wait::~Wait() {
-    const std::lock_guard guard(listener_.lock_);
-    listener_.statement_ = nullptr;
+    std::unique_lock guard(listener_.lock_);
+    listener_.call_.isOver = true;
+    listener_.changed_.wait(guard, [this] { return !listener_.isCancelling_; });
+    listener_.call_ = before_;
 }
 
 }  // namespace weft::db

@@ -1,4 +1,5 @@
-// Hears that a map is to stop, also while its thread waits for the database: for a lock, or a large query.
+// Ends what waits for a database: a lock, a large query, a server that is silent. Somebody wants the map to stop, or
+// the time for it is over.
 //
 //     const StopListener::Work work(stops, adapter);                              // a card's or rule's call
 //     { const StopListener::Wait wait(stops, &statement, Cancel); Execute(); }    // fails early when it is cancelled
@@ -10,8 +11,10 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <string>
 
+#include "host/remarks.h"
 #include "host/threads.h"
 #include "platform/objects.h"
 
@@ -20,6 +23,16 @@ namespace weft::db {
 /// Of one session. Another thread asks the map's callers only while the session's own one waits, so they never hear two
 /// at once.
 class StopListener {
+    using Clock = std::chrono::steady_clock;
+    struct Call {
+        uint32_t thread = 0;  ///< the session's, which waits
+        void* statement = nullptr;
+        void (*cancel)(void* statement) = nullptr;
+        Clock::time_point since, end = Clock::time_point::max();
+        std::chrono::seconds patience{};  ///< after somebody wants the end, until the server counts as gone
+        bool isOver = false, isTold = false;
+    };
+
   public:
     StopListener() = default;
     StopListener(const StopListener&) = delete;
@@ -46,18 +59,27 @@ class StopListener {
     class Wait {
       public:
         using Cancel = void (*)(void* statement);
-        Wait(StopListener& listener, void* statement, Cancel cancel);
+        /// Without a `cancel` it can only be broken off. `limit`: when it is, 0 never, for what loses nothing then;
+        /// null: as the work's adapter says.
+        Wait(StopListener& listener, void* statement, Cancel cancel, std::optional<std::chrono::seconds> limit = {});
         Wait(const Wait&) = delete;
         ~Wait();
 
       private:
         StopListener& listener_;
+        Call before_;
     };
 
-  private:
-    using Clock = std::chrono::steady_clock;
+    std::string server;  ///< as people know it
+    /// Whether the time for the last wait was over.
+    bool hasTimedOut = false;
 
+  private:
+    void Start();
     uint32_t Listen();
+    void Watch(Clock::time_point now);
+    void TellWait();
+    void BeginCancel();
 
     std::mutex lock_;
     std::condition_variable changed_;
@@ -65,12 +87,16 @@ class StopListener {
     bool isAsleep_ = false, ends_ = false;
 
     std::atomic<bool> isStopped_ = false;
-    QPIOBJ* adapter_ = nullptr;  ///< of the work under way
+    QPIOBJ* adapter_ = nullptr;   ///< of the work under way
+    Remarks* remarks_ = nullptr;  ///< of its run
     std::string progress_;
+    std::chrono::seconds queryTime_{};  ///< for each answer; 0: any
     Clock::time_point nextQuestion_, lastWork_;
 
-    void* statement_ = nullptr;  ///< that the session's thread waits for
-    Wait::Cancel cancel_ = nullptr;
+    Call call_;
+    Clock::time_point stoppedAt_ = Clock::time_point::max();
+    Thread canceller_;  ///< another connection may have to be opened for it
+    bool isCancelling_ = false;
 };
 
 }  // namespace weft::db

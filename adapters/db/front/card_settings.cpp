@@ -83,6 +83,8 @@ constexpr Option kOptions[] = {
     {"-QUERY", 0, &CardSettings::statement},
     {"-TRIG", 0, &CardSettings::trigger},
     {"-ROWS", 0, nullptr, &CardSettings::rowsAtOnce},
+    {"-LOGINTIME", 0, nullptr, &CardSettings::loginTime},
+    {"-QUERYTIME", 0, nullptr, &CardSettings::queryTime},
     {"-UPDATE", DB_UPDATE},
     {"-DELETE", DB_DELETE_FIRST},
     {"-CCARD", DB_COMMIT_CARD},

@@ -21,8 +21,9 @@ struct CardSettings {
     std::string badDataFile, traceFile;
     std::string trigger;  ///< which changes start the map: triggers/trigger_text.h
     int rowsAtOnce = 0, commitAfter = 0;
-    uint32_t flags = 0;      ///< DatabaseFlag
-    uint32_t traceMode = 0;  ///< as in DBSETTINGS
+    int loginTime = 30, queryTime = 0;  ///< seconds, as DB_LOGIN_TIME
+    uint32_t flags = 0;                 ///< DatabaseFlag
+    uint32_t traceMode = 0;             ///< as in DBSETTINGS
     bool appendsTrace = false;
     bool isGlobal = false;  ///< -GTX
     std::optional<AuditOptions> audit;

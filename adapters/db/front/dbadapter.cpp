@@ -108,7 +108,8 @@ class DatabaseAdapter : public CQpiAdapter {
         int types[kPrivateCount];
         for (int i = 0; i < kPrivateCount; ++i) {
             const int id = kPrivateFirst + i;
-            constexpr int kIntegers[] = {DB_TYPE, DB_ROW_COUNT, DB_COMMIT_AFTER, DB_AUDIT, DB_AUDIT_APPENDS};
+            constexpr int kIntegers[] = {DB_TYPE,          DB_ROW_COUNT,  DB_COMMIT_AFTER, DB_AUDIT,
+                                         DB_AUDIT_APPENDS, DB_LOGIN_TIME, DB_QUERY_TIME};
             const bool isInteger = std::ranges::find(kIntegers, id) != std::end(kIntegers);
             types[i] = isInteger ? QPI_INTEGER : QPI_TEXT;
         }
@@ -262,6 +263,8 @@ class DatabaseAdapter : public CQpiAdapter {
         qpiPropertySetInteger(this, DB_TYPE, 0, type);
         qpiPropertySetInteger(this, DB_ROW_COUNT, 0, settings.rowsAtOnce);
         qpiPropertySetInteger(this, DB_COMMIT_AFTER, 0, settings.commitAfter);
+        qpiPropertySetInteger(this, DB_LOGIN_TIME, 0, settings.loginTime);
+        qpiPropertySetInteger(this, DB_QUERY_TIME, 0, settings.queryTime);
         qpiPropertySetInteger(this, DB_AUDIT, 0, settings.audit ? 1 + 2 * audit_.isOfRun : 0);
         qpiPropertySetInteger(this, DB_AUDIT_APPENDS, 0, audit_.appends);
         identity_ = std::to_string(type);

@@ -167,6 +167,7 @@ int OdbcConnection::TablesOf(const std::string& sql, const std::string& owner, s
 /// get it.
 bool OdbcConnection::Answers() {
     if (!IsAlive()) return false;
+    const StopListener::Wait wait(stops, nullptr, nullptr, loginTime_);
     OdbcStatement statement(*session_);
     const SQLRETURN code = SQLTables(statement.Handle(), nullptr, 0, nullptr, 0, nullptr, 0, Text("TABLE"), SQL_NTS);
     const bool answers = Succeeded(code) && SQLFetch(statement.Handle()) != SQL_ERROR;

@@ -49,6 +49,7 @@ bool OdbcConnection::IsConflict(const Diagnostics& why) const {
 
 void OdbcConnection::NoticeFailure(const Diagnostics& why) {
     hadConflict = IsConflict(why);
+    if (stops.hasTimedOut) lastError = "The server has not answered in time.";
     if (!session_ || isLost_) return;
     isLost_ = !session_->IsAlive() || HasRolledBack(why);
 }
@@ -59,7 +60,8 @@ int OdbcConnection::CodePage() {
     return *codePage_;
 }
 
-std::string OdbcConnection::FirstValue(const std::string& sql) const {
+std::string OdbcConnection::FirstValue(const std::string& sql) {
+    const StopListener::Wait wait(stops, nullptr, nullptr);
     const OdbcStatement statement(*session_);
     const bool isTold =
         Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS)) && Succeeded(SQLFetch(statement.Handle()));
@@ -72,7 +74,7 @@ bool OdbcConnection::IsSince(int version) const {
 
 /// Whoever loses a deadlock has lost the whole transaction, and a commit would still succeed. So it is after a trigger
 /// of an SQL Server or SQLite that rolls back.
-bool OdbcConnection::HasRolledBack(const Diagnostics& why) const {
+bool OdbcConnection::HasRolledBack(const Diagnostics& why) {
     const char* const question = database_->openTransactions;
     const char* const beginning = database_->endedWhenItRuns;
     if (!question && !beginning) return why.Has("40001") && !database_->survivesDeadlocks;
@@ -86,13 +88,20 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
     const bool retries = IntegerOf(adapter, QPI_ADAPT_RETRY) != 0;
     attempts_ = retries ? std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS), 0) : 0;
     interval_ = std::chrono::seconds(std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL), 0));
+    loginTime_ = std::chrono::seconds(IntegerOf(adapter, DB_LOGIN_TIME));
+    const std::string source = TextOf(adapter, DB_SOURCE);
+    // A whole connection text, which is refused, may hold a password.
+    stops.server = source.find('=') == source.npos ? source : "The connection text";
     for (int left = attempts_;; --left) {
         Diagnostics why;
-        const int code = Enter(adapter, why);
+        const int code = [&] {
+            const StopListener::Wait wait(stops, nullptr, nullptr, loginTime_);
+            return Enter(adapter, why);
+        }();
         if (code == 0) break;
         if (code == DB_NO_GLOBAL_TRANSACTION) return code;
         Report(why, code);
-        lastError = TextOf(adapter, DB_SOURCE) + ": " + lastError;  // drivers do not tell which one
+        lastError = stops.server + ": " + lastError;  // drivers do not tell which one
         if (left == 0 || !MayPass(why)) {
             trace.Error("SQLConnect failed.");
             return code;
@@ -194,7 +203,10 @@ int OdbcConnection::End(bool rollBack) {
         return DB_COMMIT_FAILED;
     }
     Diagnostics why;
-    const bool isDone = session_->End(rollBack, why);
+    const bool isDone = [&] {
+        const StopListener::Wait wait(stops, nullptr, nullptr);
+        return session_->End(rollBack, why);
+    }();
     trace.Line(rollBack ? "Transaction rollback %s." : "Transaction commit %s.", isDone ? "succeeded" : "failed");
     hasWork_ &= !isDone;
     if (isDone) return 0;

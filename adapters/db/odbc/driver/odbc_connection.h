@@ -17,6 +17,10 @@ namespace weft::db {
 class OdbcConnection : public Connection {
   public:
     explicit OdbcConnection(const OdbcBuild& build = {}) : build_(build) {}
+    ~OdbcConnection() override {
+        const StopListener::Wait wait(stops, nullptr, nullptr, loginTime_);
+        session_ = nullptr;
+    }
 
     int Connect(QPIOBJ* adapter) override;
     bool IsAlive() override;
@@ -73,7 +77,7 @@ class OdbcConnection : public Connection {
     bool IsSince(int version) const;
     void ReadWholeNames(const std::string& quotedTable, std::vector<Column>& columns);
     bool HasProcedure(const std::string& procedure);
-    bool HasRolledBack(const Diagnostics& why) const;
+    bool HasRolledBack(const Diagnostics& why);
     bool IsConflict(const Diagnostics& why) const;
     int DescribeProcedure(const std::string& asked, const std::string& schema, const std::string& procedure,
                           std::vector<Column>& parameters);
@@ -91,7 +95,7 @@ class OdbcConnection : public Connection {
     /// The one that names without a schema lead to; empty where the database does not tell.
     std::string CurrentSchema();
     /// What a question gives first; empty when it fails.
-    std::string FirstValue(const std::string& sql) const;
+    std::string FirstValue(const std::string& sql);
     /// Makes the session part of the map's global transaction.
     int JoinGlobal(const std::shared_ptr<GlobalTransaction>& transaction);
     bool IsInGlobal() const { return !global_.expired(); }
@@ -105,6 +109,7 @@ class OdbcConnection : public Connection {
     const Product* database_ = &ProductNamed({});  ///< known once it is connected
     const OdbcBuild build_;
     int attempts_ = 0;
+    std::chrono::seconds loginTime_{};  ///< after which a server that says nothing counts as gone; 0: never
     std::optional<int> codePage_;
     std::map<std::string, bool> procedures_;  ///< whether the name is one
     std::chrono::seconds interval_{};

@@ -132,7 +132,8 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& given)
     if (!isNew && !(isBinary && connection_.Database().keepsFirstLength)) return 0;
 
     // Characters for everything that is no binary: databases turn them into their numbers and dates.
-    const bool isText = !column || column->hasZone;  // the client would drop the zone of a time
+    const bool isPlainTime = column && column->kind == ValueKind::Time && connection_.Database().takesTimesAsTexts;
+    const bool isText = !column || column->hasZone || isPlainTime;  // the client would drop the zone of a time
     const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : isText ? SQL_VARCHAR : column->type);
     // Clients may cut texts to their column's length, where the database would refuse them.
     const bool hasLength = !isText && column->precision > 0;
@@ -275,6 +276,7 @@ QueryStatement::Result QueryStatement::Result::For(const ToldColumn& told, const
     result.room = (std::clamp(bytes + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
     result.isWhole = column.kind == ValueKind::Whole;
     result.isUuid = told.type == SQL_GUID && database.writesUuidsLarge;
+    result.isBit = told.type == SQL_BIT;
     result.isReal = told.type == SQL_REAL;
     result.isDouble = told.type == SQL_FLOAT || told.type == SQL_DOUBLE;
     result.isTime = column.kind == ValueKind::Time;
@@ -433,6 +435,8 @@ int QueryStatement::Take(size_t column, Value& value) {
 
 void QueryStatement::Tidy(const Result& result, std::string& text) {
     if (result.mayBeFar) MendFarDate(text);
+    // MariaDB's client gives the byte.
+    if (result.isBit && text.size() == 1 && (text[0] == '\0' || text[0] == '\1')) text[0] += '0';
     // SQLite's driver tells the type of the first row's value: later ones may have decimals.
     const size_t point = result.isWhole ? text.find('.') : text.npos;
     if (point != text.npos && text.find_first_not_of('0', point + 1) == text.npos) text.resize(point);
@@ -527,6 +531,11 @@ int QueryStatement::Call(const std::string& asked, std::span<const Column* const
         return hasResult ? SQLExecDirect(statement_.Handle(), Text(sql), SQL_NTS) : statement_.Execute();
     }();
     if (Succeeded(SQLRETURN(result)) || result == SQL_NO_DATA) {
+        SQLSMALLINT columns = 0;
+        const bool givesNothing =
+            std::ranges::all_of(parameters, [](const Column* c) { return c->passing == Passing::In; });
+        if (givesNothing && Succeeded(SQLNumResultCols(statement_.Handle(), &columns)) && columns > 0)
+            TellLoss("The rows that a procedure selects were left out", "a query in braces, {call ...}, gives them");
         const int code = TakeResults(parameters, values);
         statement_.Close();
         return code;

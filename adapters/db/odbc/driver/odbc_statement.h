@@ -70,7 +70,7 @@ class QueryStatement : public Statement, RowReader {
         size_t room = 0;     ///< bytes of one value
         size_t longest = 0;  ///< of dates, characters; 0: all
         bool isLong = false, isBound = false, isWhole = false;
-        bool isReal = false, isDouble = false, isUuid = false, mayBeFar = false, isTime = false;
+        bool isReal = false, isDouble = false, isBit = false, isUuid = false, mayBeFar = false, isTime = false;
         std::vector<char> buffer;
         std::vector<long> lengths;
     };

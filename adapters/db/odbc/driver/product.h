@@ -46,6 +46,7 @@ struct Product {
     // Its client
     bool describesByRunning = false;  ///< it hears that it is to stop while it executes, and not while it describes
     bool cutsColumnNames = false;     ///< of "Kd.Nr" it tells "Nr"
+    bool takesTimesAsTexts = false;   ///< it refuses the parts of their seconds, which the database takes
     bool keepsFirstLength = false;    ///< of a binary value that is bound again
     bool writesUuidsLarge = false;    ///< the database itself has small letters
     bool hasFarDates = false;         ///< infinity, and years of five digits, which come as something else

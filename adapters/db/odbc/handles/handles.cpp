@@ -1,6 +1,7 @@
 #include "adapters/db/odbc/handles/handles.h"
 
 #include <algorithm>
+#include <chrono>
 #include <mutex>
 #include <utility>
 
@@ -11,11 +12,20 @@
 namespace weft::db {
 namespace {
 
-/// One at a time enters or leaves a database.
-std::mutex& Door() {
-    static std::mutex door;
-    return door;
-}
+/// One at a time enters or leaves a database. Who takes long waits for a server, which may be silent, and changes no
+/// more of the process: others pass.
+class AtDoor {
+  public:
+    AtDoor() : lock_(Door(), kLongest) {}
+
+  private:
+    static constexpr std::chrono::milliseconds kLongest{500};
+    static std::timed_mutex& Door() {
+        static std::timed_mutex door;
+        return door;
+    }
+    std::unique_lock<std::timed_mutex> lock_;
+};
 
 Diagnostics ReadDiagnostics(const char* call, SQLHDBC connection, SQLHSTMT statement) {
     Diagnostics why{call};
@@ -40,7 +50,7 @@ bool Diagnostics::Has(std::string_view state) const {
 }
 
 OdbcSession::OdbcSession(int version) {
-    const std::lock_guard lock(Door());
+    const AtDoor atDoor;
     if (version == 2) {
         SQLAllocEnv(&environment_);
     } else if (Succeeded(SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment_))) {
@@ -50,7 +60,7 @@ OdbcSession::OdbcSession(int version) {
 }
 
 OdbcSession::~OdbcSession() {
-    const std::lock_guard lock(Door());
+    const AtDoor atDoor;
     if (isConnected_) {
         SQLTransact(nullptr, connection_, SQL_ROLLBACK);
         SQLDisconnect(connection_);
@@ -65,7 +75,7 @@ bool OdbcSession::Connect(const std::string& source, const std::string& user, co
         why = {"SQLAllocConnect"};
         return false;
     }
-    const std::lock_guard lock(Door());
+    const AtDoor atDoor;
     SQLSetConnectOption(connection_, SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF);
     const Utf8Locale utf8;  // FreeTDS takes the texts of a session for what the locale says now
     const bool isNamed = !user.empty();
@@ -181,7 +191,7 @@ Diagnostics OdbcStatement::Why(const char* call) const {
 }
 
 std::vector<std::string> DataSources(const char* without) {
-    const std::lock_guard lock(Door());
+    const AtDoor atDoor;
     std::vector<std::string> names;
     SQLHENV environment = nullptr;
     if (!Succeeded(SQLAllocEnv(&environment))) return names;

@@ -15,10 +15,21 @@ namespace {
 
 constexpr int kVersion = 2;  ///< of ODBC
 
+/// The server, or this user, has as many sessions as are allowed.
+bool IsKeptOut(const Diagnostics& why) {
+    constexpr int kOfMaria[] = {1040, 1203, 1226};
+    constexpr std::string_view kOfPostgres[] = {"too many connections", "too many clients", "connection slots"};
+    return std::ranges::any_of(why.records, [&](const Diagnostics::Record& record) {
+        const auto says = [&](std::string_view words) { return record.text.find(words) != std::string::npos; };
+        return std::ranges::find(kOfMaria, record.number) != std::end(kOfMaria) ||
+               std::ranges::any_of(kOfPostgres, says);
+    });
+}
+
 /// Whether another attempt may help: nobody answered, or not in time, or the server ended or has no room.
 bool MayPass(const Diagnostics& why) {
-    constexpr std::string_view kStates[] = {"08001", "08004", "08S01", "S1T00", "S1000",
-                                            "57P01", "57P02", "57P03", "53300"};
+    if (IsKeptOut(why)) return true;
+    constexpr std::string_view kStates[] = {"08001", "08004", "08S01", "S1T00", "S1000", "57P01", "57P02", "57P03"};
     const auto isRefusal = [](const Diagnostics::Record& record) {
         return record.text.find("authentication failed") != std::string::npos;
     };

@@ -32,6 +32,13 @@ void TellParts(std::vector<SourcePart> parts) {
     if (current) current->parts = std::move(parts);
 }
 
+void TellClocks(const std::string& offsets) {
+    if (current) current->SetClocks(offsets);
+}
+std::string ToldClocks() {
+    return current ? current->Clocks() : std::string();
+}
+
 void TellConflict() {
     if (current) ++current->conflicts;
 }
@@ -75,6 +82,15 @@ bool MakeRoom() {
 RoomOfThread::RoomOfThread(std::function<bool()> make) : make_(std::move(make)), before_(std::exchange(room, this)) {}
 RoomOfThread::~RoomOfThread() {
     room = before_;
+}
+
+void Remarks::SetClocks(const std::string& offsets) {
+    const std::lock_guard guard(lock_);
+    clocks_ = offsets;
+}
+std::string Remarks::Clocks() const {
+    const std::lock_guard guard(lock_);
+    return clocks_;
 }
 
 void Remarks::Add(Kind kind, std::string_view what, std::string_view why) {

@@ -67,6 +67,10 @@ struct SourcePart {
 /// So that people learn in which of them something is wrong.
 void TellParts(std::vector<SourcePart> parts);
 
+/// Times came in without their zone, as clocks with these offsets show them. Who stores some may ask for the last ones.
+void TellClocks(const std::string& offsets);
+std::string ToldClocks();
+
 /// What was begun met the work of others, as in a deadlock, and nothing of it is left: a moment later it may succeed.
 void TellConflict();
 
@@ -104,6 +108,9 @@ class Remarks {
     /// For people: losses first, and only the first different ones of each kind; then how many more there are.
     std::vector<std::string> Lines() const;
 
+    void SetClocks(const std::string& offsets);
+    std::string Clocks() const;
+
   private:
     struct Remark {
         std::string what, why;
@@ -118,6 +125,7 @@ class Remarks {
 
     mutable std::mutex lock_;
     std::array<List, 3> lists_;  ///< by kind
+    std::string clocks_;
     /// Nearly always, and small runs ask many times: that needs no lock. Changes under it.
     std::atomic<bool> isEmpty_ = true;
 };

@@ -236,6 +236,22 @@ TEST_F(DatabaseShop, ItemsSpellNumbersAndDatesTheirWay) {
 }
 
 /// Databases write small numbers as 1e-06.
+/// Items that have a zone get it, also in the hour that comes twice; all others are told when the clocks differ.
+TEST_F(DatabaseShop, MomentsComeWithTheirZone) {
+    Use(Server::Postgres);
+    Write("odbc.ini", PostgresServer::Shared().DataSource("shop") + "ConnSettings=SET TIME ZONE 'Europe/Berlin'\n");
+    shop_.Item("Id", kCharsetUtf8);
+    Spelled("At", "{CCYY-MM-DD}T{HH24:MM:SS+/-ZZ:ZZ}");
+    Row({{"Id", 0, 1}, {"At", 0, 1}});
+    Sql("create table moments (id integer, at timestamptz); create table twins (id integer, at timestamptz); "
+        "insert into moments values (1, '2024-10-27 00:30+00'), (2, '2024-10-27 01:30+00'), (3, null)");
+    Catalog("<QUERY name='all'><SQLStmt>select id, at from moments order by id;</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "1|2024-10-27T02:30:00+02:00\n2|2024-10-27T02:30:00+01:00\n3\n");
+    EXPECT_EQ(Copy(Query("all"), Table("twins")), "");
+    EXPECT_EQ(Sql("select * from moments except select * from twins"), "");
+}
+
 TEST_F(DatabaseShop, FloatingNumbersHaveNoExponentInCards) {
     Spelled("Small", "{L-####['.'0##9]}");
     Spelled("Large", "{L-####['.'0##9]}");

@@ -136,6 +136,10 @@ class Connection {
     virtual std::string Marker(size_t) const { return "?"; }
     /// How the statements that load rows name a table; some are run from another database.
     virtual std::string LoadedTable(const std::string& quotedName) const { return quotedName; }
+    /// The same query with the zone behind the times of those columns that `have` one; empty where it cannot be asked.
+    virtual std::string WithZones(const std::string& /*sql*/, std::span<const Column> /*have*/) const { return {}; }
+    /// Offsets of the session's clocks, by which it understands times without a zone; empty where nobody knows.
+    virtual std::string Clocks() { return {}; }
     /// What an INSERT says between its columns and its values when it gives counters their values.
     virtual std::string GivesCounters() const { return {}; }
     /// Run in the session before such statements, and before others again; empty: nothing is needed.

@@ -44,7 +44,21 @@ class NumberSpelling : public ItemSpelling {
     const DigitLimits limits_;
 };
 
-/// "2024-02-03", "04:05:06.7", or both with a blank between them.
+/// "+02" and "-05:30", as +-hhmm.
+std::optional<int16_t> ReadOffset(std::string_view text) {
+    constexpr size_t kHours = 3, kMinutes = 6;
+    if (text.size() != kHours && text.size() != kMinutes) return std::nullopt;
+    int hours = 0, minutes = 0;
+    const auto read = [&](size_t at, int& value) {
+        const auto [end, error] = std::from_chars(text.data() + at, text.data() + at + 2, value);
+        return error == std::errc() && end == text.data() + at + 2;
+    };
+    if (!read(1, hours) || (text.size() == kMinutes && !read(kHours + 1, minutes))) return std::nullopt;
+    const int offset = hours * 100 + minutes;
+    return static_cast<int16_t>(text.starts_with('-') ? -offset : offset);
+}
+
+/// "2024-02-03", "04:05:06.7", or both with a blank between them; a zone may follow.
 std::optional<DateTime> ReadDatabaseDate(std::string_view text) {
     DateTime date;
     uint8_t* const time[] = {&date.hour, &date.minute, &date.second};
@@ -66,6 +80,14 @@ std::optional<DateTime> ReadDatabaseDate(std::string_view text) {
     date.parts.Set(DatePart::Hour);
     date.parts.Set(DatePart::Minute);
     date.parts.Set(DatePart::Second);
+    const std::string_view zone = text.substr(std::min(text.find_first_of("+-"), text.size()));
+    text.remove_suffix(zone.size());
+    if (!zone.empty()) {
+        const std::optional<int16_t> offset = ReadOffset(zone);
+        if (!offset) return std::nullopt;
+        date.zone = *offset;
+        date.parts.Set(DatePart::Zone);
+    }
     if (!text.starts_with('.')) return text.empty() ? std::optional(date) : std::nullopt;
     constexpr size_t kPlaces = 9;
     std::string fraction(text.substr(1, kPlaces));
@@ -108,6 +130,13 @@ class DateSpelling : public ItemSpelling {
         const std::optional<DateTime> date = ReadDatabaseDate(value);
         std::string spelled;
         if (date && AppendDate(format_, rules_, &*date, spelled)) value = spelled;
+    }
+    bool HasZone() const override {
+        using enum DateCode;
+        constexpr DateCode kZones[] = {ZoneOffset, ZoneName, ZoneOffsetColon, ZoneShortColon, ZoneShort};
+        return std::ranges::any_of(format_.elements, [&](const DateFormat::Element& element) {
+            return std::ranges::find(kZones, element.code) != std::end(kZones);
+        });
     }
 
   private:

@@ -18,6 +18,8 @@ class ItemSpelling {
     virtual bool FromCard(std::string& value) const = 0;
     /// What the item cannot spell stays as it was, and whoever reads the card sees that it is no value of the item.
     virtual void ToCard(std::string& value) const = 0;
+    /// Whether times have their zone behind them.
+    virtual bool HasZone() const { return false; }
 };
 
 /// Null for a text that is no pattern of that kind.

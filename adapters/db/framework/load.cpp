@@ -188,7 +188,16 @@ class Load {
         return 0;
     }
 
-    int Prepare(const Column& column, Value& value) const {
+    /// The database takes such a time by the clocks of its own session.
+    void CompareClocks() {
+        if (std::exchange(hasComparedClocks_, true)) return;
+        const std::string told = ToldClocks(), own = told.empty() ? std::string() : connection_.Clocks();
+        if (told.empty() || own.empty() || told == own) return;
+        TellLoss("Times in " + connection_.stops.server + " may be hours away from those that were read",
+                 "the sessions have other time zones, and the times had none");
+    }
+
+    int Prepare(const Column& column, Value& value) {
         for (size_t i = 0; i < value.parts.size(); ++i) {
             if (const int code = Prepare(column.Member(i), value.parts[i])) return code;
         }
@@ -204,6 +213,7 @@ class Load {
             return 0;
         }
         const std::string zone = column.hasZone ? TakeZone(value.text) : std::string();
+        if (column.hasZone && zone.empty()) CompareClocks();
         std::optional<std::string> date = DateValue(value.text, column.kind, shortDates_);
         if (!date) {
             if (shortDates_ == ShortDates::Refused)
@@ -253,6 +263,7 @@ class Load {
     uint64_t seen_ = 0;
     int rejected_ = 0;
     int commitAfter_, statements_ = 0;
+    bool hasComparedClocks_ = false;
 };
 
 // ---- Tables

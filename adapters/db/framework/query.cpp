@@ -5,6 +5,7 @@
 
 #include "adapters/db/framework/card_writer.h"
 #include "adapters/db/framework/properties.h"
+#include "host/remarks.h"
 
 namespace weft::db {
 namespace {
@@ -47,10 +48,19 @@ class OpenQuery {
         const std::optional<BoundText> bound = TakeBinds(sql);
         if (!bound) return DB_BAD_CALL;
         // Some clients put more behind the text: a comment at its end must not take that in.
-        if (const int code = statement_->Query(bound->sql + "\n", bound->values)) return code;
+        std::string asked = bound->sql + "\n";
+        std::vector<Column> zoned;
+        if (std::ranges::any_of(format_.columns,
+                                [](const CardColumn& c) { return c.spelling && c.spelling->HasZone(); }))
+            zoned = AskForZones(asked);
+        if (const int code = statement_->Query(asked, bound->values)) return code;
         trace.Line("Statement execution succeeded.");
         if (const int code = statement_->Describe(columns_)) return code;
-        return MatchColumns();
+        if (zoned.size() == columns_.size()) columns_ = std::move(zoned);
+        const int code = MatchColumns();
+        const auto lacksZone = [](const Field& field) { return field.column->hasZone && !field.HasZone(); };
+        if (code == 0 && std::ranges::any_of(fields_, lacksZone)) TellClocks(connection_.Clocks());
+        return code;
     }
 
     /// DB_NO_MORE_ROWS with the last ones.
@@ -89,6 +99,24 @@ class OpenQuery {
             "%s%s:\r\n%s",
             size > kShown ? "The first 256 characters returned from " : "The following data was returned from ",
             isLookup_ ? "DBLOOKUP" : "DBQUERY", text);
+    }
+
+    /// Clients drop the zones of times: where items want them, they are asked for as texts. Answers the columns that
+    /// the query has without that; none when it stays as it is.
+    std::vector<Column> AskForZones(std::string& sql) {
+        std::vector<Column> columns;
+        if (statement_->Prepare(sql) != 0 || statement_->Describe(columns) != 0) return {};
+        std::vector<const Column*> all;
+        for (const Column& column : columns) all.push_back(&column);
+        std::vector<Field> fields;
+        if (format_.Match(all, RowFormat::WithoutItem::Text, nullptr, fields) != 0) return {};
+        std::vector<Column> wanted = columns;
+        bool areSome = false;
+        for (size_t i = 0; i < wanted.size(); ++i) areSome |= wanted[i].hasZone &= fields[i].HasZone();
+        const std::string zoned = areSome ? connection_.WithZones(sql, wanted) : std::string();
+        if (zoned.empty()) return {};
+        sql = zoned;
+        return columns;
     }
 
     int StartCall(std::string_view sql) {

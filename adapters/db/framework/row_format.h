@@ -52,6 +52,8 @@ struct Field {
     std::vector<Field> members;                ///< as those of the column
 
     bool IsNumber() const;
+    /// Its times have their zone behind them.
+    bool HasZone() const { return isSpelled && card.spelling->HasZone(); }
     /// Databases write small and large floating numbers as "1e-06", which no number of a card can be.
     bool HasExponent(std::string_view value) const;
     /// A value of the card becomes what the database takes, and back. False: it is none.

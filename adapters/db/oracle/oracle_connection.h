@@ -32,6 +32,7 @@ class OracleConnection : public OdbcConnection {
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;
+    std::string Clocks() override { return {}; }  // its times have their zone
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     std::string Marker(size_t place) const override { return MarkerText(place); }
     std::shared_ptr<LargeValue> NewLargeValue(const Column& column) override;

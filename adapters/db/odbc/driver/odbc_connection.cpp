@@ -270,6 +270,25 @@ void OdbcConnection::ReadWholeNames(const std::string& quotedTable, std::vector<
     }
 }
 
+std::string OdbcConnection::WithZones(const std::string& sql, std::span<const Column> have) const {
+    constexpr std::string_view kQuery = "select";
+    const size_t begin = std::min(sql.find_first_not_of(" \t\r\n"), sql.size());
+    if (!database_->timeWithZone || !EqualFolded(std::string_view(sql).substr(begin, kQuery.size()), kQuery)) return {};
+    std::string values, names;
+    for (size_t i = 0; i < have.size(); ++i) {
+        const std::string name = FormatTemplate("c%d", i + 1), separator = i == 0 ? "" : ", ";
+        values += separator + (have[i].hasZone ? FormatTemplate(database_->timeWithZone, name) : name);
+        names += separator + name;
+    }
+    const std::string query = sql.substr(0, sql.find_last_not_of("; \t\r\n") + 1);
+    return "SELECT " + values + " FROM (" + query + "\n) AS weft (" + names + ")";
+}
+
+std::string OdbcConnection::Clocks() {
+    if (!clocks_) clocks_ = database_->clocks ? FirstValue(database_->clocks) : std::string();
+    return *clocks_;
+}
+
 std::string OdbcConnection::GivesCounters() const {
     return IsSince(database_->givesCountersSince) ? " OVERRIDING SYSTEM VALUE" : "";
 }

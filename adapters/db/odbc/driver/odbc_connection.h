@@ -30,6 +30,8 @@ class OdbcConnection : public Connection {
     int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
+    std::string WithZones(const std::string& sql, std::span<const Column> have) const override;
+    std::string Clocks() override;
     std::string GivesCounters() const override;
     std::string SwitchCounters(const std::string& table, bool areGiven) const override;
     int Savepoint(int number, DatabaseSavepoint action) override;
@@ -111,6 +113,7 @@ class OdbcConnection : public Connection {
     int attempts_ = 0;
     std::chrono::seconds loginTime_{};  ///< after which a server that says nothing counts as gone; 0: never
     std::optional<int> codePage_;
+    std::optional<std::string> clocks_;
     std::map<std::string, bool> procedures_;  ///< whether the name is one
     std::chrono::seconds interval_{};
     std::weak_ptr<GlobalTransaction> global_;  ///< whoever began it ends it

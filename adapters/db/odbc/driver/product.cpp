@@ -20,6 +20,9 @@ constexpr Product kProducts[] = {
         .ownSchema = "SELECT current_schema()",
         .serverProcess = "SELECT pg_backend_pid()",
         .interruptsProcess = "SELECT pg_cancel_backend(%s)",
+        .clocks = "SELECT extract(timezone FROM timestamptz '2024-01-01') || ' ' || "
+                  "extract(timezone FROM timestamptz '2024-07-01')",
+        .timeWithZone = "%s::varchar(40)",
         .alwaysQuotes = true,
         .rowListsSince = 0,
         .givesCountersSince = 10,

@@ -32,16 +32,19 @@ struct Product {
     const char* codePage = nullptr;           ///< asks for that of texts that are not Unicode
     const char* takesPlainDates = nullptr;    ///< makes the session understand "2024-02-03 04:05:06"
 
+    const char* clocks = nullptr;  ///< asks for the offsets of the session's zone, in winter and in summer
+
     // Statements
-    bool alwaysQuotes = false;        ///< names without quotes could be words of its own
-    bool countsOnlyChanges = false;   ///< an UPDATE that finds a row with the same values counts none
-    int rowListsSince = kNever;       ///< "VALUES (1, 'a'), (2, 'b')"
-    bool keepsPartsOfLists = false;   ///< a trigger may keep the rows before a refused one
-    int givesCountersSince = kNever;  ///< only says OVERRIDING SYSTEM VALUE when a row has a value for its counter
-    bool switchesCounters = false;    ///< takes such values only after SET IDENTITY_INSERT
-    bool hasSequences = false;        ///< counters that go on where they were, whatever rows brought along
-    int proceduresSince = kNever;     ///< which are called in another way than functions
-    bool resultsAreRows = false;      ///< functions answer with a row, not through "?="
+    const char* timeWithZone = nullptr;  ///< "%s": the column, whose zone its client would drop
+    bool alwaysQuotes = false;           ///< names without quotes could be words of its own
+    bool countsOnlyChanges = false;      ///< an UPDATE that finds a row with the same values counts none
+    int rowListsSince = kNever;          ///< "VALUES (1, 'a'), (2, 'b')"
+    bool keepsPartsOfLists = false;      ///< a trigger may keep the rows before a refused one
+    int givesCountersSince = kNever;     ///< only says OVERRIDING SYSTEM VALUE when a row has a value for its counter
+    bool switchesCounters = false;       ///< takes such values only after SET IDENTITY_INSERT
+    bool hasSequences = false;           ///< counters that go on where they were, whatever rows brought along
+    int proceduresSince = kNever;        ///< which are called in another way than functions
+    bool resultsAreRows = false;         ///< functions answer with a row, not through "?="
 
     // Its client
     bool describesByRunning = false;  ///< it hears that it is to stop while it executes, and not while it describes

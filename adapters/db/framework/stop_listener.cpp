@@ -117,23 +117,32 @@ StopListener::Work::~Work() {
 
 StopListener::Wait::Wait(StopListener& listener, void* statement, Cancel cancel,
                          std::optional<std::chrono::seconds> limit)
-    : listener_(listener) {
-    const std::lock_guard guard(listener.lock_);
+    : listener_(&listener) {
+    Begin(statement, cancel, limit);
+}
+
+StopListener::Wait::Wait(StopListener* listener, std::optional<std::chrono::seconds> limit) : listener_(listener) {
+    if (listener_) Begin(nullptr, nullptr, limit);
+}
+
+void StopListener::Wait::Begin(void* statement, Cancel cancel, std::optional<std::chrono::seconds> limit) {
+    const std::lock_guard guard(listener_->lock_);
     const Clock::time_point now = Clock::now();
-    const std::chrono::seconds time = limit.value_or(listener.queryTime_);
+    const std::chrono::seconds time = limit.value_or(listener_->queryTime_);
     const Clock::time_point end = time.count() > 0 ? now + time : Clock::time_point::max();
     const Call call{ThreadId(), statement, cancel, now, end, limit ? std::chrono::seconds(0) : kPatience};
-    before_ = std::exchange(listener.call_, call);
-    listener.hasTimedOut = false;
-    listener.Start();
+    before_ = std::exchange(listener_->call_, call);
+    listener_->hasTimedOut = false;
+    listener_->Start();
 }
 
 /// The statement lives until nobody cancels it any more.
 StopListener::Wait::~Wait() {
-    std::unique_lock guard(listener_.lock_);
-    listener_.call_.isOver = true;
-    listener_.changed_.wait(guard, [this] { return !listener_.isCancelling_; });
-    listener_.call_ = before_;
+    if (!listener_) return;
+    std::unique_lock guard(listener_->lock_);
+    listener_->call_.isOver = true;
+    listener_->changed_.wait(guard, [this] { return !listener_->isCancelling_; });
+    listener_->call_ = before_;
 }
 
 }  // namespace weft::db

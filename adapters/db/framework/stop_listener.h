@@ -62,11 +62,15 @@ class StopListener {
         /// Without a `cancel` it can only be broken off. `limit`: when it is, 0 never, for what loses nothing then;
         /// null: as the work's adapter says.
         Wait(StopListener& listener, void* statement, Cancel cancel, std::optional<std::chrono::seconds> limit = {});
+        /// Nobody listens where the pointer is null.
+        explicit Wait(StopListener* listener, std::optional<std::chrono::seconds> limit = {});
         Wait(const Wait&) = delete;
         ~Wait();
 
       private:
-        StopListener& listener_;
+        void Begin(void* statement, Cancel cancel, std::optional<std::chrono::seconds> limit);
+
+        StopListener* const listener_;
         Call before_;
     };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "adapters/db/sybase/sybase_exports.h"
+#include "host/notices.h"
 #include "host/process.h"
 #include "host/remarks.h"
 #include "host/texts.h"
@@ -11,7 +12,7 @@
 namespace weft::db {
 namespace {
 
-constexpr std::chrono::seconds kLoginTime(10);
+constexpr std::chrono::seconds kLoginTime(10);  ///< where the session does not say
 constexpr CS_INT kPacketSize = 512;
 constexpr int kNoContext = -1102, kNoConnection = -1004;
 
@@ -188,18 +189,22 @@ int SybaseClient::Session::SetUp(const SybaseLogin& login) {
     return 0;
 }
 
-bool SybaseClient::Session::Enter(const std::shared_ptr<Session>& session, const std::string& server) {
+bool SybaseClient::Session::Enter(const std::shared_ptr<Session>& session, const SybaseLogin& login) {
     struct Attempt {
         Event isOver;
         bool isOpen = false;
     };
     const auto attempt = std::make_shared<Attempt>();
-    Thread::Start([=] {
+    Thread::Start([=, server = login.server] {
         attempt->isOpen = ct_connect(session->connection, const_cast<char*>(server.c_str()), CS_NULLTERM) == CS_SUCCEED;
         attempt->isOver.Set();
         return 0u;
     });
-    if (attempt->isOver.WaitFor(kLoginTime)) {
+    const auto end = std::chrono::steady_clock::now() + (login.time.count() > 0 ? login.time : kLoginTime);
+    constexpr std::chrono::milliseconds kStep(100);
+    bool isOver = attempt->isOver.WaitFor(kStep);
+    while (!isOver && Pump() && std::chrono::steady_clock::now() < end) isOver = attempt->isOver.WaitFor(kStep);
+    if (isOver) {
         session->isOpen = attempt->isOpen;
         return session->isOpen;
     }
@@ -232,7 +237,7 @@ int SybaseClient::Connect(const SybaseLogin& login) {
         if (const int code = session_->SetUp(login)) return code;
         session_->isCounted = context->Enter(*trace_);
         if (!session_->isCounted) session_->worst = "As many sessions are open as VRX_SYBASE_CONN_LIMIT allows.";
-        if (session_->isCounted && Session::Enter(session_, login.server)) break;
+        if (session_->isCounted && Session::Enter(session_, login)) break;
         trace_->Line("Connection dropped successfully");
         if (left <= 0 || session_->isRefused) return DB_CONNECT_FAILED;
         if (!WaitToRetry(login.interval, login.server + ": " + session_->worst)) return DB_CONNECT_FAILED;
@@ -255,6 +260,7 @@ int SybaseClient::Connect(const SybaseLogin& login) {
 void SybaseClient::Mute() {
     static const RunTrace nobody;
     trace_ = &nobody;
+    stops_ = nullptr;
     if (!session_) return;
     const std::lock_guard guard(session_->lock);
     session_->trace = &nobody;

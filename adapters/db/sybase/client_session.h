@@ -41,7 +41,7 @@ struct SybaseClient::Session {
 
     int SetUp(const SybaseLogin& login);
     /// Gives up after a while; a server that accepts and stays silent would be waited for without end.
-    static bool Enter(const std::shared_ptr<Session>& session, const std::string& server);
+    static bool Enter(const std::shared_ptr<Session>& session, const SybaseLogin& login);
 
     /// Called back by the library.
     /// `number`: the server's; 0: the client itself speaks.

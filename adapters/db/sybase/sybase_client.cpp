@@ -19,11 +19,13 @@ struct SybaseClient::Cells {
     std::deque<Cell> cells;  ///< the library keeps their addresses
 };
 
-SybaseClient::SybaseClient(const RunTrace& trace) : trace_(&trace), cells_(std::make_unique<Cells>()) {}
+SybaseClient::SybaseClient(const RunTrace& trace, StopListener& stops)
+    : trace_(&trace), stops_(&stops), cells_(std::make_unique<Cells>()) {}
 SybaseClient::~SybaseClient() = default;
 
 int SybaseClient::Send(int kind, const std::string& text, std::span<const SybaseParameter> parameters) {
     if (!IsAlive()) return DB_EXECUTE_FAILED;
+    const StopListener::Wait wait(stops_);
     Cancel();
     {
         const std::lock_guard guard(session_->lock);
@@ -120,6 +122,7 @@ int SybaseClient::Bind() {
 int SybaseClient::Next(Row& row) {
     if (!hasRows_) return DB_NO_MORE_ROWS;
     CS_INT count = 0;
+    const StopListener::Wait wait(stops_);
     const CS_RETCODE code = ct_fetch(session_->command, CS_UNUSED, CS_UNUSED, CS_UNUSED, &count);
     if (code == CS_END_DATA) {
         hasRows_ = false;
@@ -140,6 +143,7 @@ int SybaseClient::Next(Row& row) {
 }
 
 int SybaseClient::ReadPiece(size_t item, std::string& piece, bool& isNull, bool& goesOn) {
+    const StopListener::Wait wait(stops_);
     constexpr CS_INT kPiece = 65536;
     const auto place = CS_INT(item + 1);
     const std::string& name = items_[item].name;
@@ -240,6 +244,7 @@ void SybaseClient::Finish(SybaseReply& reply, std::span<SybaseParameter> paramet
 }
 
 SybaseReply SybaseClient::Run(const std::string& sql) {
+    const StopListener::Wait wait(stops_);
     SybaseReply reply;
     reply.code = Send(CS_LANG_CMD, sql);
     if (reply.code == 0) Finish(reply, {});
@@ -247,6 +252,7 @@ SybaseReply SybaseClient::Run(const std::string& sql) {
 }
 
 SybaseReply SybaseClient::Call(const std::string& procedure, std::span<SybaseParameter> parameters) {
+    const StopListener::Wait wait(stops_);
     SybaseReply reply;
     reply.code = Send(CS_RPC_CMD, procedure, parameters);
     if (reply.code == 0) Finish(reply, parameters);
@@ -254,6 +260,7 @@ SybaseReply SybaseClient::Call(const std::string& procedure, std::span<SybasePar
 }
 
 int SybaseClient::Query(const std::string& sql) {
+    const StopListener::Wait wait(stops_);
     items_.clear();
     if (const int code = Send(CS_LANG_CMD, sql)) return code;
     SybaseReply reply;

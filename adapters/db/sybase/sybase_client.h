@@ -51,6 +51,7 @@ struct SybaseLogin {
     std::string server, user, password;
     int attempts = 0;  ///< after the first one
     std::chrono::seconds interval{};
+    std::chrono::seconds time{};  ///< for the server to let the session in; 0: the usual
 };
 
 /// A column of a result.
@@ -81,8 +82,8 @@ struct SybaseReply {
 
 class SybaseClient {
   public:
-    /// `trace` lives until Mute.
-    explicit SybaseClient(const RunTrace& trace);
+    /// `trace` and `stops` live until Mute.
+    SybaseClient(const RunTrace& trace, StopListener& stops);
     ~SybaseClient();
     void Mute();
 
@@ -123,6 +124,7 @@ class SybaseClient {
     int Follow(int result, SybaseReply& reply, std::span<SybaseParameter> parameters);
 
     const RunTrace* trace_;
+    StopListener* stops_;
     std::shared_ptr<Session> session_;
     std::unique_ptr<Cells> cells_;
     std::vector<SybaseItem> items_;

@@ -50,6 +50,7 @@ int SybaseConnection::Report(int code) {
     hadConflict = std::ranges::find(kConflicts, line_->client.WhyNumber()) != std::end(kConflicts);
     std::string why = line_->client.Why();
     if (why.empty() && !line_->client.IsAlive()) why = "The connection to the server is lost.";  // not always told
+    if (stops.hasTimedOut) why = "The server has not answered in time.";
     if (!why.empty()) lastError = std::move(why);
     if (hasBegun_ && line_->client.IsAlive() && !IsInTransaction()) hasLostTransaction_ = true;
     return code;
@@ -67,6 +68,8 @@ SybaseReply SybaseConnection::Run(const std::string& sql) {
 int SybaseConnection::Connect(QPIOBJ* adapter) {
     login_ = {TextOf(adapter, DB_SERVER), TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD)};
     if (login_.server.empty()) login_.server = TextOf(adapter, DB_SOURCE);
+    login_.time = std::chrono::seconds(IntegerOf(adapter, DB_LOGIN_TIME));
+    stops.server = login_.server;
     if (IntegerOf(adapter, QPI_ADAPT_RETRY) != 0) {
         login_.attempts = std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS), 0);
         login_.interval = std::chrono::seconds(std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL), 0));
@@ -171,7 +174,7 @@ std::unique_ptr<Statement> SybaseConnection::NewStatement() {
 // ---- Procedures that load rows
 
 int SybaseConnection::OpenSecond() {
-    auto client = std::make_unique<SybaseClient>(trace);
+    auto client = std::make_unique<SybaseClient>(trace, stops);
     if (client->Connect(login_) != 0) {
         trace.Line("Sybase Server secondary connect for create stored proc failed.");
         lastError = client->Why();

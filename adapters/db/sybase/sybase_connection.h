@@ -21,7 +21,7 @@ struct SybaseLine {
     SybaseClient client;
     SybaseStatement* reader = nullptr;
 
-    explicit SybaseLine(const RunTrace& trace) : client(trace) {}
+    SybaseLine(const RunTrace& trace, StopListener& stops) : client(trace, stops) {}
     /// The client, free for a command of `next`.
     int Free(SybaseStatement* next = nullptr);
 };
@@ -76,7 +76,7 @@ class SybaseConnection : public Connection {
     int List(const std::string& condition, const TableFilter& filter, std::vector<std::string>& names);
     int DescribeObject(const std::string& name, bool isProcedure, std::vector<Column>& columns);
 
-    std::shared_ptr<SybaseLine> line_ = std::make_shared<SybaseLine>(trace);
+    std::shared_ptr<SybaseLine> line_ = std::make_shared<SybaseLine>(trace, stops);
     SybaseLogin login_;
     std::string database_;
     bool mayHaveLeft_ = false;

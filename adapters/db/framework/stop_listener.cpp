@@ -4,7 +4,6 @@
 
 #include "adapters/db/framework/properties.h"
 #include "host/socket_waits.h"
-#include "host/texts.h"
 
 namespace weft::db {
 namespace {
@@ -78,9 +77,8 @@ void StopListener::Watch(Clock::time_point now) {
 /// Whoever watches the runs hears for whom this one waits.
 void StopListener::TellWait() {
     call_.isTold = true;
-    if (!remarks_ || !remarks_->waits.begins) return;
-    const std::string why = FormatTemplate("%s has not answered for %d seconds", server, kUntilTold.count());
-    remarks_->waits.begins(std::chrono::milliseconds(0), why);
+    const RemarksOfThread ofRun(remarks_);
+    TellSilence(server);
 }
 
 /// Again, if the last one came too early.

@@ -8,6 +8,7 @@
 #include "adapters/db/odbc/driver/odbc_statement.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 
 namespace weft::db {
@@ -113,12 +114,17 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
         if (code == DB_NO_GLOBAL_TRANSACTION) return code;
         Report(why, code);
         lastError = stops.server + ": " + lastError;  // drivers do not tell which one
+        if (IsKeptOut(why) && MakeRoom()) {
+            ++left;  // that was no failure of the server
+            continue;
+        }
         if (left == 0 || !MayPass(why)) {
             trace.Error("SQLConnect failed.");
             return code;
         }
         trace.Line("Retrying the connect in %d seconds...", interval_.count());
-        if (!stops.Pause(interval_, lastError)) return code;
+        const bool goesOn = IsKeptOut(why) ? WaitForRoom(interval_, lastError) : stops.Pause(interval_, lastError);
+        if (!goesOn) return code;
     }
     trace.Line("Connection to datasource %s has been established.", TextOf(adapter, DB_SOURCE));
     if (build_.afterConnect) {

@@ -11,7 +11,7 @@
 #include <cstdio>
 #include <string>
 
-#include "host/read_files.h"
+#include "host/files.h"
 
 namespace weft {
 namespace {

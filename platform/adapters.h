@@ -1,7 +1,8 @@
 /* Adapters and connections: what an adapter plug-in offers, and the objects through which the system uses it.
  *
  * A plug-in is a library that exports one QPI_ADAPTER_CONFIG under the name <adapter>_config. It makes an adapter
- * object for each card, and connection objects that adapters share:
+ * object for each card and, where it needs them, connection objects that adapters share. examples/c/queue.c is a whole
+ * one; its heart:
  *
  *     static QPI_ADAPTER_VTABLE operations = {.size = QPI_ADAPTER_VTABLE_LAYOUT, .Get = Get, .Put = Put};
  *     static int CreateAdapter(QPIOBJ** adapter, QPIOBJ* card) { return qpiAdapterCreate(adapter, card, &operations); }
@@ -35,7 +36,7 @@
  *
  * The map's run has an adapter of its own, whose Get finds them in that collection, and takes those from its position
  * on with qpiMsgCollGetNext (messages.h), before it asks anybody else. CombinedListen does the same as Listen for
- * several cards. tests/resourcehub/plugins has small adapters of both kinds.
+ * several cards. tests/resourcehub/plugins has one with connections.
  */
 #pragma once
 
@@ -46,20 +47,22 @@
 /* The first word of a record tells its form, not its bytes. */
 enum { QPI_ADAPTER_CONFIG_LAYOUT = 124, QPI_ADAPTER_VTABLE_LAYOUT = 48, QPI_CONNECTION_VTABLE_LAYOUT = 12 };
 
+enum { QPI_NO_TRANSACTIONS = 26, QPI_TRANSACTIONS = 27 };
+
 typedef struct QPI_ADAPTER_CONFIG {
     unsigned size; /* QPI_ADAPTER_CONFIG_LAYOUT */
     int (*InitializeLibrary)(void);
     int (*DestroyLibrary)(void);
     int (*CreateAdapterInstance)(QPIOBJ** adapter, QPIOBJ* card); /* null: an adapter of the older style */
     int (*DestroyAdapterInstance)(QPIOBJ* adapter);
-    int (*CreateConnectionInstance)(QPIOBJ** connection);
+    int (*CreateConnectionInstance)(QPIOBJ** connection); /* null: the adapter needs no connections */
     int (*DestroyConnectionInstance)(QPIOBJ* connection);
     /* Listens for all adapters of the collection at once. The resource manager replaces null by a function of its own,
      * so the record must be writable. */
     int (*CombinedListen)(QPIOBJ* adapters, QPIOBJ* connection);
     const char* CommandMask; /* template of the command line, for example "-url %"; may be null */
-    int TransMode;           /* 25, 26 or 27 */
-    int BurstType;           /* 28 or 29 */
+    int TransMode;           /* QPI_TRANSACTIONS or QPI_NO_TRANSACTIONS; 25 is another word for the first */
+    int BurstType;           /* 28 or 29; nothing depends on it */
     int Listener;            /* 1: it can listen for events */
     int ListenerBlocks;
     int ListenerTrans; /* a transaction is begun before a listening connection is used */

@@ -13,6 +13,14 @@ namespace {
 
 constexpr const char* kModule = "rmadpt";
 
+/// For adapters that need none.
+int CreateEmptyConnection(QPIOBJ** connection) {
+    static const QPI_CONNECTION_VTABLE kNothingToDo = {.size = QPI_CONNECTION_VTABLE_LAYOUT,
+                                                       .Connect = [](QPIOBJ*, QPIOBJ*) -> int { return QPI_SUCCESS; },
+                                                       .Disconnect = [](QPIOBJ*) -> int { return QPI_SUCCESS; }};
+    return qpiConnectionCreate(connection, &kNothingToDo);
+}
+
 /// Adapters with objects and operations of their own.
 class ObjectAdapterType final : public AdapterType {
   public:
@@ -33,9 +41,10 @@ class ObjectAdapterType final : public AdapterType {
     }
     int CreateConnection(QPIOBJ*& connection) override {
         return config_.CreateConnectionInstance ? config_.CreateConnectionInstance(&connection)
-                                                : static_cast<int>(QPI_ILLEGAL_CALL);
+                                                : CreateEmptyConnection(&connection);
     }
     int DestroyConnection(QPIOBJ* connection) override {
+        if (!config_.CreateConnectionInstance) return qpiObjectDestroy(connection);
         return config_.DestroyConnectionInstance ? config_.DestroyConnectionInstance(connection)
                                                  : static_cast<int>(QPI_ILLEGAL_CALL);
     }

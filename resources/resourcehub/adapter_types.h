@@ -28,7 +28,7 @@ class AdapterType {
     const std::string& Name() const { return name_; }
     /// The machine of Java catches faults itself.
     bool IsGuarded() const { return !isJava_; }
-    bool HasTransactions() const { return config_.TransMode != kNoTransactions; }
+    bool HasTransactions() const { return config_.TransMode != QPI_NO_TRANSACTIONS; }
     bool Listens() const { return config_.Listener != 0; }
     /// What it gets are messages, which may be counted and waited for; of a database it is rows.
     bool GetsMessages() const { return Listens() && id_ != CARD_ADAPTER_DATABASE; }
@@ -54,7 +54,6 @@ class AdapterType {
     const QPI_ADAPTER_CONFIG& config_;
 
   private:
-    static constexpr int kNoTransactions = 26;
     const uint16_t id_;
     const std::string name_;
     const bool isJava_;

@@ -36,6 +36,18 @@ build_on() {
     sed -i 's/=UPPERCASE(Customer:OrderIn)/=mine->initials(Customer:OrderIn, OrderId:OrderIn)/' orders/trade.xml
     "$1/bin/buildmap" orders/trade.qts orders/trade.xml MakeInvoices .
     ./own MakeInvoices.qmc | grep -x 'A1,SA,.*'
+    # An adapter of one's own: what a map puts into the queue comes out of it.
+    cc -shared -fPIC -I"$1/include/weftmaker" c/queue.c -o libqueueadapter.so -L"$1/lib/weftmaker/bin" -lplatformapi
+    printf '[160]\nName=QUEUE\nLibrary=%s/libqueueadapter.so\n' "$PWD" >"$1/lib/weftmaker/adapters.ini"
+    mkdir queue
+    "$1/bin/lumo" MakeInvoices.qmc -IF1 orders/orders.txt -OAQUEUE1 "$PWD/queue"
+    "$1/bin/lumo" MakeInvoices.qmc -IF1 orders/orders.txt -OAQUEUE1 "$PWD/queue"
+    cmp queue/000000000001 queue/000000000002
+    "$1/bin/buildmap" formats/csv.qts formats/csv.xml CopyCsv .
+    cp formats/customers.csv queue/000000000001
+    "$1/bin/lumo" CopyCsv.qmc -IAQUEUE1 "$PWD/queue" -OF1 copy.csv
+    cmp copy.csv formats/customers.csv
+    [ "$(ls queue)" = 000000000002 ]
     cd "$1/include/weftmaker"
     { printf '#include "%s"\n' formats/calls/*.h maprun/*.h platform/platform.h; echo 'void (*release)(void*) = BlockFree;'; } |
         cc -I. -fsyntax-only -x c -

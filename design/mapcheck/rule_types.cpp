@@ -382,7 +382,7 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
     const std::optional<RuleRecord> record = in.Next();
     if (!record) return;
     ObjectDescriptor type;
-    bool fits = true, isBinaryDate = false;
+    Verdict verdict = Verdict::Fits;
     if (IsOperator(record->code)) {
         const Operands inner = CheckOperator(in, record->code);
         before.isSound &= inner.isSound;
@@ -392,49 +392,55 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
         in = start;
         CheckOperand(in, DescribeParameter(static_cast<int32_t>(ValueKind::Any)));
         if (!GivesAnArgument(*record)) type = Infer(start);
-        const bool isResult = !IsConstant(*record) && !record->Is(Opcode::StringLiteral) && type.type == kNoType;
-        if (type.IsGroup()) {
-            fits = code == static_cast<uint16_t>(Opcode::EqOp) || code == static_cast<uint16_t>(Opcode::NeOp);
-        } else if (type.kind == OperandClass::Condition) {
-            fits = code == static_cast<uint16_t>(Opcode::EqOp) || IsLogical(code);
-        } else if (type.IsItem() && type.itemFormat == 1 && !isResult && type.itemKind >= kItemDateTime) {
-            fits = false;
-            isBinaryDate = type.Kind() == kItemDateTime && IsComparison(code);
-        } else if (type.IsItem() && type.Kind() == kItemText) {
-            const bool isCharacterObject = type.type != kNoType && type.itemFormat == 0;
-            fits = isCharacterObject || TakesTexts(code);
-        }
+        verdict = Judge(*record, type, code);
         if (record->Is(Opcode::MapName)) type = {};
     }
     const uint8_t kind = type.IsItem() ? type.Kind() : ObjectDescriptor::kNoKind;
-    const bool isMixed =
-        kind != ObjectDescriptor::kNoKind && before.kind != ObjectDescriptor::kNoKind && kind != before.kind;
-    if (fits && !isMixed) {
-        if (before.kind == ObjectDescriptor::kNoKind) before.kind = kind;
-        return;
-    }
+    if (before.kind == ObjectDescriptor::kNoKind && verdict == Verdict::Fits) before.kind = kind;
+    const bool isMixed = kind != ObjectDescriptor::kNoKind && kind != before.kind;
+    if (verdict == Verdict::Fits && isMixed) verdict = Verdict::Mixed;
+    if (verdict == Verdict::Fits) return;
     before.isSound = false;
-    const std::u16string text = OperandText(*record), told = Tell(c_, fits ? type : Infer(start));
-    const bool addsDays =
-        code == static_cast<uint16_t>(Opcode::AddOp) && before.kind == kItemDateTime && kind == kItemNumber;
-    std::u16string reason =
-        fits ? FormatTemplate(Text("MixedOperands"), text, told, Tell(c_, ItemOf(static_cast<ItemKind>(before.kind))))
-             : FormatTemplate(Text("WrongOperand"), text, told, OperatorText(code));
-    if (isBinaryDate) reason += u' ' + FormatTemplate(Text("BinaryDate"), text);
-    if (type.IsGroup()) reason += Remedy(*record, type, ItemOf(kItemText));
-    if (fits) {
-        const ObjectDescriptor first = ItemOf(static_cast<ItemKind>(before.kind));
-        const bool joinsText = code == static_cast<uint16_t>(Opcode::AddOp) && record->Is(Opcode::StringLiteral);
-        if (addsDays)
-            reason += u' ' + Text("AddsDays");
-        else
-            reason += joinsText ? Remedy({}, first, type) : Remedy(*record, type, first);
-    }
+    const std::u16string text = OperandText(*record);
     rule_.report({.message = Message::BadOperand,
                   .text = FormatTemplate(Text(Message::BadOperand), rule_.map, rule_.object, text),
                   .name = text,
                   .passage = PassageOf(*record),
-                  .reason = std::move(reason)});
+                  .reason = verdict == Verdict::Mixed
+                                ? WhyMixed(*record, type, code, ItemOf(static_cast<ItemKind>(before.kind)))
+                                : WhyWrong(*record, Infer(start), code, verdict)});
+}
+
+RuleTypes::Verdict RuleTypes::Judge(const RuleRecord& operand, const ObjectDescriptor& type, uint16_t code) {
+    const auto when = [](bool fits) { return fits ? Verdict::Fits : Verdict::WrongKind; };
+    const bool isEquality = code == static_cast<uint16_t>(Opcode::EqOp);
+    if (type.IsGroup()) return when(isEquality || code == static_cast<uint16_t>(Opcode::NeOp));
+    if (type.kind == OperandClass::Condition) return when(isEquality || IsLogical(code));
+    if (!type.IsItem()) return Verdict::Fits;
+    const bool isResult = !IsConstant(operand) && !operand.Is(Opcode::StringLiteral) && type.type == kNoType;
+    if (type.itemFormat == 1 && !isResult && type.itemKind >= kItemDateTime)
+        return type.Kind() == kItemDateTime && IsComparison(code) ? Verdict::BinaryDate : Verdict::WrongKind;
+    const bool isCharacterObject = type.type != kNoType && type.itemFormat == 0;
+    return when(type.Kind() != kItemText || isCharacterObject || TakesTexts(code));
+}
+
+std::u16string RuleTypes::WhyWrong(const RuleRecord& operand, const ObjectDescriptor& type, uint16_t code,
+                                   Verdict verdict) const {
+    const std::u16string text = OperandText(operand);
+    std::u16string reason = FormatTemplate(Text("WrongOperand"), text, Tell(c_, type), OperatorText(code));
+    if (verdict == Verdict::BinaryDate) reason += u' ' + FormatTemplate(Text("BinaryDate"), text);
+    if (type.IsGroup() && !operand.Is(Opcode::MapName)) reason += Remedy(operand, type, ItemOf(kItemText));
+    return reason;
+}
+
+std::u16string RuleTypes::WhyMixed(const RuleRecord& operand, const ObjectDescriptor& type, uint16_t code,
+                                   const ObjectDescriptor& first) const {
+    const std::u16string reason =
+        FormatTemplate(Text("MixedOperands"), OperandText(operand), Tell(c_, type), Tell(c_, first));
+    const bool isSum = code == static_cast<uint16_t>(Opcode::AddOp);
+    if (isSum && first.Kind() == kItemDateTime && type.Kind() == kItemNumber) return reason + u' ' + Text("AddsDays");
+    const bool joinsText = isSum && operand.Is(Opcode::StringLiteral);
+    return reason + (joinsText ? Remedy({}, first, type) : Remedy(operand, type, first));
 }
 
 std::vector<MapCall::Argument> RuleTypes::ReadArguments(RuleReader& call) {

@@ -75,6 +75,18 @@ class RuleTypes {
     /// The operands of an operator have to go together, and with it.
     Operands CheckOperator(RuleReader& in, uint16_t code);
     void CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& before);
+    enum class Verdict : uint8_t {
+        Fits,
+        WrongKind,   ///< no operand of this operator
+        BinaryDate,  ///< nor is this, though other dates are
+        Mixed,       ///< of another kind than those before it
+    };
+    /// How an operand goes with its operator alone.
+    static Verdict Judge(const RuleRecord& operand, const ObjectDescriptor& type, uint16_t code);
+    std::u16string WhyWrong(const RuleRecord& operand, const ObjectDescriptor& type, uint16_t code,
+                            Verdict verdict) const;
+    std::u16string WhyMixed(const RuleRecord& operand, const ObjectDescriptor& type, uint16_t code,
+                            const ObjectDescriptor& first) const;
 
     /// The type of the next operand.
     ObjectDescriptor Infer(RuleReader in) const;

@@ -353,22 +353,18 @@ void CheckNames(Tree& tree) {
 
 // ---- Revision 52: the converters have other numbers
 
+/// Codes from `old` to the next row's went together, to `now` and on. Those of converters that are gone became 0.
+struct CharsetMove {
+    CharsetCode old, now;
+};
+constexpr CharsetMove kCharsetMoves[] = {
+    {0, 0},  {37, 0},  {38, 37},   {66, 67},   {67, 66},   {68, 65},   {69, 68},   {70, 0},    {71, 0},   {72, 69},
+    {93, 0}, {94, 90}, {123, 120}, {130, 128}, {194, 220}, {195, 192}, {218, 221}, {220, 215}, {225, 223}};
+
 CharsetCode Renumbered(CharsetCode code) {
-    struct Change {
-        CharsetCode old, now;
-    };
-    constexpr Change kChanges[] = {{37, 0}, {70, 0}, {71, 0}, {66, 67}, {68, 65}, {93, 0}, {194, 220}};
-    for (const Change& change : kChanges)
-        if (code == change.old) return change.now;
-    if (code < kChanges[0].old) return code;
-    int number = code - (code < 72 ? 1 : 3);
-    if (number > 90) --number;
-    if (number > 118) ++number;
-    if (number > 126) ++number;
-    if (number > 191) --number;
-    if (number == 215 || number == 216) return static_cast<CharsetCode>(number + 6);
-    if (number > 221) return static_cast<CharsetCode>(number + 1);
-    return static_cast<CharsetCode>(number > 216 ? number - 2 : number);
+    const auto next = std::ranges::upper_bound(kCharsetMoves, code, {}, &CharsetMove::old);
+    const CharsetMove& move = *std::prev(next);
+    return static_cast<CharsetCode>(move.now + (code - move.old));
 }
 
 void RenumberCharSets(Tree& tree) {

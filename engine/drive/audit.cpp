@@ -5,7 +5,7 @@
 #include <deque>
 #include <utility>
 
-#include "engine/drive/invalid_objects.h"
+#include "engine/findings/invalid_objects.h"
 #include "engine/rules/rules.h"
 #include "engine/values/text_convert.h"
 #include "host/texts.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/drive/audit.h"
-#include "engine/drive/invalid_objects.h"
+#include "engine/findings/invalid_objects.h"
 #include "engine/output/object_walk.h"
 #include "engine/run/card_files.h"
 #include "formats/adapters.h"

@@ -8,8 +8,8 @@
 
 #include "engine/base/ordered_work.h"
 #include "engine/drive/document_frame.h"
-#include "engine/drive/invalid_objects.h"
 #include "engine/exits/services.h"
+#include "engine/findings/invalid_objects.h"
 #include "engine/input/validator.h"
 #include "engine/output/output_plan.h"
 #include "engine/rules/state.h"

@@ -142,43 +142,55 @@ class GroupReader {
             if (isOutermost_ && !r_.card.data.WasEndMet()) r_.card.settled = before;
             const Outcome outcome = ReadOccurrence(index, occurrences, Wanted::AnyFault);
             if (now_.isAbandoned) return index;
-            if (outcome != Outcome::Missing) {
-                ++occurrences;
-                // What moves nothing could go on for ever, unless there must be a delimiter before the next.
-                const bool isStuck = cursor_.At() == before && !cursor_.IsDelimited();
-                if (isStuck) occurrences = std::max(occurrences, component.minimum);
-                if (isStuck || cursor_.EndSize()) break;
-                if (outcome == Outcome::Found) occurrences += ReadRun(component, occurrences, most);
-                continue;
-            }
-            if (ReadComments()) continue;
-            if (TakeForeignPlace(component)) {
-                ++occurrences;
-                continue;
-            }
-            if (IsOptional(index, occurrences)) {
-                if (r_.IsTraced()) {
-                    const bool isPlain = group_.Is(InputGroup::Format::Plain);
-                    TraceAt(isPlain ? TraceEvent::OptionalMissing : TraceEvent::OptionalWithoutContent, index,
-                            occurrences + 1);
+            if (outcome == Outcome::Missing) {
+                const GoOn next = MissOccurrence(index, occurrences);
+                if (next == GoOn::WithNextComponent) break;
+                if (next == GoOn::WithRestart) {
+                    if (index == restart_) restartCount_ = occurrences;
+                    return Restart();
                 }
-                break;
+                if (next == GoOn::WithNextPlace) ++occurrences;
+                continue;
             }
-            if (MayBeEmpty(component)) break;
-            if (index >= restart_ && restart_ != kNone && CanRestart()) {
-                if (index == restart_) restartCount_ = occurrences;
-                return Restart();
-            }
-            const bool isPlace = EndOfPlace().has_value();
-            if (isPlace && IsOwnDelimiter()) MeetDelimiter();
-            MissRequired(index, occurrences);
-            if (!isPlace || now_.isAbandoned) break;
-            ++occurrences;  // its place is there, and those behind it may have data
+            ++occurrences;
+            // What moves nothing could go on for ever, unless there must be a delimiter before the next.
+            const bool isStuck = cursor_.At() == before && !cursor_.IsDelimited();
+            if (isStuck) occurrences = std::max(occurrences, component.minimum);
+            if (isStuck || cursor_.EndSize()) break;
+            if (outcome == Outcome::Found) occurrences += ReadRun(component, occurrences, most);
         }
         if (index == restart_) restartCount_ = occurrences;
         if (occurrences >= component.minimum) complete_ = std::max(complete_, index + 1);
         isFull_ = most != 0 && occurrences >= most;
         return index + 1;
+    }
+
+    /// After an occurrence that is not there.
+    enum class GoOn : uint8_t {
+        WithSamePlace,  // only comments stood there
+        WithNextPlace,  // this one was there, and those behind it may have data
+        WithNextComponent,
+        WithRestart,
+    };
+
+    GoOn MissOccurrence(size_t index, uint32_t occurrences) {
+        const InputComponent& component = group_.components[index];
+        if (ReadComments()) return GoOn::WithSamePlace;
+        if (TakeForeignPlace(component)) return GoOn::WithNextPlace;
+        if (IsOptional(index, occurrences)) {
+            if (r_.IsTraced()) {
+                const bool isPlain = group_.Is(InputGroup::Format::Plain);
+                TraceAt(isPlain ? TraceEvent::OptionalMissing : TraceEvent::OptionalWithoutContent, index,
+                        occurrences + 1);
+            }
+            return GoOn::WithNextComponent;
+        }
+        if (MayBeEmpty(component)) return GoOn::WithNextComponent;
+        if (index >= restart_ && restart_ != kNone && CanRestart()) return GoOn::WithRestart;
+        const bool isPlace = EndOfPlace().has_value();
+        if (isPlace && IsOwnDelimiter()) MeetDelimiter();
+        MissRequired(index, occurrences);
+        return isPlace && !now_.isAbandoned ? GoOn::WithNextPlace : GoOn::WithNextComponent;
     }
 
     /// A component that once had its minimum needs no more when a restart comes back to it.

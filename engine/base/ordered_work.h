@@ -1,8 +1,8 @@
 // Work in pieces: the caller's thread fills them and takes them back in their order, other threads do what is between.
 //
-//     DoInOrder<Block>(threads, 16, [&](Block& block) { return Read(block); },      // false: there are no more
-//                                   [](Block& block) { Scan(block); },              // on any thread
-//                                   [&](Block& block) { return Keep(block); });     // false: the others do not count
+//     DoInOrder<Block>(threads, [&](Block& block) { return Read(block); },      // false: there are no more
+//                               [](Block& block) { Scan(block); },              // on any thread
+//                               [&](Block& block) { return Keep(block); });     // false: the others do not count
 //
 // With one thread everything happens on the caller's. An exception of a step ends the work and reaches the caller.
 

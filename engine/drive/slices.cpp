@@ -451,6 +451,115 @@ std::optional<DocumentFrame> FrameOf(const Run& run, EnvironmentFile& file) {
     return FindFrame(data, plan.Elements());
 }
 
+/// The card that is cut, and the output card that comes of it.
+class SlicedCard {
+  public:
+    SlicedCard(Run& run, const Stages& stages, const DocumentFrame& frame, const SliceSize& sizes)
+        : run_(run),
+          stages_(stages),
+          frame_(frame),
+          sizes_(sizes),
+          isDocument_(run.map.output->Slices().IsDocument()),
+          input_(*run.cards[run.map.output->Slices().Card()]),
+          output_(run.Open(run.map.file.Maps()[0].firstOutput)),
+          file_(input_.data.File()),
+          settings_(run.settings),
+          rules_(run.rules ? run.rules : std::make_shared<RuleState>(run)),
+          cutter_(run.map.output->Slices(), frame, file_, input_.data.Size(), sizes) {
+        if (isDocument_) ServicesOf(run).NoteXmlExit(false);  // what its parts leave with the map goes with it
+        settings_.workPrefix.clear();
+        settings_.isPart = true;
+        rules_->shared = std::make_shared<SharedSearches>(run.threads);
+        if (!run.map.texts.Utf8MarkOf(input_.record.type).empty() && input_.LookForMark())
+            cutter_.Skip(input_.orderMark.size());
+        char first = 0;
+        readsAside_ = file_.ReadAside(0, &first, 1) == 1;
+        sum_.emplace(run, input_, output_, isDocument_ ? CountFrame() : run.map.output->Slices().Depth());
+    }
+
+    /// False when what was written does not count.
+    bool Build() {
+        DoInOrder<Slice>(
+            std::min<size_t>(run_.threads, input_.data.Size() / sizes_.Slice() + 1),
+            [this](Slice& slice) { return Cut(slice); }, [this](Slice& slice) { Work(slice); },
+            [this](Slice& slice) { return Take(slice); });
+        run_.status.bInput = 1;
+        if (!sum_->IsWhole()) output_.data.WillBeRepeated();
+        return sum_->IsWhole();
+    }
+    CardCodes Tell() const { return sum_->Tell(); }
+
+  private:
+    bool Cut(Slice& slice) {
+        if (!cutter_.Next(slice)) return false;
+        if (const Remarks* const ofRun = RemarksOfThread::Current()) slice.remarks.waits.begins = ofRun->waits.begins;
+        if (!readsAside_) Read(slice);
+        return true;
+    }
+
+    void Read(Slice& slice) {
+        slice.isRead = file_.ReadAt(slice.start, PutFrame(slice, slice.bytes), slice.size) == slice.size;
+    }
+
+    /// On any thread.
+    void Work(Slice& slice) {
+        auto part = runs_.Take([this] { return std::make_unique<SliceRun>(run_, settings_, *rules_, stages_); });
+        PartBytes& bytes = readsAside_ ? part->bytes : slice.bytes;
+        if (readsAside_) slice.isRead = file_.ReadAside(slice.start, PutFrame(slice, bytes), slice.size) == slice.size;
+        slice.ending = Slice::Ending::Open;
+        if (!slice.isRead || part->Do(slice, bytes.Room(slice.whole))) runs_.GiveBack(std::move(part));
+    }
+
+    /// Adds what came of a slice, in the order of the card. False when the next ones do not count.
+    bool Take(Slice& slice) {
+        if (open_ != 0) {
+            slice.start -= open_;
+            slice.size += open_;
+            if (!readsAside_) Read(slice);
+            Work(slice);
+        }
+        const bool isOpen = slice.ending == Slice::Ending::Open;
+        open_ = isOpen ? slice.size : 0;
+        if (isOpen) return !isDocument_ && open_ < sizes_.MostTogether();
+        sum_->Add(slice);
+        return slice.ending == Slice::Ending::Record;
+    }
+
+    /// Answers where the slice's own bytes go.
+    char* PutFrame(Slice& slice, PartBytes& bytes) const {
+        const std::string_view before = frame_.before, behind = slice.isLast ? std::string_view() : frame_.behind;
+        slice.whole = static_cast<uint32_t>(before.size() + slice.size + behind.size());
+        slice.front = static_cast<uint32_t>(before.size());
+        char* const own = std::ranges::copy(before, bytes.Room(slice.whole)).out;
+        std::ranges::copy(behind, own + slice.size);
+        return own;
+    }
+
+    /// The objects of a document without records.
+    uint32_t CountFrame() {
+        Slice none;
+        none.start = frame_.before.size();
+        if (!readsAside_) Read(none);
+        Work(none);
+        return none.found;
+    }
+
+    Run& run_;
+    const Stages& stages_;
+    const DocumentFrame& frame_;
+    const SliceSize sizes_;
+    const bool isDocument_;
+    Card &input_, &output_;
+    EnvironmentFile& file_;
+    RunSettings settings_;  ///< of the runs over slices
+    const std::shared_ptr<RuleState> rules_;
+    SliceCutter cutter_;
+    SliceRuns runs_;
+    bool readsAside_ = false;  ///< whoever works on a slice reads it, too
+    std::optional<SliceSum> sum_;
+    uint32_t open_ = 0;  ///< bytes of slices before the next one that do not stand for themselves
+};
+
 }  // namespace
 
 bool WantsSlices(const Run& run) {
@@ -467,92 +576,19 @@ bool WantsSlices(const Run& run) {
 }
 
 std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages) {
-    Card& input = *run.cards[run.map.output->Slices().Card()];
-    const uint32_t size = input.data.Size();
-    EnvironmentFile& file = input.data.File();
+    CardData& data = run.cards[run.map.output->Slices().Card()]->data;
     SearchedCards searched(run, stages);
-    const SliceSize slices(size, size + searched.Size(), run.threads);
-    const std::optional<DocumentFrame> frame = slices.IsWorthIt() ? FrameOf(run, file) : std::nullopt;
-    const auto readAsWhole = [&run] {
-        run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again
-        return std::optional<CardCodes>();
-    };
-    if (!frame || !searched.Read()) return readAsWhole();
-    const bool isDocument = run.map.output->Slices().IsDocument();
-    if (isDocument) ServicesOf(run).NoteXmlExit(false);  // what its parts leave with the map goes with it
-    Card& output = run.Open(run.map.file.Maps()[0].firstOutput);
-    RunSettings settings = run.settings;
-    settings.workPrefix.clear();
-    settings.isPart = true;
-    const std::shared_ptr<RuleState> rules = run.rules ? run.rules : std::make_shared<RuleState>(run);
-    rules->shared = std::make_shared<SharedSearches>(run.threads);
-    SliceCutter cutter(run.map.output->Slices(), *frame, file, size, slices);
-    if (!run.map.texts.Utf8MarkOf(input.record.type).empty() && input.LookForMark())
-        cutter.Skip(input.orderMark.size());
-    char first = 0;
-    const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too
-
-    SliceRuns runs;
-    /// Answers where the slice's own bytes go.
-    const auto putFrame = [&](Slice& slice, PartBytes& bytes) {
-        const std::string_view before = frame->before, behind = slice.isLast ? std::string_view() : frame->behind;
-        slice.whole = static_cast<uint32_t>(before.size() + slice.size + behind.size());
-        slice.front = static_cast<uint32_t>(before.size());
-        char* const own = std::ranges::copy(before, bytes.Room(slice.whole)).out;
-        std::ranges::copy(behind, own + slice.size);
-        return own;
-    };
-    const auto work = [&](Slice& slice) {
-        auto part = runs.Take([&] { return std::make_unique<SliceRun>(run, settings, *rules, stages); });
-        PartBytes& bytes = readsAside ? part->bytes : slice.bytes;
-        if (readsAside) slice.isRead = file.ReadAside(slice.start, putFrame(slice, bytes), slice.size) == slice.size;
-        slice.ending = Slice::Ending::Open;
-        if (!slice.isRead || part->Do(slice, bytes.Room(slice.whole))) runs.GiveBack(std::move(part));
-    };
-    const auto read = [&](Slice& slice) {
-        slice.isRead = file.ReadAt(slice.start, putFrame(slice, slice.bytes), slice.size) == slice.size;
-    };
-
-    /// The objects of a document without records.
-    const auto countFrame = [&] {
-        Slice none;
-        none.start = frame->before.size();
-        if (!readsAside) read(none);
-        work(none);
-        return none.found;
-    };
-    SliceSum sum(run, input, output, isDocument ? countFrame() : run.map.output->Slices().Depth());
-    uint32_t open = 0;  // bytes of slices before the next one that do not stand for themselves
-    DoInOrder<Slice>(
-        std::min<size_t>(run.threads, size / slices.Slice() + 1),
-        [&](Slice& slice) {
-            if (!cutter.Next(slice)) return false;
-            if (const Remarks* const ofRun = RemarksOfThread::Current())
-                slice.remarks.waits.begins = ofRun->waits.begins;
-            if (!readsAside) read(slice);
-            return true;
-        },
-        work,
-        [&](Slice& slice) {
-            if (open != 0) {
-                slice.start -= open;
-                slice.size += open;
-                if (!readsAside) read(slice);
-                work(slice);
-            }
-            const bool isOpen = slice.ending == Slice::Ending::Open;
-            open = isOpen ? slice.size : 0;
-            if (isOpen) return !isDocument && open < slices.MostTogether();
-            sum.Add(slice);
-            return slice.ending == Slice::Ending::Record;
-        });
-    run.status.bInput = 1;
-    if (sum.IsWhole()) {
-        searched.Keep();
-        return sum.Tell();
+    const SliceSize sizes(data.Size(), data.Size() + searched.Size(), run.threads);
+    const std::optional<DocumentFrame> frame = sizes.IsWorthIt() ? FrameOf(run, data.File()) : std::nullopt;
+    if (frame && searched.Read()) {
+        SlicedCard card(run, stages, *frame, sizes);
+        if (card.Build()) {
+            searched.Keep();
+            return card.Tell();
+        }
     }
-    output.data.WillBeRepeated();
-    return readAsWhole();
+    run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // the whole card is read, and all is counted again
+    return std::nullopt;
 }
 
 }  // namespace weft::engine

@@ -372,6 +372,37 @@ TEST(DocumentSchemas, AreHintsInDocuments) {
         "-1");
 }
 
+/// The card's schemas come first: what a document names may need them, or take in another state of them.
+TEST(DocumentSchemas, OfDocumentsGoWithThoseOfTheCard) {
+    Folder folder;
+    const auto add = [&](const char* name, const char* nameSpace, const char* content) {
+        folder.Add(name, FormatTemplate("<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema' targetNamespace='%s' "
+                                        "xmlns:a='urn:a'>%s</xs:schema>",
+                                        nameSpace, content));
+    };
+    add("own.xsd", "urn:a",
+        "<xs:simpleType name='Few'><xs:restriction base='xs:int'/></xs:simpleType>"
+        "<xs:element name='a'><xs:complexType><xs:sequence><xs:any namespace='##other' processContents='lax'/>"
+        "</xs:sequence></xs:complexType></xs:element>");
+    add("newer.xsd", "urn:a",
+        "<xs:simpleType name='New'><xs:restriction base='xs:int'/></xs:simpleType>"
+        "<xs:element name='a' type='xs:int'/>");
+    add("needs.xsd", "urn:b", "<xs:import namespace='urn:a'/><xs:element name='b' type='a:Few'/>");
+    add("newest.xsd", "urn:b",
+        "<xs:import namespace='urn:a' schemaLocation='newer.xsd'/><xs:element name='b' type='a:New'/>");
+    DocumentReader reader({.location = "own.xsd", .mapPath = folder.Path("map.qmc")});
+    const std::tuple<const char*, const char*, bool> kDocuments[] = {
+        {"needs.xsd", "1", true},  {"needs.xsd", "x", false},  {"newest.xsd", "1", true},
+        {"newest.xsd", "1", true}, {"newest.xsd", "x", false}, {"needs.xsd", "1", true}};
+    for (const auto& [hint, value, isValid] : kDocuments) {
+        const std::string document = FormatTemplate(
+            "<a xmlns='urn:a' xmlns:i='http://www.w3.org/2001/XMLSchema-instance' i:schemaLocation='urn:b %s'>"
+            "<b xmlns='urn:b'>%s</b></a>",
+            hint, value);
+        EXPECT_EQ(Read(reader, document) != "-1", isValid) << hint << " " << value;
+    }
+}
+
 TEST(DocumentSchemas, DoNotStayWithTheNextDocument) {
     Folder folder;
     const auto schema = [](const char* nameSpace, const char* type) {

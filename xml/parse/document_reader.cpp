@@ -500,10 +500,13 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         return hint.described == wanted;
     }
 
+    /// Behind the card's schemas, as it takes from them what it shares with them.
     Hint ReadHint(const std::string& file) {
         static constexpr ResultTexts kUnread{};
         Reports reports(kUnread);
-        Handler trial(settings_, {{{}, file}});
+        std::vector<SchemaLocation> schemas = files_.Own();
+        schemas.push_back({{}, file});
+        Handler trial(settings_, std::move(schemas));
         trial.stream_ = stream_;
         trial.reports_ = &reports;
         try {

@@ -413,8 +413,17 @@ void ObjectReader::TakeAttributes(const StartTag& tag, uint32_t begin) {
     EnterChosenType(tag, begin);
     for (const Attribute& attribute : tag.attributes)
         if (attribute.IsType()) TakeAttribute(attribute, tag);
-    for (const Attribute& attribute : tag.attributes)
-        if (!attribute.IsNil() && !attribute.IsType()) TakeAttribute(attribute, tag);
+    // They come in any order, while a layer for some of them is there once.
+    std::vector<const Attribute*> outside;
+    for (const Attribute& attribute : tag.attributes) {
+        if (attribute.IsNil() || attribute.IsType()) continue;
+        if (Open().Top().node->takesNothingElse && !FitsHere(attribute)) {
+            outside.push_back(&attribute);
+        } else {
+            TakeAttribute(attribute, tag);
+        }
+    }
+    for (const Attribute* attribute : outside) TakeAttribute(*attribute, tag);
     last_ = tag.tag.end;
     while (Open().Top().node->role == Role::Attributes) Close(std::max(tag.attributeArea.end, Open().Top().begin));
 }
@@ -490,6 +499,12 @@ const Match* ObjectReader::FindAttribute(const Name& name) {
     };
     if (const Match* match = find(IdWithPrefix(name), {})) return match;
     return name.prefix == kXmlns ? nullptr : find(model_.Find(name.local), name.nameSpace);
+}
+
+bool ObjectReader::FitsHere(const Attribute& attribute) {
+    const Match* known = FindAttribute(attribute.name);
+    const Match& match = known ? *known : matcher_.Find({kAnyAttribute, {}});
+    return match && match.from + 1 == Open().size();
 }
 
 void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag) {

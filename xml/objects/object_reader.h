@@ -95,6 +95,8 @@ class ObjectReader : public DocumentEvents {
     bool IsNamed(const TypeNode& node, const Name& name);
     const Match& FindElement(const Name& name);
     const Match* FindAttribute(const Name& name);
+    /// Without an end of what is open.
+    bool FitsHere(const Attribute& attribute);
     bool HasAttribute(const TypeNode& element, const Name& name);
     void EnterChosenType(const StartTag& tag, uint32_t begin);
     void TakeAttributes(const StartTag& tag, uint32_t begin);

@@ -120,9 +120,11 @@ void TypeModel::FindWays() {
         std::ranges::sort(node->ways);
         const auto twice = std::ranges::unique(node->ways);
         node->ways.erase(twice.begin(), twice.end());
-        node->takesAttributes = std::ranges::any_of(node->ways, [](const TypeNode::Way& way) {
+        const auto isOfAttribute = [](const TypeNode::Way& way) {
             return way.name == kAnyAttribute || (way.name & kAttributeBit);
-        });
+        };
+        node->takesAttributes = std::ranges::any_of(node->ways, isOfAttribute);
+        node->takesNothingElse = node->takesAttributes && std::ranges::all_of(node->ways, isOfAttribute);
     }
     // Those of the type that an element chooses lie in its own tag.
     for (bool isNew = true; isNew;) {

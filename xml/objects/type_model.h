@@ -86,6 +86,7 @@ struct TypeNode {
     bool mayBeEmpty = false;       ///< nothing has to stand in the document for it
     bool needsAttributes = false;  ///< one of them has to stand there
     bool takesAttributes = false;
+    bool takesNothingElse = false;
     bool trimsBlanks = false;
     bool holdsNames = false;
     uint8_t charset = 0;  ///< of an item

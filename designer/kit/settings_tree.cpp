@@ -116,10 +116,16 @@ void SettingsTree::ExplainIn(HintLine& line) {
 }
 
 bool SettingsTree::edit(const QModelIndex& index, EditTrigger trigger, QEvent* event) {
-    // Qt opens only values of the row that was selected before.
+    // Qt opens only values of the row that was selected before. Not from within the click: its end takes the view for
+    // one that edits nothing, and Enter in the field would go on to the dialog and close it.
     const bool isClick = event && event->type() == QEvent::MouseButtonRelease &&
                          static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton;
-    if (isClick && index.column() == 1 && editTriggers()) trigger = EditKeyPressed;
+    if (isClick && index.column() == 1 && editTriggers()) {
+        const auto open = [this, place = QPersistentModelIndex(index)] {
+            if (place.isValid()) edit(place, EditKeyPressed, nullptr);
+        };
+        return QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
+    }
     const QModelIndex value = model_.buddy(index);
     if (!(editTriggers() & trigger) || !(model_.flags(value) & Qt::ItemIsEditable) ||
         !IsPicked(model_.Row(value).editor))

@@ -155,6 +155,23 @@ TEST_F(CardDialogs, EscapeLosesNothingUnasked) {
     EXPECT_EQ(Card(Side::Input, "Second").name, "Second");
 }
 
+TEST_F(CardDialogs, OneClickOpensAValueAndEnterEndsOnlyThat) {
+    Show();
+    SettingsDialog* const dialog = Open(Side::Input, "Second");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(dialog));
+    SettingsTree& tree = dialog->Tree();
+    const QModelIndex path = tree.Settings().Find({"adapter", "path"}).siblingAtColumn(1);
+    tree.scrollTo(path);
+    QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualRect(path).center());
+    ASSERT_TRUE(QTest::qWaitFor([] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); }));
+    Press(Qt::Key_A, Qt::ControlModifier);
+    Type("new.txt");
+    Press(Qt::Key_Return);
+    QApplication::processEvents();  // the field ends behind its key
+    EXPECT_TRUE(dialog->isVisible());
+    EXPECT_EQ(path.data().toString(), "new.txt");
+}
+
 TEST_F(CardDialogs, StoreBesideARuleThatIsBeingTyped) {
     SettingsDialog* const dialog = Open(Side::Input, "Second");
     Show();

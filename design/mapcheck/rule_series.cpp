@@ -116,6 +116,7 @@ class SeriesCheck {
         if (!fillsSeries) return;
         if (hasSeveralValues) {
             CheckKinds(value);
+            CheckExtracted(value);
         } else {
             CheckSingle(value);
         }
@@ -181,9 +182,13 @@ class SeriesCheck {
         const std::optional<Use> outerFound = found_;
         if (&uses == &own_ && Leads(*record)) {
             RuleReader first = in;
+            bool mayFindNone = record->Is(Opcode::Extract);
             while (first.Peek() && !first.Peek()->Is(Opcode::Type) && OperandCount(first.Peek()->code) != 0)
-                first.Next();
-            if (std::optional<Use> leading = Read(first)) leading_.push_back(std::move(*leading));
+                mayFindNone |= first.Next()->Is(Opcode::Extract);
+            if (std::optional<Use> leading = Read(first)) {
+                if (mayFindNone) extracted_.push_back(*leading);
+                leading_.push_back(std::move(*leading));
+            }
         }
         if (record->Is(Opcode::Lookup) || record->Is(Opcode::Extract)) found_ = Read(in);
         if (record->Is(Opcode::Lookup)) {
@@ -362,6 +367,23 @@ class SeriesCheck {
                             c_.types[kind->steps[at].Type()].name, FoundText(*kind, at)));
     }
 
+    /// EXTRACT(Id:Row:In, ...) + " is open" is a line also where nothing is open.
+    void CheckExtracted(const RuleReader& value) {
+        if (extracted_.size() != 1) return;
+        const Use& found = extracted_.front();
+        const std::vector<ObjectStep> object = Moving(found);
+        if (object.empty() || found.path.size() != found.steps.size()) return;
+        const auto isMissing = [&](const RuleReader& reference) {
+            const std::optional<Use> use = Read(reference);
+            return !use || use->BeginsWith(object);
+        };
+        RuleReader in = value;
+        if (!ValueWithout(isMissing, rule_.givesWithout).Stays(in)) return;
+        const std::u16string text =
+            ReferenceText({found.path.begin(), found.path.begin() + static_cast<ptrdiff_t>(object.size())});
+        Warn(Message::ValueWithout, found, text, FormatTemplate(Text("ExtractsNone"), text));
+    }
+
     // -------------------------------------------------------------------------------------------------------- findings
 
     /// The reference with IN in place of the step before this one: "Id:Item IN Src" for Id:Item:Rec:Src.
@@ -384,8 +406,9 @@ class SeriesCheck {
     const CheckedRule& rule_;
     compiler::Compilation& c_;
     std::vector<Use> all_;
-    std::vector<Use> own_;      // outside of functions that go through objects by themselves
-    std::vector<Use> leading_;  // whose members are handed out there: the rule stands on them
+    std::vector<Use> own_;        // outside of functions that go through objects by themselves
+    std::vector<Use> leading_;    // whose members are handed out there: the rule stands on them
+    std::vector<Use> extracted_;  // ... or on nothing
     std::vector<Search> searches_;
     std::optional<size_t> search_;  // the LOOKUP in which the reader is
     std::optional<Use> found_;      // what that, or EXTRACT, looks for

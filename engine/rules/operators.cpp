@@ -41,14 +41,20 @@ bool IsZero(Run& run, const Value& value) {
     return number && number->IsZero();
 }
 
+/// An answer that was joined with nothing is a text like one that was joined with something.
+Value WithoutMore(Value value) {
+    if (value.leaves == Value::Leaves::AsItCame) value.leaves = Value::Leaves::AsText;
+    return value;
+}
+
 Value Add(Call& call) {
     Value left = call.Argument(0);
     Value right = call.Argument(1);
     switch (KindOfSum(call, left, right)) {
         case Sum::Left:
-            return left;
+            return WithoutMore(std::move(left));
         case Sum::Right:
-            return right;
+            return WithoutMore(std::move(right));
         case Sum::Number:
             return AddNumbers(call.run, left, right);
         case Sum::Text:

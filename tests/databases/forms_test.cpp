@@ -245,11 +245,15 @@ TEST_F(DatabaseShop, MomentsComeWithTheirZone) {
     Row({{"Id", 0, 1}, {"At", 0, 1}});
     Sql("create table moments (id integer, at timestamptz); create table twins (id integer, at timestamptz); "
         "insert into moments values (1, '2024-10-27 00:30+00'), (2, '2024-10-27 01:30+00'), (3, null)");
-    Catalog("<QUERY name='all'><SQLStmt>select id, at from moments order by id;</SQLStmt></QUERY>");
+    Catalog(
+        "<QUERY name='all'><SQLStmt>select id, at from moments order by id;</SQLStmt></QUERY>"
+        "<QUERY name='open'><SQLStmt>with m as (select 4, timestamptz 'infinity') select * from m</SQLStmt></QUERY>");
     EXPECT_EQ(Copy(Query("all"), File("Got")), "");
     EXPECT_EQ(Read("Got.txt"), "1|2024-10-27T02:30:00+02:00\n2|2024-10-27T02:30:00+01:00\n3\n");
     EXPECT_EQ(Copy(Query("all"), Table("twins")), "");
     EXPECT_EQ(Sql("select * from moments except select * from twins"), "");
+    EXPECT_EQ(Copy(Query("open"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "4|9999-12-31T23:59:59+00:00\n");
 }
 
 TEST_F(DatabaseShop, FloatingNumbersHaveNoExponentInCards) {

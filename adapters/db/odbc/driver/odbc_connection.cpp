@@ -277,9 +277,10 @@ void OdbcConnection::ReadWholeNames(const std::string& quotedTable, std::vector<
 }
 
 std::string OdbcConnection::WithZones(const std::string& sql, std::span<const Column> have) const {
-    constexpr std::string_view kQuery = "select";
     const size_t begin = std::min(sql.find_first_not_of(" \t\r\n"), sql.size());
-    if (!database_->timeWithZone || !EqualFolded(std::string_view(sql).substr(begin, kQuery.size()), kQuery)) return {};
+    const std::string_view asked = std::string_view(sql).substr(begin);
+    const auto beginsWith = [&](std::string_view word) { return EqualFolded(asked.substr(0, word.size()), word); };
+    if (!database_->timeWithZone || (!beginsWith("select") && !beginsWith("with"))) return {};
     std::string values, names;
     for (size_t i = 0; i < have.size(); ++i) {
         const std::string name = FormatTemplate("c%d", i + 1), separator = i == 0 ? "" : ", ";

@@ -22,7 +22,7 @@ constexpr Product kProducts[] = {
         .interruptsProcess = "SELECT pg_cancel_backend(%s)",
         .clocks = "SELECT extract(timezone FROM timestamptz '2024-01-01') || ' ' || "
                   "extract(timezone FROM timestamptz '2024-07-01')",
-        .timeWithZone = "%s::varchar(40)",
+        .timeWithZone = "regexp_replace(%s::text, '^infinity', '9999-12-31 23:59:59+00')::varchar(40)",
         .alwaysQuotes = true,
         .rowListsSince = 0,
         .givesCountersSince = 10,

@@ -3,8 +3,8 @@
 
 #include <QFile>
 #include <QLabel>
-#include <QMenuBar>
 #include <QMdiArea>
+#include <QMenuBar>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTabBar>
@@ -37,7 +37,10 @@ class CompareWindowTest : public PersonTest {
             return writer.Splice(map, 0, 0, remark) ? Done() : Refused("The store refuses.");
         }));
         ASSERT_TRUE(CreateNewMap(source, "VatOf"));
-        QTimer::singleShot(0, [old] {
+        Compare();
+    }
+    void Compare() {
+        QTimer::singleShot(0, [old = folder_.filePath("old.qms")] {
             auto* const dialog = qobject_cast<CompareSourcesDialog*>(QApplication::activeModalWidget());
             ASSERT_TRUE(dialog);
             auto* const second = dialog->findChild<QLineEdit*>("secondSource");
@@ -58,6 +61,20 @@ class CompareWindowTest : public PersonTest {
 
     CompareWindow* compared_ = nullptr;
 };
+
+TEST_F(CompareWindowTest, WhoeverLooksUpARuleGoesOnTypingIt) {
+    compared_->close();
+    QApplication::processEvents();
+    Click(View("output:InvoicesOut"), "Invoice (s)");
+    Type("=IF(");
+    Compare();
+    Press(Qt::Key_Escape);
+    const auto* const rule = window_.findChild<QPlainTextEdit*>("rule");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return rule->hasFocus(); }));
+    Do("edit.undo");
+    EXPECT_EQ(rule->toPlainText(), "=MakeInvoice(Order:OrdersIn)");
+    EXPECT_NE(window_.Focus().Shown()->Source().Find("VatOf"), MapNumber::None) << "the last edit stays";
+}
 
 TEST_F(CompareWindowTest, F8ShowsEachDifferenceWithoutAFurtherClick) {
     EXPECT_TRUE(compared_->windowTitle().contains("MakeInvoices.qms (with unsaved edits) - "));

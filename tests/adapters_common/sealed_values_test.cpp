@@ -25,8 +25,8 @@ class Commands {
     }
     /// Without `quote` twice, which stands for one within such quotes.
     std::string Value(char quote) {
-        constexpr std::string_view kHostile(" \t\r\n\0\"'()\\<>%,-;@/*$`&|#=:xXaBE\x1A\xC3\xA4", 38);
-        std::string value = Text(kHostile, 9);
+        constexpr char kHostile[] = " \t\r\n\0\"'()\\<>%,-;@/*$`&|#=:xXaBE\x1A\xC3\xA4";
+        std::string value = Text({kHostile, std::size(kHostile)}, 9);
         const std::string twice(2, quote);
         for (size_t at; quote && (at = value.find(twice)) != value.npos;) value.erase(at, 1);
         return value;

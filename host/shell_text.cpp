@@ -87,6 +87,35 @@ std::string QuotedWithin(char quote, std::string_view value) {
     return Has("'\"", quote) ? text : "'" + text + "'";
 }
 
+/// The quotes and the brackets of commands that are open at the end of a shell's text, the innermost last.
+std::string OpenQuotes(std::string_view text) {
+    std::string open;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i], inner = open.empty() ? '\0' : open.back(), end = inner == '(' ? ')' : inner;
+        if (inner == '\'') {
+            if (c == inner) open.pop_back();
+        } else if (c == '\\') {
+            ++i;
+        } else if (!open.empty() && c == end) {
+            open.pop_back();
+        } else if (c == '"' || c == '`' || (c == '\'' && inner != '"') ||
+                   (c == '(' && (inner != '"' || (i > 0 && text[i - 1] == '$')))) {
+            open.push_back(c);
+        }
+    }
+    return open;
+}
+
+/// A shell takes a command between backquotes apart twice; the first time nothing but \ keeps a character from it.
+std::string ForBackquotes(std::string_view text) {
+    std::string kept;
+    for (const char c : text) {
+        if (Has("\\$`", c)) kept += '\\';
+        kept += c;
+    }
+    return kept;
+}
+
 }  // namespace
 
 size_t FindShellText(const std::vector<std::string>& words) {
@@ -103,20 +132,7 @@ size_t FindShellText(const std::vector<std::string>& words) {
 }
 
 char OpenQuote(std::string_view text) {
-    std::string open;  // quotes and commands within each other
-    for (size_t i = 0; i < text.size(); ++i) {
-        const char c = text[i], inner = open.empty() ? '\0' : open.back(), end = inner == '(' ? ')' : inner;
-        if (inner == '\'') {
-            if (c == inner) open.pop_back();
-        } else if (c == '\\') {
-            ++i;
-        } else if (!open.empty() && c == end) {
-            open.pop_back();
-        } else if (c == '"' || c == '`' || (c == '\'' && inner != '"') ||
-                   (c == '(' && (inner != '"' || (i > 0 && text[i - 1] == '$')))) {
-            open.push_back(c);
-        }
-    }
+    const std::string open = OpenQuotes(text);
     return open.empty() ? '\0' : open.back();
 }
 
@@ -125,7 +141,12 @@ std::string ForShellsOf(const std::vector<std::string>& words, std::string value
     if (!text) return value;
     value = ForShellsWithin(*text, std::move(value));
     constexpr std::string_view kSpecial = " \t\r\n'\"\\$`;&|<>()[]{}*?#~!^";
-    return value.find_first_of(kSpecial) == value.npos ? value : QuotedWithin(OpenQuote(*text), value);
+    if (value.find_first_of(kSpecial) == value.npos) return value;
+    const std::string open = OpenQuotes(*text);
+    value = QuotedWithin(open.empty() ? '\0' : open.back(), value);
+    for (const char quote : open)
+        if (quote == '`') value = ForBackquotes(value);
+    return value;
 }
 
 std::string ForShellsWithin(std::string_view text, std::string value) {

@@ -148,6 +148,18 @@ TEST_F(Postgres, UnusualTypesComeBackAsTheyWere) {
     EXPECT_EQ(Read("Got.txt"), "101|123e4567-e89b-12d3-a456-42661417400f|10.0.0.1|$1,234.50|{}|[1,2)\n");
 }
 
+/// Some clients make a 0 of each word for a column that they take for a bit.
+TEST_F(Postgres, BitsTakeWordsForTruth) {
+    Write("odbc.ini", PostgresServer::Shared().DataSource("shop") + "BoolsAsChar=0\n");
+    Sql("create table orders (id integer, paid boolean)");
+    Rows({"Id", "Paid"});
+    Write("Given.txt", "1|true\n2|F\n3|1\n4|0\n5|\n");
+    EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
+    EXPECT_EQ(Sql("select id, paid from orders order by id"), "1|t\n2|f\n3|t\n4|f\n5|\n");
+    Write("Given.txt", "6|perhaps\n");
+    EXPECT_NE(Copy(File("Given"), Table("orders")).find("'perhaps'"), std::string::npos);
+}
+
 /// A row a call, into functions and into what is no function. Of several with one name the first one counts.
 TEST_F(Postgres, ProceduresTakeRows) {
     Rows({"Id", "Name"});

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "adapters/db/odbc/handles/calls.h"
+#include "host/texts.h"
 
 namespace weft::db {
 namespace {
@@ -29,12 +30,19 @@ void Round(std::string& text, size_t point, size_t decimals) {
     text.insert(first, "1");
 }
 
+/// Databases that have a type for truth also take words for it.
+void NameBit(std::string& text) {
+    if (EqualFolded(text, "true") || EqualFolded(text, "t")) text = "1";
+    if (EqualFolded(text, "false") || EqualFolded(text, "f")) text = "0";
+}
+
 }  // namespace
 
 bool FitNumber(const Column& column, std::string& text) {
     if (column.kind < ValueKind::Whole || column.kind > ValueKind::Float) return true;
     text.erase(0, std::min(text.find_first_not_of(' '), text.size()));
     text.resize(text.find_last_not_of(' ') + 1);
+    if (column.type == SQL_BIT) NameBit(text);
     if (column.kind == ValueKind::Float) {
         double number = 0;
         const char* begin = text.data() + (text.starts_with('+') ? 1 : 0);

@@ -1,4 +1,5 @@
-// Numbers on their way to a client that would change them: FreeTDS makes 12.5 a 12 for a whole column, and a blank a 0.
+// Numbers on their way to a client that would change them: FreeTDS makes 12.5 a 12 for a whole column, and a blank a 0;
+// MariaDB's makes a 0 of "true".
 
 #pragma once
 

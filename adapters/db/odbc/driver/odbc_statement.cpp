@@ -98,9 +98,13 @@ int QueryStatement::RefuseNul() {
     return DB_NOT_CONVERTED;
 }
 
+bool QueryStatement::IsChanged(const Column* column) const {
+    return session_->ChangesValues() || (column && column->type == SQL_BIT);
+}
+
 /// What the client would change without a word is put right, or refused.
 int QueryStatement::Fit(const Column* column, Value& value) {
-    if (!column || value.isNull || !session_->ChangesValues()) return 0;
+    if (!column || value.isNull || !IsChanged(column)) return 0;
     if (!FitNumber(*column, value.text)) return connection_.RefuseValue(*column, value.text, DB_NOT_CONVERTED);
     const bool isNarrow = column->type == SQL_CHAR || column->type == SQL_VARCHAR || column->type == SQL_LONGVARCHAR;
     if (isNarrow && !IsAscii(value.text) && !HasCharacters(connection_.CodePage(), value.text))
@@ -113,9 +117,9 @@ int QueryStatement::Fit(const Column* column, Value& value) {
 int QueryStatement::Bind(size_t place, const Column* column, const Value& given) {
     if (IsCutByNul(column, given)) return RefuseNul();
     Value fitted;
-    if (session_->ChangesValues()) fitted = given;
+    if (IsChanged(column)) fitted = given;
     if (const int code = Fit(column, fitted)) return code;
-    const Value& value = session_->ChangesValues() ? fitted : given;
+    const Value& value = IsChanged(column) ? fitted : given;
     while (parameters_.size() <= place) parameters_.emplace_back();
     Parameter& parameter = parameters_[place];
     constexpr size_t kLeastRoom = 64, kLongestCopied = 64 * 1024;

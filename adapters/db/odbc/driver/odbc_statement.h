@@ -87,6 +87,8 @@ class QueryStatement : public Statement, RowReader {
     int ReadAll(size_t column, Value& value);
     int PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn);
     int RefuseNul();
+    /// Whether the client may make something else of a value for that column, and tell nobody.
+    bool IsChanged(const Column* column) const;
     int Fit(const Column* column, Value& value);
     std::string CallOfPostgres(const std::string& asked);
     int BindCall(std::span<const Column* const> parameters, const Row& values);

@@ -38,6 +38,7 @@ class Witness : public PersonTest {
 
     void SetUp() override {
         random_.seed(unsigned(::testing::UnitTest::GetInstance()->random_seed()));
+        QApplication::clipboard()->clear();  // what others have copied is no rule
         QObject::connect(&window_.Focus(), &MapFocus::ShownChanged, &answer_, [this](CMapEditDoc* source) {
             if (!source) return;
             history_ = {{Rules(*source), Rest()}};

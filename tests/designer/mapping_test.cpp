@@ -60,10 +60,12 @@ TEST_F(Mapping, ByMouse) {
     EXPECT_TRUE(Drag(*quantity, Row(Output(), "Customer").siblingAtColumn(1)));
     EXPECT_EQ(RuleOf("Customer"), "=Quantity:OrderIn");
     EXPECT_EQ(Output().currentIndex().siblingAtColumn(0), Row(Output(), "Customer"));
-    EXPECT_FALSE(Drag(*quantity, Row(Output(), "Customer"))) << "on the name";
+    EXPECT_TRUE(Drag(*quantity, Row(Output(), "DueDate"))) << "on the name";
+    EXPECT_EQ(RuleOf("DueDate"), "=Quantity:OrderIn");
     EXPECT_FALSE(Drag(*quantity, Output().model()->index(0, 1))) << "the card is open";
     // What was built before, but not what comes later.
     const auto customer = Output().Carry(Row(Output(), "Customer"));
+    EXPECT_FALSE(Drag(*customer, Row(Output(), "Tier"))) << "a slip from name to name writes no rule";
     EXPECT_TRUE(Drag(*customer, Row(Output(), "Tier").siblingAtColumn(1)));
     EXPECT_EQ(RuleOf("Tier"), "=Customer:InvoiceOut");
     EXPECT_FALSE(Drag(*customer, Row(Output(), "OrderId").siblingAtColumn(1)));

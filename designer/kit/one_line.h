@@ -6,6 +6,7 @@
 #include <QPainter>
 #include <QToolTip>
 
+#include "designer/kit/cut_text.h"
 #include "designer/kit/plain_tip.h"
 
 namespace weft::designer {
@@ -29,7 +30,7 @@ class OneLine : public QLabel {
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
         painter.setPen(palette().color(foregroundRole()));
-        painter.drawText(rect(), int(alignment()), fontMetrics().elidedText(text(), Qt::ElideMiddle, width()));
+        painter.drawText(rect(), int(alignment()), fontMetrics().elidedText(text(), CutOf(text()), width()));
     }
 };
 

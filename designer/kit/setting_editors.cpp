@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "designer/kit/busy_cursor.h"
+#include "designer/kit/cut_text.h"
 #include "designer/kit/looks.h"
 #include "designer/kit/theme.h"
 
@@ -50,6 +51,7 @@ QPixmap Swatch(const QColor& colour, const QPalette& palette) {
 
 void SettingEditors::initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const {
     PictureRows::initStyleOption(option, index);
+    option->textElideMode = CutOf(option->text);
     const SettingRow& row = model_.Row(index);
     if (index.column() == 0) {
         if (row.editor == SettingEditor::None && model_.hasChildren(index)) option->font.setWeight(QFont::DemiBold);

@@ -54,7 +54,6 @@ SettingsTree::SettingsTree(QWidget* parent) : QTreeView(parent), share_(kHalf) {
     setItemDelegate(editors);
     setModel(&model_);
     setUniformRowHeights(true);
-    setTextElideMode(Qt::ElideMiddle);  // paths and name spaces differ at their ends
     header()->setSectionsMovable(false);
     header()->resizeSection(1, 0);  // it takes what is left, but never less than it had
     setEditTriggers(SelectedClicked | DoubleClicked | EditKeyPressed | AnyKeyPressed);

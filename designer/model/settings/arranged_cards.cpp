@@ -10,11 +10,16 @@ namespace weft::designer {
 namespace {
 
 constexpr char kArranged[] = "arranged cards";
-constexpr qsizetype kMostMaps = 100, kMostOpen = 200;
+constexpr qsizetype kMostOpen = 100, kMostText = 64 * 1024;  ///< of a card; of all maps, but for the last one
 
 /// The map looked at last comes first.
 QJsonArray All() {
     return QJsonDocument::fromJson(CMapEditWorkSpace::Remembered(kArranged).toUtf8()).array();
+}
+
+template <class Json>
+QByteArray TextOf(const Json& json) {
+    return QJsonDocument(json).toJson(QJsonDocument::Compact);
 }
 
 }  // namespace
@@ -45,11 +50,16 @@ void KeepArranged(const QString& map, const ArrangedCards& arranged) {
                                         {"current", card->current},
                                         {"top", card->top},
                                         {"names", card->names}};
-    QJsonArray all = All();
-    for (qsizetype at = all.size() - 1; at >= 0; --at)
-        if (all[at].toObject()["map"].toString() == map || at >= kMostMaps - 1) all.removeAt(at);
-    all.prepend(QJsonObject{{"map", map}, {"front", arranged.front}, {"cards", cards}});
-    CMapEditWorkSpace::Remember(kArranged, QString::fromUtf8(QJsonDocument(all).toJson(QJsonDocument::Compact)));
+    const QJsonObject now{{"map", map}, {"front", arranged.front}, {"cards", cards}};
+    QJsonArray kept{now};
+    qsizetype size = TextOf(now).size();
+    for (const QJsonValue& other : All()) {
+        if (other["map"].toString() == map) continue;
+        size += TextOf(other.toObject()).size();
+        if (size > kMostText) break;
+        kept.append(other);
+    }
+    CMapEditWorkSpace::Remember(kArranged, QString::fromUtf8(TextOf(kept)));
 }
 
 }  // namespace weft::designer

@@ -61,6 +61,13 @@ class Pages : public QTextBrowser, public Searchable {
     bool TakesPatterns() const override { return false; }
 
   protected:
+    /// Else Qt lays the page out again after each row of a table: some seconds for a long one.
+    void doSetSource(const QUrl& page, QTextDocument::ResourceType type) override {
+        document()->setLayoutEnabled(false);
+        QTextBrowser::doSetSource(page, type);
+        document()->setLayoutEnabled(true);
+        document()->markContentsDirty(0, document()->characterCount());
+    }
     /// Pictures are as wide as the text at most.
     QVariant loadResource(int type, const QUrl& name) override {
         const QVariant resource = QTextBrowser::loadResource(type, name);

@@ -44,12 +44,32 @@ TEST_F(Importing, SaysWhichLinesAreWrongAndSavesTheTree) {
         ASSERT_EQ(messages->topLevelItemCount(), 2) << dialog->findChild<QLabel*>("below")->text().toStdString();
         EXPECT_EQ(messages->topLevelItem(0)->text(0) + messages->topLevelItem(1)->text(0), "45");
         EXPECT_EQ(import->text(), "Replace");
+        EXPECT_TRUE(import->isDefault());
         dialog->reject();
     });
     Do("tools.importTree");
     const auto tree = TypeTrees::Instance().Open(folder_.filePath("my trade.qtt"));
     ASSERT_TRUE(tree->IsOpen()) << tree->Error().toStdString();
     EXPECT_NE(tree->Find("Name Trade"), TypeId::None);
+}
+
+TEST_F(Importing, OnceTheTreeIsMadeEnterClosesTheDialog) {
+    MakeOrders(folder_);
+    QString script;
+    ASSERT_TRUE(ScriptOf(folder_.filePath("trade.qtt"), &script));
+    Show();
+    QTimer::singleShot(0, [&] {
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        auto* const field = dialog->findChild<QLineEdit*>("script");
+        field->setText(script);
+        QTest::keyClick(field, Qt::Key_Return);
+        EXPECT_TRUE(dialog->isVisible());
+        QTest::keyClick(dialog->focusWidget(), Qt::Key_Return);
+        EXPECT_FALSE(dialog->isVisible());
+        dialog->reject();
+    });
+    Do("tools.importTree");
 }
 
 TEST_F(Importing, WhatTheAnalysisFindsHasItsOwnLine) {

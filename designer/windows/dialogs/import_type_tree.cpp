@@ -53,6 +53,7 @@ class ImportDialog : public QDialog {
         parts->addWidget(messages_, 1);
         parts->addWidget(hint_ = new HintLine(2));
         auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Close);
+        close_ = buttons->button(QDialogButtonBox::Close);
         import_ = buttons->addButton(QString("Import"), QDialogButtonBox::ActionRole);
         import_->setObjectName("import");
         parts->addWidget(buttons);
@@ -141,12 +142,13 @@ class ImportDialog : public QDialog {
             sentence += ' ' + QString("Errors: %1, warnings: %2.").arg(end.errors).arg(end.warnings);
         const bool isWhole = end.errors == 0 && !end.isStopped && !end.tree.isEmpty();
         hint_->Tell(sentence, isWhole ? "ok" : end.tree.isEmpty() ? "error" : "warning");
+        if (isWhole) close_->setFocus();  // with it Enter, until the person goes back to a field
     }
 
     QLineEdit *script_, *tree_ = nullptr;
     QTreeWidget* messages_;
     HintLine* hint_;
-    QPushButton* import_ = nullptr;
+    QPushButton *import_ = nullptr, *close_;
     bool isTreeNamed_ = false;  ///< by the person; until then it lies beside the script
 };
 

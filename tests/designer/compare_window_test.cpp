@@ -62,15 +62,21 @@ class CompareWindowTest : public PersonTest {
     CompareWindow* compared_ = nullptr;
 };
 
-TEST_F(CompareWindowTest, WhoeverLooksUpARuleGoesOnTypingIt) {
+TEST_F(CompareWindowTest, WhoeverLooksSomethingUpGoesOnTypingHisRule) {
     compared_->close();
     QApplication::processEvents();
     Click(View("output:InvoicesOut"), "Invoice (s)");
     Type("=IF(");
+    const auto* const rule = window_.findChild<QPlainTextEdit*>("rule");
     Compare();
     Press(Qt::Key_Escape);
-    const auto* const rule = window_.findChild<QPlainTextEdit*>("rule");
     EXPECT_TRUE(QTest::qWaitFor([&] { return rule->hasFocus(); }));
+    for (const char* const other : {"file.newSystem", "map.results"}) {
+        Do(other);
+        EXPECT_FALSE(rule->hasFocus());
+        Press(Qt::Key_F4, Qt::ControlModifier);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return rule->hasFocus(); })) << other;
+    }
     Do("edit.undo");
     EXPECT_EQ(rule->toPlainText(), "=MakeInvoice(Order:OrdersIn)");
     EXPECT_NE(window_.Focus().Shown()->Source().Find("VatOf"), MapNumber::None) << "the last edit stays";
@@ -127,6 +133,19 @@ TEST_F(CompareWindowTest, AMapThatIsAskedForComesBeforeIt) {
     EXPECT_TRUE(View("navigator").hasFocus());
     compared_->mdiArea()->setActiveSubWindow(compared_);
     EXPECT_TRUE(isInFront(compared_));
+}
+
+TEST_F(CompareWindowTest, NoWindowStandsThereInPieces) {
+    compared_->close();
+    Do("file.newSystem");
+    const QMdiSubWindow* const system = WorkArea::Of(&window_)->activeSubWindow();
+    ASSERT_EQ(system->objectName(), "system file");
+    QTreeView& cards = View("output:InvoicesOut");
+    QTest::mouseClick(cards.viewport(), Qt::LeftButton, {}, cards.viewport()->rect().bottomRight() - QPoint(2, 2));
+    for (const QPoint at : {system->rect().topLeft(), system->rect().center(), system->rect().bottomRight()}) {
+        const QWidget* const seen = window_.childAt(system->mapTo(&window_, at));
+        EXPECT_FALSE(seen == system || system->isAncestorOf(seen)) << at.x();
+    }
 }
 
 TEST_F(CompareWindowTest, CommandsWorkOnTheMapAgainOnceItIsClosed) {

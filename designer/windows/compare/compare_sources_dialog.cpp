@@ -78,14 +78,11 @@ namespace {
 
 void CompareSources(MapFocus& focus, QWidget* parent) {
     const CMapEditDoc* const source = focus.Shown();
-    QWidget* const keys = parent->window()->focusWidget();
     CompareSourcesDialog dialog(source && source->HasFile() ? source->Source().Path() : QString(), parent);
     if (dialog.exec() != QDialog::Accepted) return;
     auto comparison = ReadAndCompare(focus.Sources(), dialog.First(), dialog.Second(), parent);
     if (!comparison) return;
-    auto* const window = new CompareWindow(focus, std::move(*comparison));
-    window->GoBackTo(keys);
-    WorkArea::Of(parent)->Show(window, "comparison", WorkArea::First::Whole);
+    WorkArea::Of(parent)->Show(new CompareWindow(focus, std::move(*comparison)), "comparison", WorkArea::First::Whole);
 }
 
 constexpr Command kCommands[] = {

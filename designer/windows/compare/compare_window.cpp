@@ -1,6 +1,5 @@
 #include "designer/windows/compare/compare_window.h"
 
-#include <QApplication>
 #include <QFileInfo>
 #include <QHeaderView>
 #include <QKeyEvent>
@@ -12,7 +11,6 @@
 #include <QStackedWidget>
 #include <QStandardItemModel>
 #include <QTabBar>
-#include <QTimer>
 #include <QVBoxLayout>
 #include <algorithm>
 
@@ -246,14 +244,6 @@ bool CompareWindow::event(QEvent* event) {
     const int key = event->type() == QEvent::ShortcutOverride ? static_cast<QKeyEvent*>(event)->key() : 0;
     if (key == Qt::Key_F5 || key == Qt::Key_F6) event->accept();
     return QMdiSubWindow::event(event);
-}
-
-void CompareWindow::closeEvent(QCloseEvent* event) {
-    const bool hadKeys = isAncestorOf(QApplication::focusWidget());
-    QMdiSubWindow::closeEvent(event);
-    if (!hadKeys || !editor_ || !focus_.Typed().IsIn(editor_)) return;
-    // Once the cards are in front again.
-    QTimer::singleShot(0, editor_, [editor = editor_.get()] { editor->setFocus(); });
 }
 
 void CompareWindow::keyPressEvent(QKeyEvent* event) {

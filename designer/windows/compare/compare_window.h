@@ -3,7 +3,6 @@
 #pragma once
 
 #include <QMdiSubWindow>
-#include <QPointer>
 #include <array>
 #include <memory>
 
@@ -28,13 +27,10 @@ class CompareWindow : public QMdiSubWindow {
   public:
     CompareWindow(MapFocus&, Comparison);
     ~CompareWindow() override;
-    /// Whoever looks up how a rule went goes on typing it afterwards: `editor` gets the keys back if it has begun text.
-    void GoBackTo(QWidget* editor) { editor_ = editor; }
 
   protected:
     bool event(QEvent*) override;
     void keyPressEvent(QKeyEvent*) override;
-    void closeEvent(QCloseEvent*) override;
 
   private:
     /// What one side shows.
@@ -71,7 +67,6 @@ class CompareWindow : public QMdiSubWindow {
     void WriteReport();
 
     MapFocus& focus_;
-    QPointer<QWidget> editor_;  ///< where the person was before
     Comparison comparison_;
     std::array<Half, 2> halves_;
     QWidget* below_;  ///< what differs; hidden as long as nothing is chosen

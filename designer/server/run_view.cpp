@@ -1,62 +1,107 @@
 #include "designer/server/run_view.h"
 
+#include <QAction>
 #include <QGridLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
-#include <QShortcut>
 
 #include "cmdserver/status_line.h"
 #include "designer/kit/theme.h"
 
 namespace weft::designer {
 
-RunView::RunView()
+RunView::RunView(const QList<QAction*>& starts)
     : sentence_(new QLabel),
       time_(new QLabel),
       inputs_(new QLabel),
       found_(new QLabel),
       outputs_(new QLabel),
       built_(new QLabel),
-      cancel_(new QPushButton("Cancel")) {
-    auto* const parts = new QGridLayout(this);
+      counts_(new QWidget),
+      buttons_(new QWidget) {
+    auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
-    parts->setHorizontalSpacing(2 * measure::kGap);
-    constexpr int kColumns = 4, kCounts = 1, kRest = 4, kEnd = 5;
+    parts->setSpacing(2 * measure::kGap);
+    constexpr int kWidth = 420;
+    sentence_->setFixedWidth(kWidth);
     sentence_->setWordWrap(true);
     sentence_->setTextInteractionFlags(Qt::TextSelectableByMouse);
-    parts->addWidget(sentence_, 0, 0, 1, kColumns);
-    const auto row = [&](int at, const QString& name, QLabel* cards, QLabel* objects) {
-        parts->addWidget(new QLabel(name), at, 0);
-        parts->addWidget(cards, at, 1);
-        parts->addWidget(new QLabel("Objects:"), at, 2);
-        parts->addWidget(objects, at, 3);
+    parts->addWidget(sentence_);
+
+    auto* const grid = new QGridLayout(counts_);
+    grid->setContentsMargins({});
+    grid->setHorizontalSpacing(2 * measure::kGap);
+    const auto add = [&](const QString& name, QLabel* value, int row, int column) {
+        auto* const label = new QLabel(name);
+        label->setForegroundRole(QPalette::PlaceholderText);
+        grid->addWidget(label, row, column);
+        grid->addWidget(value, row, column + 1);
     };
-    row(kCounts, QString("Input:"), inputs_, found_);
-    row(kCounts + 1, QString("Output:"), outputs_, built_);
-    parts->addWidget(new QLabel("Elapsed time:"), kCounts + 2, 0);
-    parts->addWidget(time_, kCounts + 2, 1);
-    parts->addWidget(cancel_, kEnd, kColumns - 1, Qt::AlignRight);
-    parts->setColumnStretch(kColumns - 1, 1);
-    parts->setRowStretch(kRest, 1);
-    cancel_->setEnabled(false);
-    connect(cancel_, &QPushButton::clicked, this, &RunView::Cancelled);
+    add(QString("Input:"), inputs_, 0, 0);
+    add(QString("Objects:"), found_, 0, 2);
+    add(QString("Output:"), outputs_, 1, 0);
+    add(QString("Objects:"), built_, 1, 2);
+    add(QString("Elapsed time:"), time_, 2, 0);
+    for (const int column : {1, 3}) grid->setColumnStretch(column, 1);
+    parts->addWidget(counts_);
+
+    auto* const line = new QHBoxLayout(buttons_);
+    line->setContentsMargins({});
+    for (QAction* const start : starts) {
+        starts_.append(AddButton(start->text()));
+        connect(starts_.back(), &QPushButton::clicked, start, &QAction::trigger);
+    }
+    line->addStretch();
+    end_ = AddButton(QString("Close"));
+    connect(end_, &QPushButton::clicked, this, [this] {
+        if (IsRunning())
+            Q_EMIT Cancelled();
+        else
+            Q_EMIT CloseAsked();
+    });
+    parts->addWidget(buttons_);
     connect(&tick_, &QTimer::timeout, this, &RunView::ShowTime);
-    Show({});
-    time_->setText(QString::fromStdString(cmdserver::ElapsedText(0)));
+}
+
+QPushButton* RunView::AddButton(const QString& text) {
+    auto* const button = new QPushButton(text);
+    button->setAutoDefault(true);  // else it hears no Enter outside of dialogs
+    buttons_->layout()->addWidget(button);
+    return button;
+}
+
+void RunView::Invite(const QString& sentence) {
+    Name(sentence);
+    counts_->hide();
+    starts_.front()->setDefault(true);
+    starts_.front()->setFocus();
 }
 
 void RunView::Begin(const QString& sentence) {
-    sentence_->setText(sentence);
+    Name(sentence);
     Show({});
     since_.start();
     constexpr int kSecond = 1000;
     tick_.start(kSecond);
     ShowTime();
-    cancel_->setEnabled(true);
+    counts_->show();
+    ShowButtons();
+}
+
+void RunView::ShowButtons() {
+    for (QPushButton* const start : starts_) {
+        start->setVisible(!IsRunning());
+        start->setDefault(false);
+    }
+    end_->setText(IsRunning() ? QString("Cancel") : QString("Close"));
+    end_->setAutoDefault(!IsRunning());  // an Enter too many stops no run
+    end_->setDefault(!IsRunning());
 }
 
 void RunView::Name(const QString& sentence) {
     sentence_->setText(sentence);
+    sentence_->setFixedHeight(sentence_->heightForWidth(sentence_->width()));
 }
 
 void RunView::Show(const MAPSTATUS& now) {
@@ -67,17 +112,15 @@ void RunView::Show(const MAPSTATUS& now) {
 }
 
 void RunView::End(const QString& sentence) {
-    sentence_->setText(sentence);
+    Name(sentence);
     tick_.stop();
-    cancel_->setEnabled(false);
+    ShowButtons();
+    end_->setFocus();
 }
 
-void RunView::OfferClose() {
-    cancel_->setText("Close");
-    cancel_->setEnabled(true);
-    // A button that is not in a dialog hears neither key.
-    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Escape})
-        connect(new QShortcut(key, this), &QShortcut::activated, this, &RunView::Cancelled);
+void RunView::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape && !IsRunning()) return Q_EMIT CloseAsked();
+    QWidget::keyPressEvent(event);
 }
 
 void RunView::ShowTime() {

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QFileInfo>
+#include <QLayout>
 #include <QMenuBar>
 #include <QMessageBox>
 
@@ -67,9 +68,8 @@ struct PreparedSettings {
 
 }  // namespace
 
-ServerWindow::ServerWindow(const RunPlan& usual) : usual_(usual), view_(new RunView) {
+ServerWindow::ServerWindow(const RunPlan& usual) : usual_(usual) {
     setWindowTitle("Command Server");
-    setCentralWidget(view_);
     QMenu* const map = menuBar()->addMenu("&Map");
     starts_ = {map->addAction(QString("&Run..."), this, &ServerWindow::ChooseAndRun),
                map->addAction(QString("&Setup..."), this, &ServerWindow::SetUpAndRun)};
@@ -80,10 +80,15 @@ ServerWindow::ServerWindow(const RunPlan& usual) : usual_(usual), view_(new RunV
     help->addAction(QString("&About..."), this, [this] {
         QMessageBox::about(this, QString("Command Server"), QString("%1 %2").arg(kProductName, kProductVersion));
     });
+    view_ = new RunView(starts_);
+    setCentralWidget(view_);
+    layout()->setSizeConstraint(QLayout::SetFixedSize);  // as large as what it says
     connect(view_, &RunView::Cancelled, this, [this] {
         if (run_) run_->Stop();
     });
-    view_->End("Choose a map to run.");
+    connect(view_, &RunView::CloseAsked, this, &QWidget::close);
+    view_->Invite(
+        "Choose a compiled map to run. It takes the files that its cards name; Setup changes them for one run.");
     KeepPlace(this, "command server");
 }
 

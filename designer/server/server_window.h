@@ -30,7 +30,7 @@ class ServerWindow : public QMainWindow {
     void EndUnseen();  ///< of maps that nobody wanted to watch
 
     const RunPlan usual_;
-    RunView* view_;
+    RunView* view_ = nullptr;
     QList<QAction*> starts_;  ///< off while a map runs
     std::unique_ptr<MapRun> run_;
     int code_ = 0;

@@ -1,6 +1,7 @@
 #include "designer/server/watch_window.h"
 
 #include <QCloseEvent>
+#include <QLayout>
 #include <cstdio>
 #include <iostream>
 #include <thread>
@@ -21,13 +22,10 @@ void TellCancel() {
 WatchWindow::WatchWindow() : view_(new RunView) {
     setWindowTitle("Command Server");
     setCentralWidget(view_);
+    layout()->setSizeConstraint(QLayout::SetFixedSize);
     view_->Begin("Running Map");
-    connect(view_, &RunView::Cancelled, this, [this] {
-        if (isRunning_)
-            TellCancel();
-        else
-            close();
-    });
+    connect(view_, &RunView::Cancelled, this, &TellCancel);
+    connect(view_, &RunView::CloseAsked, this, &QWidget::close);
     // Reading waits for the other program, and may wait for ever.
     std::thread([box = Mailbox(this)] {
         for (std::string line; std::getline(std::cin, line);)
@@ -44,7 +42,6 @@ void WatchWindow::EndWithoutWord() {
 void WatchWindow::End(const QString& sentence) {
     isRunning_ = false;
     view_->End(sentence);
-    view_->OfferClose();
 }
 
 void WatchWindow::Take(const QByteArray& line) {

@@ -9,6 +9,7 @@
 #include <QShortcut>
 #include <QTextBlock>
 #include <QTextBrowser>
+#include <QTextTable>
 #include <QVBoxLayout>
 
 #include "designer/kit/ask.h"
@@ -30,6 +31,25 @@ QString Find(const char* page) {
         }
     } while (folder.cdUp());
     return {};
+}
+
+/// Space parts the cells in place of boxes.
+void Calm(QTextTable& table) {
+    QTextTableFormat format = table.format();
+    format.setBorder(0);
+    format.setCellSpacing(0);
+    format.setCellPadding(measure::kGap / 2);
+    format.setBottomMargin(measure::kGap);
+    table.setFormat(format);
+    // Of a table that follows a text, Qt begins the first head with an empty line and forgets that it is one.
+    const QTextTableCell head = table.cellAt(0, 0);
+    QTextCursor cursor = head.firstCursorPosition();
+    if (!cursor.block().text().isEmpty() || cursor.block() == head.lastCursorPosition().block()) return;
+    cursor.deleteChar();
+    cursor.setPosition(head.lastPosition(), QTextCursor::KeepAnchor);
+    QTextCharFormat strong;
+    strong.setFontWeight(QFont::Bold);
+    cursor.mergeCharFormat(strong);
 }
 
 class Pages : public QTextBrowser, public Searchable {
@@ -65,6 +85,8 @@ class Pages : public QTextBrowser, public Searchable {
     void doSetSource(const QUrl& page, QTextDocument::ResourceType type) override {
         document()->setLayoutEnabled(false);
         QTextBrowser::doSetSource(page, type);
+        for (QTextFrame* const frame : document()->rootFrame()->childFrames())
+            if (auto* const table = qobject_cast<QTextTable*>(frame)) Calm(*table);
         document()->setLayoutEnabled(true);
         document()->markContentsDirty(0, document()->characterCount());
     }
@@ -89,6 +111,8 @@ void Show(const char* page, QWidget* window) {
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     auto* const pages = new Pages;
     pages->setOpenExternalLinks(true);
+    pages->document()->setDocumentMargin(measure::kEdge);
+    pages->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);  // else pictures find more room than there will be
     auto* const back = new QPushButton("&Back");
     back->setEnabled(false);
     QObject::connect(pages, &QTextBrowser::backwardAvailable, back, &QPushButton::setEnabled);

@@ -75,8 +75,6 @@ TEST_P(InFrontOf, EachCommandWorksOrSaysWhyNot) {
     for (QAction* const action : window_.actions()) {
         const std::string name = action->objectName().toStdString();
         SCOPED_TRACE(name);
-        // Pages of the guide, long and the same everywhere.
-        if (name.starts_with("help.")) continue;
         if (isStale) Bring(front, isTyped);
         EXPECT_FALSE(action->toolTip().isEmpty());
         isStale = action->isEnabled();

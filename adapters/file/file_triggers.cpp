@@ -171,7 +171,8 @@ void FileTriggers::ForEachWatch(const std::string& folder, std::optional<uint32_
 }
 
 void FileTriggers::Forget(const std::string& path, const FileState& file) {
-    ForEachWatch(FolderOf(path), std::nullopt, [&](Watch& watch) { watch.known.Forget(file); });
+    const FoundFile found{FolderOf(path), NameOf(path), file};
+    ForEachWatch(found.folder, std::nullopt, [&](Watch& watch) { watch.known.Forget(found); });
 }
 
 void FileTriggers::BeginRun(uint32_t number, const std::string& path) {

@@ -23,14 +23,23 @@ int64_t FoundFile::Changed() const {
     return LastChange(Exactly(Path()));
 }
 
-/// Null also for a file that has the number of one that is gone, where the system does not know when files were made.
+/// Under its name, or under one that it has no more. Null also for a file that has the number of one that is gone,
+/// where the system does not know when files were made.
 KnownFiles::Known* KnownFiles::Find(const FoundFile& file) {
-    const auto place = files_.find(IdOf(file.state));
-    if (place == files_.end()) return nullptr;
+    const auto [first, end] = files_.equal_range(IdOf(file.state));
+    auto place = std::find_if(first, end, [&](const auto& each) { return each.second.name == file.name; });
+    if (place == end)
+        place = std::find_if(first, end, [&](const auto& each) { return !HasName(file, each.second.name); });
+    if (place == end) return nullptr;
     Known& known = place->second;
     const bool isSame = file.state.created != 0 || known.name == file.name ||
                         (known.state.size == file.state.size && known.state.modified == file.state.modified);
     return isSame ? &known : nullptr;
+}
+
+bool KnownFiles::HasName(const FoundFile& file, const std::string& name) {
+    const std::optional<FileState> there = GetFileState(Exactly(file.folder + name));
+    return there && there->IsSameFile(file.state);
 }
 
 bool KnownFiles::IsInUse(const Id& id, const Known& known) const {
@@ -39,28 +48,35 @@ bool KnownFiles::IsInUse(const Id& id, const Known& known) const {
 }
 
 bool KnownFiles::IsNew(const FoundFile& file, std::chrono::seconds settle) {
+    const int64_t rest = std::chrono::nanoseconds(settle).count();
+    const auto hasRested = [&](int64_t changed) { return NanosecondsSince1970() >= changed + rest; };
     Known* const known = Find(file);
-    if (!known) return true;
-    const bool isInUse = IsInUse(IdOf(file.state), *known);
-    if (known->name != file.name && !GetFileInfoExactly(file.folder + known->name)) {
+    // Senders make a second name and take back the first one, to replace nothing.
+    if (!known) return !files_.contains(IdOf(file.state)) || hasRested(file.Changed());
+    // Its run may have it aside, and this be another name of it.
+    if (IsInUse(IdOf(file.state), *known)) return false;
+    if (known->name != file.name) {
         // The run for which it was told will not find it.
-        if (!known->isRead && !isInUse) return true;
+        if (!known->isRead) return true;
         known->name = file.name;
     }
     const auto isTouched = [&] { return file.state.modified > known->state.modified && IsOfItsChange(file); };
-    if (isInUse || (!known->isWritten && !isTouched())) return false;
-    const int64_t rest = std::chrono::nanoseconds(settle).count(), changed = file.Changed();
-    return changed > known->changed + rest || NanosecondsSince1970() >= changed + rest;
+    if (!known->isWritten && !isTouched()) return false;
+    const int64_t changed = file.Changed();
+    return changed > known->changed + rest || hasRested(changed);
 }
 
 void KnownFiles::Tell(const FoundFile& file) {
-    files_[IdOf(file.state)] = {.name = file.name, .state = file.state, .changed = file.Changed(), .told = ++count_};
+    Known* known = Find(file);
+    if (!known) known = &files_.emplace(IdOf(file.state), Known())->second;
+    *known = {.name = file.name, .state = file.state, .changed = file.Changed(), .told = ++count_};
 }
 
 void KnownFiles::NoteWritten(const FoundFile& file) {
-    Known* const known = Find(file);
+    if (!Find(file)) return;
+    const auto [first, end] = files_.equal_range(IdOf(file.state));
     // The system tells it a little later: a run may have read all of it by now.
-    if (known && known->changed != file.Changed()) known->isWritten = true;
+    for (auto each = first; each != end; ++each) each->second.isWritten |= each->second.changed != file.Changed();
 }
 
 bool KnownFiles::NoteMiss(const FoundFile& file) {
@@ -68,8 +84,12 @@ bool KnownFiles::NoteMiss(const FoundFile& file) {
     return known && !std::exchange(known->wasMissed, true);
 }
 
-void KnownFiles::Forget(const FileState& file) {
-    files_.erase(IdOf(file));
+void KnownFiles::Forget(const FoundFile& file) {
+    const auto [first, end] = files_.equal_range(IdOf(file.state));
+    for (auto each = first; each != end;) {
+        const std::string& name = each->second.name;
+        each = name == file.name || !HasName(file, name) ? files_.erase(each) : std::next(each);
+    }
 }
 
 void KnownFiles::BeginRun(const std::string& name) {
@@ -99,8 +119,10 @@ bool KnownFiles::NoteOpened(const FoundFile& file) {
 void KnownFiles::EndRun(const std::string& name, bool isVoid) {
     const auto run = runs_.find(name);
     if (run == runs_.end()) return;
-    const auto file = run->second.file ? files_.find(*run->second.file) : files_.end();
-    if (file != files_.end()) file->second.isWritten |= isVoid;
+    if (run->second.file && isVoid) {
+        const auto [first, end] = files_.equal_range(*run->second.file);
+        for (auto each = first; each != end; ++each) each->second.isWritten = true;
+    }
     runs_.erase(run);
 }
 

@@ -1,4 +1,5 @@
-// The files that one watch has been told of, so that each is told once, whatever names it gets.
+// The files that one watch has been told of, so that each is told once, whatever names it gets. One that has two names
+// at a time, as a hard link gives it, is two files.
 #pragma once
 
 #include <chrono>
@@ -33,7 +34,7 @@ class KnownFiles {
     void NoteWritten(const FoundFile& file);
     /// True the first time that a known file is passed over.
     bool NoteMiss(const FoundFile& file);
-    void Forget(const FileState& file);
+    void Forget(const FoundFile& file);
 
     void BeginRun(const std::string& name);
     /// The run that began has opened this file, which may have come after the one that it was begun for. Such a file is
@@ -64,10 +65,11 @@ class KnownFiles {
         std::optional<Id> file;  ///< once it is open
     };
 
+    static bool HasName(const FoundFile& file, const std::string& name);
     Known* Find(const FoundFile& file);
     bool IsInUse(const Id& id, const Known& known) const;
 
-    std::map<Id, Known> files_;
+    std::multimap<Id, Known> files_;
     std::multimap<std::string, Reading> runs_;  ///< by the name that they were begun with
     uint64_t count_ = 0;
 };

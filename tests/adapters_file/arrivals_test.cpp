@@ -349,6 +349,28 @@ TEST_F(FileArrivals, AFileThatARunHasOpenedIsToldOnce) {
     EXPECT_EQ(Arrivals::The().times_["a.txt"], 0);
 }
 
+/// A tool that saves space makes links of files with one content. A sender may have two names for a moment.
+TEST_F(FileArrivals, EachHardLinkIsAFileOfItsOwn) {
+    Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = 1});
+    Drop("a");
+    std::filesystem::create_hard_link(folder_ / "a", folder_ / "b");
+    ASSERT_EQ(Watch({{"*", 0, 0}, {"*", 1, 0, 10, 1}}), 0);
+    const auto remove = [&](std::string path) {
+        FileState read = GetFileState(path).value();
+        EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszCmdLine = path.data(), .lpDataToApp = &read};
+        EXPECT_EQ(FileDelete(&call), 0);
+    };
+    Arrivals::The().UntilCount(2);
+    std::this_thread::sleep_for(1200ms);
+    remove(folder_ / "a");
+    Drop("c");
+    std::filesystem::create_hard_link(folder_ / "c", folder_ / "d");
+    std::filesystem::remove(folder_ / "c");
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_EQ(Arrivals::The().Until("d"),
+              (std::vector<std::string>{"a [a] 0/0", "a [a] 1/0", "b [b] 0/0", "b [b] 1/0", "d [d] 0/0", "d [d] 1/0"}));
+}
+
 TEST_F(FileArrivals, PausingAWatchHoldsBackItsFilesOnly) {
     ASSERT_EQ(Watch({{"a*", 1, 0}, {"*", 2, 0}}), 0);
     EXPECT_EQ(Switch(PauseFileTriggers, 1), 0);

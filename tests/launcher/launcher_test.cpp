@@ -164,6 +164,16 @@ class Launched : public RunFolder {
         EXPECT_TRUE(ReadExactly(socket, answer.data(), size, kPatience));
         return answer;
     }
+    /// One of the figures of the status port, by its place. News may come before the answer, such as that it is
+    /// running.
+    static uint32_t Figure(Socket& status, size_t place) {
+        constexpr uint32_t kAnswer = 124, kWord = 4;
+        for (std::string head = Ask(status, Words({8, 0}), kWord);; head = Ask(status, "", kWord)) {
+            const uint32_t length = LoadBe32(head.data());
+            const std::string message = Ask(status, "", length - kWord);
+            if (length == kAnswer) return LoadBe32(message.data() + place - kWord);
+        }
+    }
 
     static constexpr uint16_t kBatch = 102;
 
@@ -192,9 +202,8 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     EXPECT_EQ(Read("in/bad.txt"), "A1,x,1.00\n") << "and stay when something of them is wrong";
 
     Socket status = Connect("status");
-    const auto wordOf = [&](size_t offset) { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + offset); };
-    EXPECT_TRUE(Soon([&] { return wordOf(16) == 3 && wordOf(20) == 0; }));
-    EXPECT_EQ(wordOf(64), 4u) << "running";
+    EXPECT_TRUE(Soon([&] { return Figure(status, 16) == 3 && Figure(status, 20) == 0; }));
+    EXPECT_EQ(Figure(status, 64), 4u) << "running";
     EXPECT_EQ(Stop(), 0);
     const std::string summary = Read("summary.txt");
     for (const char* text : {"Sales", "The Launcher is running", "MAP WARNING", "in/bad.txt",
@@ -337,9 +346,7 @@ TEST_F(Launched, OneFileOfAPairIsSentAgain) {
     Start();
     Drop("in/a.l", "old\n");
     Socket status = Connect("status");
-    // It waits for the other one then. What came while the Launcher started may be missing in its counts.
-    for (int i = 0; i < 100 && LoadBe32(Ask(status, Words({8, 0}), 124).data() + 40) != 1; ++i)
-        Sleep(std::chrono::milliseconds(20));
+    EXPECT_TRUE(Soon([&] { return Figure(status, 40) == 1; })) << "it waits for the other one";
     RemoveFile(Path("in/a.l"));
     Drop("in/a.r", "right\n");
     EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("MAP ERROR") != std::string::npos; }));
@@ -428,9 +435,7 @@ TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
     feed([&] {
         Drop("in/b.l", "old\n");
         Socket status = Connect("status");
-        EXPECT_TRUE(Soon([&] {
-            return LoadBe32(Ask(status, Words({8, 0}), 124).data() + 44) == 1;
-        })) << "it waits, as both append to a file";
+        EXPECT_TRUE(Soon([&] { return Figure(status, 44) == 1; })) << "it waits, as both append to a file";
         Drop("in/b.l", "new\n");
         Sleep(std::chrono::milliseconds(50));  // until it is told
     });
@@ -450,7 +455,7 @@ TEST_F(Launched, WhoReplacesAFileByALinkShowsNothing) {
     const int pipe = OpenPipe();
     Drop("in/b.l", "b\n");
     Socket status = Connect("status");
-    EXPECT_TRUE(Soon([&] { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + 44) == 1; })) << "it waits";
+    EXPECT_TRUE(Soon([&] { return Figure(status, 44) == 1; })) << "it waits";
     RemoveFile(Path("in/b.l"));
     std::filesystem::create_symlink(Path("secret"), Path("in/b.l"));
     EXPECT_EQ(write(pipe, "y\n", 2), 2);

@@ -8,6 +8,7 @@
 #include <ranges>
 
 #include "host/append_file.h"
+#include "host/doubtful_files.h"
 #include "host/notices.h"
 #include "host/own_files.h"
 #include "host/source_file.h"
@@ -15,19 +16,21 @@
 namespace weft {
 namespace {
 
-/// A failure of power may have kept the note and lost what was done before.
+/// A failure of power may have kept the note and lost the files that were put in place before, but not what was sent.
 const std::string& ThisStart() {
     static const std::string id = ReadTextFile("/proc/sys/kernel/random/boot_id").value_or("");
     return id;
 }
 
+constexpr size_t kStates = 2;
+
 struct Note {
-    RunNote::State state = RunNote::State::Begun;
+    RunNote::State state = RunNote::State::Begun;  ///< written twice: the second one is for other starts of the machine
     std::vector<std::string> sources;
     std::vector<RunNote::Target> targets;
 
     std::string Write() const {
-        std::string text(1, static_cast<char>(state));
+        std::string text(kStates, static_cast<char>(state));
         const auto add = [&text](std::string_view part) { text.append(part).push_back('\0'); };
         add(ThisStart());
         for (const std::string& source : sources) add("-" + source);
@@ -41,9 +44,10 @@ struct Note {
     /// Nothing has happened when it was not written whole.
     static Note Read(std::string_view text) {
         Note note;
-        if (text.empty()) return note;
+        if (text.size() < kStates) return note;
         std::vector<std::string> parts;
-        for (const auto part : text.substr(1) | std::views::split('\0')) parts.emplace_back(part.begin(), part.end());
+        for (const auto part : text.substr(kStates) | std::views::split('\0'))
+            parts.emplace_back(part.begin(), part.end());
         for (size_t i = 1; i + 1 < parts.size(); ++i) {
             const char kind = parts[i].empty() ? ' ' : parts[i][0];
             if (kind == '-') note.sources.push_back(parts[i].substr(1));
@@ -51,7 +55,7 @@ struct Note {
             note.targets.push_back({parts[i].substr(1), parts[i + 1], kind == '+'});
             ++i;
         }
-        if (parts[0] == ThisStart()) note.state = static_cast<RunNote::State>(text[0]);
+        note.state = static_cast<RunNote::State>(text[parts[0] == ThisStart() ? 0 : 1]);
         return note;
     }
 };
@@ -66,7 +70,7 @@ std::error_code Complete(const RunNote::Target& target) {
 }
 
 /// False when the sources have to stay where they are.
-bool Settle(const Note& note, std::vector<std::string>& doubtful) {
+bool Settle(const Note& note) {
     if (note.state == RunNote::State::Done) {
         for (const RunNote::Target& target : note.targets) {
             const std::error_code error = Complete(target);
@@ -78,14 +82,10 @@ bool Settle(const Note& note, std::vector<std::string>& doubtful) {
         return true;
     }
     for (const RunNote::Target& target : note.targets) RemoveExactly(target.newData);
-    for (const std::string& source : note.sources) {
-        GiveBack(source);
+    for (std::string path : note.sources) {
+        GiveBack(path);
         if (note.state != RunNote::State::Sending) continue;
-        doubtful.push_back(OwnPathOf(source));
-        Notify("weftmaker",
-               "A run was killed while it sent what it made of this file, so that nobody knows whether that has "
-               "arrived: " +
-                   doubtful.back());
+        if (const std::optional<FileState> file = GetFileState(Exactly(path))) NoteDoubt(path, *file);
     }
     return true;
 }
@@ -107,13 +107,12 @@ RunNote::~RunNote() {
 }
 
 void RunNote::Tell(State state) {
-    const char letter = static_cast<char>(state);
-    if (file_) file_.WriteAt(0, &letter, sizeof letter);
+    const std::string letters(state == State::Done ? 1 : kStates, static_cast<char>(state));
+    if (file_) file_.WriteAt(0, letters.data(), letters.size());
 }
 
-std::vector<std::string> SettleLeftRuns(const std::string& folder) {
-    std::vector<std::string> doubtful;
-    for (const LeftSource& left : FindLeftSources(folder)) {
+void SettleLeftRuns(const std::string& folder) {
+    for (LeftSource& left : FindLeftSources(folder)) {
         const std::string name = NoteOf(left.path);
         const File file(Exactly(name), FileMode::Read, FileLock::Exclusive);
         if (file.Error() == std::errc::operation_would_block) continue;  // somebody else settles it, or his own run
@@ -122,11 +121,10 @@ std::vector<std::string> SettleLeftRuns(const std::string& folder) {
         if (std::ranges::find(note.sources, left.path) == note.sources.end()) {
             GiveBack(left.path);
             unlink(name.c_str());
-        } else if (Settle(note, doubtful)) {
+        } else if (Settle(note)) {
             for (const std::string& source : note.sources) unlink(NoteOf(source).c_str());
         }
     }
-    return doubtful;
 }
 
 }  // namespace weft

@@ -39,7 +39,7 @@ class RunNote {
 };
 
 /// Settles what killed runs have left in a folder of sources: they get their names back, or go once all that was made
-/// of them is in place. Gives those of which nobody knows whether the data have arrived where they were sent.
-std::vector<std::string> SettleLeftRuns(const std::string& folder);
+/// of them is in place. Of some nobody knows whether the data have arrived where they were sent (doubtful_files.h).
+void SettleLeftRuns(const std::string& folder);
 
 }  // namespace weft

@@ -162,9 +162,7 @@ std::error_code SourceFile::Remove(const std::function<std::error_code(const std
 
 std::error_code SourceFile::GiveBack() {
     if (std::exchange(state_, Holding::Named) != Holding::Aside) return {};
-    const std::error_code error = weft::GiveBack(path_);
-    path_ = OwnPathOf(path_);
-    return error;
+    return weft::GiveBack(path_);
 }
 
 std::string OwnPathOf(const std::string& path) {
@@ -199,13 +197,16 @@ std::vector<LeftSource> FindLeftSources(const std::string& folder) {
     return left;
 }
 
-std::error_code GiveBack(const std::string& taken) {
-    const std::string own = OwnPathOf(taken);
+std::error_code GiveBack(std::string& path) {
+    const std::string own = OwnPathOf(path);
     const PathParts<std::string_view> parts = SplitPath(std::string_view(own));
-    std::error_code error = RenameNativeIfNew(taken, own);
-    for (int32_t i = 1; error == std::errc::file_exists; ++i)
-        error = RenameNativeIfNew(
-            taken, std::string(parts.folder) + FormatTemplate("%s-%d%s", parts.base, i, parts.extension));
+    std::string name = own;
+    std::error_code error = RenameNativeIfNew(path, name);
+    for (int32_t i = 1; error == std::errc::file_exists; ++i) {
+        name = std::string(parts.folder) + FormatTemplate("%s-%d%s", parts.base, i, parts.extension);
+        error = RenameNativeIfNew(path, name);
+    }
+    path = error ? own : name;
     return error;
 }
 

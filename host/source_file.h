@@ -93,7 +93,7 @@ struct LeftSource {
     File lock;
 };
 std::vector<LeftSource> FindLeftSources(const std::string& folder);
-/// Its own name again, or one like it when that is taken.
-std::error_code GiveBack(const std::string& taken);
+/// Its own name again, or one like it when that is taken: `path` is then that name.
+std::error_code GiveBack(std::string& path);
 
 }  // namespace weft

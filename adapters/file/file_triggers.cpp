@@ -7,6 +7,7 @@
 
 #include "formats/triggers.h"
 #include "host/clock.h"
+#include "host/doubtful_files.h"
 #include "host/notices.h"
 #include "host/paths.h"
 #include "host/run_note.h"
@@ -312,12 +313,10 @@ void FileTriggers::BeginPass(Folder& folder) {
         if (system_) folder.watched = system_->Add(folder.path);
         if (folder.watched || folder.isNew) folder.watchedSince = NanosecondsSince1970();
     }
-    if (std::exchange(folder.isNew, false)) {
-        for (const std::string& path : SettleLeftRuns(folder.path))
-            if (const std::optional<FileState> file = GetFileState(path))
-                doubtful_.push_back({path, {file->number, file->size, static_cast<uint64_t>(file->modified)}});
-    }
+    const bool isFirst = std::exchange(folder.isNew, false);
+    if (isFirst) SettleLeftRuns(folder.path);
     folder.names = ListFolder(folder.path).value_or(std::vector<std::string>());
+    if (isFirst) ForgetOldDoubts(folder.path, folder.names);
     folder.next = 0;
 
     const auto isGone = [&folder](const std::string& name) {
@@ -344,10 +343,7 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name, Lo
     std::optional<FileState> state = GetFileState(file.Path());
     if (!state || (look != Look::Closed && IsJustMade(*state))) return;
     file.state = *state;
-    const auto isDoubtful = [&](const DoubtfulInput& input) {
-        return input.path == file.Path() && input.file.Is(*state);
-    };
-    if (!IsWanted(file) || std::ranges::any_of(doubtful_, isDoubtful)) return;
+    if (!IsWanted(file) || IsInDoubt(file.Path(), *state)) return;
     // Whoever may put files here may not read others by way of the map.
     if (IsLink(Exactly(file.Path()))) return TellOnce(place, "A link is passed over");
     // The system may be about to tell more of what was found in passing.

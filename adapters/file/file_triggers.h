@@ -20,7 +20,6 @@
 #include <tuple>
 #include <vector>
 
-#include "adapters/file/journal_replay.h"
 #include "adapters/file/known_files.h"
 #include "adapters/file/trace_file.h"
 #include "adapters/file/watches.h"
@@ -46,8 +45,6 @@ class FileTriggers {
 
     /// Only before the first Add.
     void Configure(const TriggerSettings& settings) { settings_ = settings; }
-    /// Files that stay as long as nobody writes or touches them. Only before the first Add.
-    void PassOver(std::vector<DoubtfulInput> files) { doubtful_ = std::move(files); }
     /// Begins to watch, or watches these, too. False when watches of one folder have different marks; nothing changes.
     bool Add(std::vector<Watch> watches, Callback callback);
     size_t Count() const;
@@ -134,7 +131,6 @@ class FileTriggers {
     std::set<FileId> placed_;  ///< by runs, and not told yet
 
     // Of the thread alone.
-    std::vector<DoubtfulInput> doubtful_;
     std::vector<Folder> folders_;
     std::map<Place, Clock::time_point> later_;  ///< files to look at again, and when
     std::map<std::string, Stillness> unsure_;

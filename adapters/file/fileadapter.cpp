@@ -75,9 +75,7 @@ std::error_code Begin(FileAdapter& adapter) {
             const std::error_code error = FlushFolder(adapter.journalFolder);
             return error ? error : make_error_code(std::errc::permission_denied);
         }
-        std::vector<DoubtfulInput> doubtful;
-        if (ReplayJournals(adapter.journalFolder, doubtful) != 0) adapter.trace.Print("Failed to process Journal file");
-        adapter.triggers.PassOver(std::move(doubtful));
+        if (ReplayJournals(adapter.journalFolder) != 0) adapter.trace.Print("Failed to process Journal file");
     }
     adapter.hasBegun = true;
     return {};

@@ -135,7 +135,7 @@ std::optional<Journal> Journal::Read(ByteView bytes) {
     // The last entry may have been cut off by the crash; its status was not written then.
     constexpr size_t kEntry = sizeof(uint16_t) + sizeof(uint64_t);
     uint64_t input = 0;
-    Journal::Input::Opened opened;
+    FileState opened{};
     while (reader.Remaining() >= kEntry) {
         const uint16_t output = reader.Le16();
         const uint64_t low = reader.Le32(), high = reader.Le32(), value = high << 32 | low;
@@ -145,7 +145,7 @@ std::optional<Journal> Journal::Read(ByteView bytes) {
         if (output == kNumber) opened.number = value;
         if (output == kSize) opened.size = value;
         if (output == kModified && input < journal.inputs.size()) {
-            opened.modified = value;
+            opened.modified = static_cast<int64_t>(value);
             journal.inputs[input].opened = opened;
         }
         if (output < journal.outputs.size()) journal.outputs[output].sizeBefore = value;

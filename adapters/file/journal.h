@@ -19,14 +19,8 @@ struct Journal {
     struct Input {
         std::string path;
         uint32_t size = 0, time = 0;  ///< bytes; seconds since 1970
-        /// The file that was opened under this name. Devices get other numbers when a machine starts.
-        struct Opened {
-            uint64_t number = 0, size = 0, modified = 0;  ///< as in a FileState
-            bool Is(const FileState& file) const {
-                return file.number == number && file.size == size && static_cast<uint64_t>(file.modified) == modified;
-            }
-        };
-        std::optional<Opened> opened;
+        /// The file that was opened under this name, without its device, which gets other numbers.
+        std::optional<FileState> opened;
     };
     struct Output {
         std::string path, newData;

@@ -6,8 +6,8 @@
 #include "adapters/file/journal.h"
 #include "host/append_file.h"
 #include "host/clock.h"
+#include "host/doubtful_files.h"
 #include "host/files.h"
-#include "host/notices.h"
 #include "host/own_files.h"
 #include "host/paths.h"
 #include "host/source_file.h"
@@ -86,7 +86,8 @@ bool CompleteOutput(File& journal, uint16_t number, const Journal::Output& outpu
 
 /// Whether the run has read this file.
 bool IsInput(const Journal::Input& input, const FileState& file) {
-    if (input.opened) return input.opened->Is(file);
+    if (const std::optional<FileState>& read = input.opened)
+        return read->number == file.number && read->size == file.size && read->modified == file.modified;
     return static_cast<uint32_t>(file.size) == input.size &&
            static_cast<uint32_t>(file.modified / kNanosecondsPerSecond) == input.time;
 }
@@ -149,14 +150,6 @@ bool IsDoubtful(const Journal& journal) {
     return journal.sending == Journal::Sending::Begun && !journal.rejects;
 }
 
-/// Those that nobody has touched since.
-void AddDoubtful(const std::string& path, std::vector<DoubtfulInput>& doubtful) {
-    const std::optional<Journal> journal = Journal::Read(AsBytes(ReadTextFile(path).value_or("")));
-    if (!journal || !IsDoubtful(*journal)) return;
-    for (const Journal::Input& input : journal->inputs)
-        if (input.opened) doubtful.push_back({input.path, *input.opened});
-}
-
 Result Process(const std::string& path, Log& log) {
     File file(path, FileMode::ReadWrite, FileLock::Exclusive);
     if (!file && file.Error() == std::errc::operation_would_block) {
@@ -183,10 +176,7 @@ Result Process(const std::string& path, Log& log) {
     if (IsDoubtful(*journal)) {
         for (const Journal::Input& input : journal->inputs) {
             log.Line(" data were being sent, and nobody knows whether they have arrived: %s", input.path);
-            Notify("launcherapp",
-                   "A run was killed while it sent what it made of this file, so that nobody knows "
-                   "whether that has arrived. It stays until it is written or touched: " +
-                       input.path);
+            if (input.opened) NoteDoubt(input.path, *input.opened);
         }
         KeepForLater(path, log);
         return kSettled;
@@ -214,7 +204,7 @@ void RemoveOldLogs(const std::string& folder) {
 
 }  // namespace
 
-int32_t ReplayJournals(const std::string& folder, std::vector<DoubtfulInput>& doubtful) {
+int32_t ReplayJournals(const std::string& folder) {
     const std::string path = JoinPath(folder, FormatTemplate("%d.log", SecondsSince1970()));
     Log log(path);
     if (!log) return kNoLog;
@@ -229,8 +219,6 @@ int32_t ReplayJournals(const std::string& folder, std::vector<DoubtfulInput>& do
         ++count;
     }
     log.Line("%sProcessed %d journal files%s", kLineEnd, count, kLineEnd);
-    for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>()))
-        if (name.ends_with(kKept)) AddDoubtful(JoinPath(folder, name), doubtful);
     if (count == 0) RemoveExactly(path);  // most starts have nothing to tell
     RemoveOldLogs(folder);
     return result;

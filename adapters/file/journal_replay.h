@@ -8,20 +8,11 @@
 
 #include <cstdint>
 #include <string>
-#include <vector>
-
-#include "adapters/file/journal.h"
 
 namespace weft::fileadapter {
 
-/// Of an input of which nobody knows whether its run has sent its data: it is not mapped again as long as it is so.
-struct DoubtfulInput {
-    std::string path;
-    Journal::Input::Opened file;
-};
-
 /// Writes what it does into a log in the folder. 0, else the last failure: -4 a journal cannot be opened, -5 an output
 /// could not be completed, -6 there is no log, -7 a journal could not be removed, -8 a file is no journal.
-int32_t ReplayJournals(const std::string& folder, std::vector<DoubtfulInput>& doubtful);
+int32_t ReplayJournals(const std::string& folder);
 
 }  // namespace weft::fileadapter

@@ -14,6 +14,7 @@
 
 #include "adapters/file/fileadapter.h"
 #include "formats/triggers.h"
+#include "host/doubtful_files.h"
 #include "host/files.h"
 #include "host/notices.h"
 #include "tests/host/scratch_folder.h"
@@ -347,6 +348,27 @@ TEST_F(FileArrivals, AFileThatARunHasOpenedIsToldOnce) {
     Switch(ContinueFileTriggers, 7);
     Arrivals::The().Until("b");
     EXPECT_EQ(Arrivals::The().times_["a.txt"], 0);
+}
+
+TEST_F(FileArrivals, AFileInDoubtStaysAtEachStartUntilItIsTouched) {
+    Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = 0});
+    for (const char* name : {"a", "gone"}) {
+        Drop(name);
+        NoteDoubt(folder_ / name, GetFileState(folder_ / name).value());
+    }
+    std::filesystem::remove(folder_ / "gone");
+    for (const std::string last : {"b", "c"}) {
+        Drop(last);
+        ASSERT_EQ(Watch({{"*", 0, 0}}), 0);
+        Arrivals::The().Until(last);
+        std::this_thread::sleep_for(100ms);
+        DestroyFileTriggers(nullptr);
+    }
+    EXPECT_FALSE(Arrivals::The().times_.contains("a"));
+    std::filesystem::last_write_time(folder_ / "a", std::filesystem::file_time_type::clock::now());
+    ASSERT_EQ(Watch({{"*", 0, 0}}), 0);
+    Arrivals::The().Until("a");
+    EXPECT_EQ(ListFolder(folder_.Path()), (std::vector<std::string>{"a", "b", "c"})) << "no notes are left";
 }
 
 /// A tool that saves space makes links of files with one content. A sender may have two names for a moment.

@@ -10,6 +10,7 @@
 #include "formats/triggers.h"
 #include "host/child_process.h"
 #include "host/clock.h"
+#include "host/doubtful_files.h"
 #include "host/files.h"
 #include "host/process.h"
 #include "tests/host/scratch_folder.h"
@@ -234,6 +235,22 @@ TEST_F(Journals, OnlyTheFileThatWasReadIsRemoved) {
               }),
               "in=two ")
         << "it was about to be removed";
+}
+
+TEST_F(Journals, AnInputIsInDoubtWhenItsDataWereBeingSent) {
+    for (const bool hasSent : {false, true}) {
+        Write("in", "data");
+        TakenRun run(folder_.Path(), 1, 1, 0);
+        run.Tell(JOURNAL_BEGINS);
+        run.OpenInput();
+        run.Tell(JOURNAL_SENDS);
+        if (hasSent) run.Tell(JOURNAL_HAS_SENT);
+        run.Abandon();
+        Start();
+        DestroyFileTriggers(nullptr);
+        EXPECT_EQ(FileExists(folder_ / "in"), !hasSent);
+        EXPECT_EQ(IsInDoubt(folder_ / "in", GetFileState(folder_ / "in").value_or(FileState())), !hasSent);
+    }
 }
 
 TEST_F(Journals, WhatCannotBePlacedIsNotTriedOverNewerData) {

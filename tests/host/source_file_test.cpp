@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "host/doubtful_files.h"
 #include "host/run_note.h"
 #include "scratch_folder.h"
 
@@ -149,7 +150,12 @@ TEST_F(SourceFiles, AreSettledByWhoeverComesNext) {
             }
             std::filesystem::rename(folder / "kept", name);
         }
-        EXPECT_EQ(SettleLeftRuns(folder.Path()).size(), c.state == RunNote::State::Sending) << c.about;
+        SettleLeftRuns(folder.Path());
+        const std::string source = folder / "a.txt";
+        FileState state = GetFileState(source).value_or(FileState());
+        EXPECT_EQ(IsInDoubt(source, state), c.state == RunNote::State::Sending) << c.about;
+        ++state.modified;
+        EXPECT_FALSE(IsInDoubt(source, state)) << "it was touched";
         EXPECT_EQ(Files(), c.files) << c.about;
     }
 }

@@ -1,0 +1,55 @@
+#include "host/doubtful_files.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "host/files.h"
+#include "host/notices.h"
+#include "host/own_files.h"
+#include "host/paths.h"
+#include "host/texts.h"
+
+namespace weft {
+namespace {
+
+constexpr std::string_view kFront = ".weft-sent-", kEnding = ".tmp";
+
+std::string NoteBeside(const std::string& path) {
+    const PathParts<std::string_view> parts = SplitPath(std::string_view(path));
+    return std::string(parts.folder).append(kFront).append(parts.Name()).append(kEnding);
+}
+
+/// Devices get other numbers when a machine starts.
+std::string Describe(const FileState& file) {
+    return FormatTemplate("%d %d %d", file.number, file.size, file.modified);
+}
+
+}  // namespace
+
+void NoteDoubt(const std::string& path, const FileState& file) {
+    std::string text =
+        "A run was killed while it sent what it made of this file, so that nobody knows whether that has arrived";
+    if (CreateOwnFile(Exactly(NoteBeside(path))).Write(Describe(file)))
+        text += ". The Launcher leaves it until it is written or touched";
+    Notify("weftmaker", text + ": " + path);
+}
+
+bool IsInDoubt(const std::string& path, const FileState& file) {
+    const std::string name = NoteBeside(path);
+    const File note(Exactly(name), FileMode::Read);
+    // Others could put one there to hold a file back.
+    if (!note || !IsOwnFile(note)) return false;
+    if (ReadTextFile(Exactly(name)) == Describe(file)) return true;
+    RemoveExactly(name);
+    return false;
+}
+
+void ForgetOldDoubts(const std::string& folder, const std::vector<std::string>& names) {
+    for (const std::string& name : names) {
+        if (!name.starts_with(kFront) || !name.ends_with(kEnding)) continue;
+        const std::string own = name.substr(kFront.size(), name.size() - kFront.size() - kEnding.size());
+        if (!std::ranges::binary_search(names, own)) RemoveExactly(folder + name);
+    }
+}
+
+}  // namespace weft

@@ -211,7 +211,7 @@ TEST_F(SchemaTrees, SayWhatIsWrong) {
             "<xs:element name='a%d'><xs:complexType><xs:sequence>%s</xs:sequence></xs:complexType></xs:element>", i,
             parts);
     EXPECT_EQ(Describe(Write("large.xsd", Schema(shared + elements))), "error 19");
-    EXPECT_EQ(told.substr(0, 40), "The schema makes 4561 types with 70560 p") << told;
+    EXPECT_EQ(told.find("The schema makes types with more than 65280 parts, too many"), 0) << told;
     EXPECT_NE(Describe(Write("entity.xsd", entity)).find("XSD(a"), std::string::npos) << told;
     EXPECT_EQ(told.find("secret"), told.npos);
     SetNoticeHook({});

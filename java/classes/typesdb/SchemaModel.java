@@ -49,12 +49,13 @@ final class SchemaModel {
     private final Map<XSElementDeclaration, SchemaType> elements = new IdentityHashMap<>();
     private final Map<XSTypeDefinition, SchemaType> complexTypes = new IdentityHashMap<>();
     private final Map<XSTypeDefinition, SchemaType> choicesOfTypes = new IdentityHashMap<>();
+    private final Map<XSComplexTypeDefinition, List<XSComplexTypeDefinition>> typesInPlace = new IdentityHashMap<>();
     private final Map<XSElementDeclaration, SchemaType> substitutes = new IdentityHashMap<>();
     /** Layers with what the types that are derived from one have of it: only in a large tree. */
     private final Map<XSTypeDefinition, SchemaType> inheritedElements = new IdentityHashMap<>();
     private final Map<XSTypeDefinition, SchemaType> inheritedAttributes = new IdentityHashMap<>();
     private final boolean isLarge;
-    private int count = 1;
+    private int count = 1, countOfParts = 0;
 
     private SchemaModel(XSModel model, boolean isLarge) {
         this.model = model;
@@ -82,11 +83,9 @@ final class SchemaModel {
         for (XSElementDeclaration element : elements) {
             SchemaType type = reader.elements.get(element);
             reader.read(type, element);
-            reader.root.parts.add(new Part(type, 0, 1));
+            reader.addPart(reader.root, type, 0, 1);
             reader.document(type);
         }
-        int parts = reader.root.countParts();
-        if (parts > MAX_PARTS) throw new SchemaException.TooLarge(reader.count + " types with " + parts + " parts");
         return reader.root;
     }
 
@@ -94,6 +93,17 @@ final class SchemaModel {
             throws SchemaException {
         if (++count > MAX_TYPES) throw new SchemaException.TooLarge("more than " + MAX_TYPES + " types");
         return parent.add(name, ending, kind, content);
+    }
+
+    private void addPart(SchemaType group, SchemaType type, int minimum, int maximum) throws SchemaException {
+        addPart(group, group.parts.size(), type, minimum, maximum);
+    }
+
+    private void addPart(SchemaType group, int place, SchemaType type, int minimum, int maximum)
+            throws SchemaException {
+        if (++countOfParts > MAX_PARTS)
+            throw new SchemaException.TooLarge("types with more than " + MAX_PARTS + " parts");
+        group.addPart(place, new Part(type, minimum, maximum));
     }
 
     private void document(SchemaType element) throws SchemaException {
@@ -104,10 +114,10 @@ final class SchemaModel {
             Kind kind = name.equals("encoding") ? Kind.ENCODING : Kind.ATTRIBUTE;
             SchemaType attribute = add(prolog, name, "", kind, Content.TEXT);
             attribute.xmlName = name;
-            prolog.parts.add(new Part(attribute, 0, 1));
+            addPart(prolog, attribute, 0, 1);
         }
-        document.parts.add(new Part(prolog, 0, 1));
-        document.parts.add(new Part(element, 1, 1));
+        addPart(document, prolog, 0, 1);
+        addPart(document, element, 1, 1);
     }
 
     // ---- Elements and their types
@@ -139,9 +149,9 @@ final class SchemaModel {
         if (!(element.getTypeDefinition() instanceof XSComplexTypeDefinition complex)) return;
         if (complex.getAbstract()) chosenTypes(type, complex);
         else if (complex.getAnonymous()) parts(type, complex);
-        else type.parts.add(new Part(typeOrOthers(complex), 1, 1));
+        else addPart(type, typeOrOthers(complex), 1, 1);
         if (element.getNillable() && !complex.getAbstract())
-            type.parts.add(0, new Part(instanceAttribute(type, "nil"), 0, 1));
+            addPart(type, 0, instanceAttribute(type, "nil"), 0, 1);
     }
 
     private static void name(SchemaType type, XSObject component, XSTypeDefinition definition) {
@@ -186,6 +196,10 @@ final class SchemaModel {
 
     /** The types that an element of this one may name with xsi:type. */
     private List<XSComplexTypeDefinition> typesInPlaceOf(XSComplexTypeDefinition base) {
+        return typesInPlace.computeIfAbsent(base, this::findTypesInPlaceOf);
+    }
+
+    private List<XSComplexTypeDefinition> findTypesInPlaceOf(XSComplexTypeDefinition base) {
         List<XSComplexTypeDefinition> found = new ArrayList<>();
         XSNamedMap types = model.getComponents(XSTypeDefinition.COMPLEX_TYPE);
         for (int i = 0; i < types.getLength() && !SCHEMA.equals(base.getNamespace()); i++) {
@@ -202,8 +216,8 @@ final class SchemaModel {
         for (XSComplexTypeDefinition type : typesInPlaceOf(base)) {
             SchemaType own = complexType(type);
             if (own.subtypes.stream().noneMatch(subtype -> subtype.nameSpace.equals(INSTANCE)))
-                own.parts.add(0, new Part(instanceAttribute(own, "type"), 0, 1));
-            element.parts.add(new Part(own, 0, 1));
+                addPart(own, 0, instanceAttribute(own, "type"), 0, 1);
+            addPart(element, own, 0, 1);
         }
     }
 
@@ -215,14 +229,14 @@ final class SchemaModel {
         if (others.isEmpty()) return complexType(base);
         SchemaType choice = add(root, base.getName() + "_choice", "", Kind.CHOICE, Content.GROUP);
         choicesOfTypes.put(base, choice);
-        choice.parts.add(new Part(complexType(base), 1, 1));
+        addPart(choice, complexType(base), 1, 1);
         for (XSComplexTypeDefinition other : others) {
             SchemaType named = add(choice, other.getName(), "", Kind.COMPLEX_TYPE, Content.GROUP);
             name(named, other, null);
             named.flags |= SchemaType.CHOSEN_BY_TYPE;
-            named.parts.add(new Part(instanceAttribute(named, "type"), 0, 1));
-            named.parts.add(new Part(complexType(other), 1, 1));
-            choice.parts.add(new Part(named, 1, 1));
+            addPart(named, instanceAttribute(named, "type"), 0, 1);
+            addPart(named, complexType(other), 1, 1);
+            addPart(choice, named, 1, 1);
         }
         return choice;
     }
@@ -253,7 +267,7 @@ final class SchemaModel {
             XSSimpleTypeDefinition simple = definition.getSimpleType();
             SchemaType text = add(group, "content", "_text", Kind.SIMPLE_CONTENT, content(simple));
             values(text, simple);
-            group.parts.add(new Part(text, 0, 1));
+            addPart(group, text, 0, 1);
         }
     }
 
@@ -277,7 +291,7 @@ final class SchemaModel {
             inheritedElements.put(base, layer);
             particle(layer, inherited);
         }
-        group.parts.add(new Part(layer, 1, 1));
+        addPart(group, layer, 1, 1);
         for (Object part : all == inherited ? List.of() : parts)
             if (part != inherited) particle(group, (XSParticle) part);
     }
@@ -295,14 +309,14 @@ final class SchemaModel {
                 attributes(layer, base.getAttributeUses(), 0);
             }
             boolean isRequired = layer.parts.stream().anyMatch(part -> part.minimum() > 0);
-            group.parts.add(place++, new Part(layer, isRequired ? 1 : 0, 1));
+            addPart(group, place++, layer, isRequired ? 1 : 0, 1);
             uses.removeAll(base.getAttributeUses());
         }
         place = attributes(group, uses, place);
         if (definition.getAttributeWildcard() != null) {
             group.flags |= SchemaType.WILDCARDS;
             SchemaType any = wildcard(group, "anyAttr", Kind.ATTRIBUTE);
-            group.parts.add(place, new Part(any, 0, UNBOUNDED));
+            addPart(group, place, any, 0, UNBOUNDED);
         }
     }
 
@@ -316,7 +330,7 @@ final class SchemaModel {
             SchemaType type =
                     add(group, attribute.getName(), "_attribute", Kind.ATTRIBUTE, content(definitionOfValue));
             name(type, attribute, definitionOfValue);
-            group.parts.add(place++, new Part(type, use.getRequired() ? 1 : 0, 1));
+            addPart(group, place++, type, use.getRequired() ? 1 : 0, 1);
         }
         return place;
     }
@@ -348,10 +362,10 @@ final class SchemaModel {
             particles(layer, inner);
             if (maximum != 1) openEnds(layer);
             // Where one begins and the next one ends may be open, so there may be fewer than the schema asks for.
-            if (!layer.parts.isEmpty()) group.parts.add(new Part(layer, Math.min(minimum, 1), maximum));
+            if (!layer.parts.isEmpty()) addPart(group, layer, Math.min(minimum, 1), maximum);
             return;
         }
-        group.parts.add(new Part(withOwnName(group, part(group, term)), minimum, maximum));
+        addPart(group, withOwnName(group, part(group, term)), minimum, maximum);
     }
 
     /**
@@ -376,7 +390,7 @@ final class SchemaModel {
         boolean isShared = type.parent != group;
         if (!isShared || (group != type && !group.knows(type.name))) return type;
         SchemaType layer = layer(group, Kind.SEQUENCE);
-        layer.parts.add(new Part(type, 1, 1));
+        addPart(layer, type, 1, 1);
         return layer;
     }
 
@@ -408,10 +422,10 @@ final class SchemaModel {
         if (known != null) return known;
         SchemaType choice = add(root, element.getName() + "_choice", "", Kind.CHOICE, Content.GROUP);
         substitutes.put(element, choice);
-        if (!element.getAbstract()) choice.parts.add(new Part(element(group, element), 1, 1));
+        if (!element.getAbstract()) addPart(choice, element(group, element), 1, 1);
         for (int i = 0; i < others.getLength(); i++) {
             XSElementDeclaration other = (XSElementDeclaration) others.item(i);
-            if (!other.getAbstract()) choice.parts.add(new Part(element(group, other), 1, 1));
+            if (!other.getAbstract()) addPart(choice, element(group, other), 1, 1);
         }
         return choice;
     }
@@ -433,9 +447,9 @@ final class SchemaModel {
     private void mixed(SchemaType group, XSParticle particle) throws SchemaException {
         SchemaType choice = layer(group, Kind.CHOICE);
         choice.flags |= SchemaType.MIXED;
-        choice.parts.add(new Part(add(choice, "text", "", Kind.TEXT, Content.TEXT), 1, 1));
+        addPart(choice, add(choice, "text", "", Kind.TEXT, Content.TEXT), 1, 1);
         if (particle != null) mixedParts(choice, particle.getTerm(), new HashMap<>());
-        group.parts.add(new Part(choice, 0, UNBOUNDED));
+        addPart(group, choice, 0, UNBOUNDED);
     }
 
     private void mixedParts(SchemaType choice, XSTerm term, Map<String, SchemaType> known) throws SchemaException {
@@ -451,7 +465,7 @@ final class SchemaModel {
         if (known.containsKey(name)) return;
         SchemaType type = part(choice, term);
         known.put(name, type);
-        if (!choice.has(type)) choice.parts.add(new Part(withOwnName(choice, type), 1, 1));
+        if (!choice.has(type)) addPart(choice, withOwnName(choice, type), 1, 1);
     }
 
     private static int maximum(XSParticle particle) {

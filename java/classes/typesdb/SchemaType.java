@@ -2,6 +2,7 @@ package com.korvane.skyloom.kyx.typeTree.impl;
 
 import java.util.ArrayList;
 import java.util.HashMap;
+import java.util.HashSet;
 import java.util.List;
 import java.util.Locale;
 import java.util.Map;
@@ -70,6 +71,7 @@ final class SchemaType {
 
     /** Of the subtypes, with the last number that was put behind each. */
     private final Map<String, Integer> names = new HashMap<>();
+    private final Set<String> namesOfParts = new HashSet<>();
 
     private SchemaType(SchemaType parent, String name, Kind kind, Content content) {
         this.parent = parent;
@@ -97,9 +99,9 @@ final class SchemaType {
         return content == Content.GROUP;
     }
 
-    /** Of this type and all below it. */
-    int countParts() {
-        return parts.size() + subtypes.stream().mapToInt(SchemaType::countParts).sum();
+    void addPart(int place, Part part) {
+        parts.add(place, part);
+        namesOfParts.add(part.type.name);
     }
 
     boolean has(SchemaType type) {
@@ -108,7 +110,7 @@ final class SchemaType {
 
     /** Whether a subtype or a part has this name. */
     boolean knows(String name) {
-        return names.containsKey(name) || parts.stream().anyMatch(part -> part.type.name.equals(name));
+        return names.containsKey(name) || namesOfParts.contains(name);
     }
 
     /** XML allows characters in names that rules do not. */

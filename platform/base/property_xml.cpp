@@ -5,19 +5,15 @@
 //     <Adapter>...</Adapter>
 //   </Card>
 #include <algorithm>
-#include <atomic>
 #include <new>
 #include <xercesc/dom/DOM.hpp>
 #include <xercesc/framework/MemBufInputSource.hpp>
 #include <xercesc/parsers/XercesDOMParser.hpp>
-#include <xercesc/util/PanicHandler.hpp>
 #include <xercesc/util/PlatformUtils.hpp>
 #include <xercesc/util/XMLString.hpp>
 #include <xercesc/util/XMLUni.hpp>
 
-#include "host/immortal.h"
 #include "host/texts.h"
-#include "host/threads.h"
 #include "platform/base/entry.h"
 #include "platform/base/log.h"
 #include "platform/objects.h"
@@ -246,25 +242,6 @@ void SetFrom(const xml::DOMElement& element, CQpiObject& target, int depth = 0) 
 }
 
 }  // namespace
-
-void StartXmlParser() {
-    /// The parser's own handler ends the process.
-    struct NoStart : xml::PanicHandler {
-        void panic(PanicReasons) override { throw std::bad_alloc(); }
-    };
-    static Once once;
-    static std::atomic<bool> isStarted = false;
-    once.Run([] {
-        static Immortal<NoStart> handler;
-        try {
-            xml::XMLPlatformUtils::Initialize(xml::XMLUni::fgXercescDefaultLocale, nullptr, &*handler);
-            isStarted = true;
-        } catch (...) {
-            // It cannot be tried again: the parser takes itself for started.
-        }
-    });
-    if (!isStarted) throw std::bad_alloc();
-}
 
 void CQpiObject::SetPropertiesXML(const char* text) {
     if (!text) Fail(QPI_NULL_ARGUMENT, kReader);

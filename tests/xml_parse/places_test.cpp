@@ -215,11 +215,15 @@ TEST(DocumentEncodings, ThatAreNotWhatTheFileSaysAreToldAtTheirPlace) {
                "</xs:complexType></xs:element></xs:schema>");
     std::string lines;
     for (int i = 0; i < 10'000; ++i) lines += "\n<b>nut</b>";
-    for (const char* schema : {"", "a.xsd"}) {
-        CardServices card("<a>" + lines + "\n<b>Herr M\xFCller</b>" + lines + "</a>");
+    const std::string kBeyondUnicode = "M\xF5\x80\x80\x80ller";
+    for (const auto& [schema, name] : {std::pair("", std::string("M\xFCller")),
+                                       {"a.xsd", "M\xFCller"},
+                                       {"", kBeyondUnicode},
+                                       {"a.xsd", kBeyondUnicode}}) {
+        CardServices card("<a>" + lines + "\n<b>Herr " + name + "</b>" + lines + "</a>");
         card.tellFault = [](ServiceTable* table, uint32_t place, const char* text) -> int32_t {
             auto& self = *static_cast<CardServices*>(table);
-            self.told += self.data.substr(place, 3) + "@" + text + "\n";
+            self.told += self.data.substr(place - 1, 2) + "@" + text + "\n";
             return 1;
         };
         CardStream stream(card, 0);
@@ -227,7 +231,7 @@ TEST(DocumentEncodings, ThatAreNotWhatTheFileSaysAreToldAtTheirPlace) {
         Writer writer(card);
         DocumentReader({.location = schema, .mapPath = folder.Path("map.qmc")}).Read(stream, true, writer, reports);
         reports.TellTo(card);
-        EXPECT_EQ(card.told.find("\xFCll@'Müller' is no UTF-8;"), 0) << card.told;
+        EXPECT_EQ(card.told.find(name.substr(0, 2) + "@'" + ToUtf8(ToUtf16(name)) + "' is no UTF-8;"), 0) << card.told;
         EXPECT_EQ(card.told.find('\n') + 1, card.told.size()) << card.told;
     }
 }

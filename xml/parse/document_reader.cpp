@@ -687,10 +687,11 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         return FormatTemplate(u"the schema describes %s, not %s", described,
                               found == u"''" ? u"elements without one" : found);
     }
-    static bool IsOfUtf8(unsigned int code, const XMLCh* domain) {
+    bool IsOfUtf8(unsigned int code, const XMLCh* domain) const {
         using xercesc::XMLExcepts;
-        return View(domain) == xercesc::XMLUni::fgExceptDomain && code >= XMLExcepts::UTF8_FormatError &&
-               code <= XMLExcepts::UTF8_Exceeds_BytesLimit;
+        return encoding_.IsUtf8() && View(domain) == xercesc::XMLUni::fgExceptDomain &&
+               (code == XMLExcepts::Trans_BadSrcSeq ||
+                (code >= XMLExcepts::UTF8_FormatError && code <= XMLExcepts::UTF8_Exceeds_BytesLimit));
     }
     /// The library decodes ahead, and knows neither the place nor what people see there.
     void TellWrongEncoding() {

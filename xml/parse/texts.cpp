@@ -7,6 +7,8 @@
 
 #include "host/texts.h"
 
+using namespace std::string_view_literals;
+
 namespace weft::xml {
 namespace {
 
@@ -187,7 +189,7 @@ size_t LengthOfUtf8(std::string_view bytes) {
 }
 
 std::string_view WordAt(std::string_view bytes, size_t place) {
-    constexpr std::string_view kEnds = " \t\r\n<>&='\"";
+    constexpr std::string_view kEnds = "\0 \t\r\n<>&='\""sv;
     constexpr size_t kMost = 60;
     const size_t begin = std::max(bytes.substr(0, place).find_last_of(kEnds) + 1, place - std::min(place, kMost));
     return bytes.substr(begin, std::min(bytes.find_first_of(kEnds, place) - begin, place - begin + kMost));

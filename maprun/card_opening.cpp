@@ -126,7 +126,12 @@ std::error_code OpenTarget(const RunCall& call, const MapRun& map, RunCard& card
     if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
     if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
-    if (info && info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
+    if (info && info->isDevice) {
+        File device(card.text, FileMode::Append), copy = device ? NamelessFile() : File();
+        if (!copy) return device ? copy.Error() : device.Error();
+        bytes = std::make_unique<DeviceTarget>(std::move(device), std::move(copy));
+        return {};
+    }
     // Of an earlier run of the same call, which nobody has settled.
     if (!card.shadow.empty()) return Use(File(card.shadow, FileMode::Create), bytes);
     card.held = File::CreateNameless(SplitPath(std::string_view(card.text)).folder, path);

@@ -484,6 +484,28 @@ TEST_F(Lumo, WritesThroughAPipeWhatItWritesToAFile) {
     EXPECT_TRUE(Read("piped.txt") == rows);
 }
 
+TEST_F(Lumo, LooksBackAtWhatAStreamGot) {
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Row", {{"Id"}});
+    mill.Group("Rows", {{"Row", 0, 0}});
+    mill.Map("Main", {{"Source", "Rows"}}, {{"Target", "Rows"}},
+             {{"Row:Target", "=Row:Source"}, {"Row[LAST]:Target", "=Row[1]:Target"}});
+    const std::vector<uint8_t> map = mill.TryCompile("Main").file;
+    Write("Main.qmc", {map.begin(), map.end()});
+    std::string rows;
+    for (int i = 0; i < 300'000; ++i) rows += "row " + std::to_string(i) + "\n";
+    Write("Source.txt", rows);
+    for (const char* command :
+         {"\"$@\" -OF1 /dev/null", "\"$@\" -OF1 /dev/stdout | cat >new.txt; exit ${PIPESTATUS[0]}",
+          "\"$@\" -OF1 /dev/fd/3 3>>new.txt"}) {
+        Write("new.txt", "");
+        const Outcome outcome = Start({"bash", "-c", command, "bash", WEFT_LUMO, "Main", "-R0"});
+        EXPECT_EQ(outcome.status, 0) << command << outcome.output;
+        EXPECT_TRUE(Read("new.txt") == (std::string(command).ends_with("null") ? "" : rows + "row 0\n")) << command;
+    }
+}
+
 TEST_F(Lumo, LeavesWhatStandsInAFileThatTheShellAddsTo) {
     Write("log.txt", "before\n");
     Start({"bash", "-c", "\"$@\" >>log.txt", "bash", WEFT_LUMO, "Main", "-TI=/dev/stdout"});

@@ -59,14 +59,22 @@ struct Attempt {
     std::string problem = {};  ///< why it did not begin
 };
 
-/// What programs say last mostly tells why they failed. Where they name their help instead, the line before does.
-std::string_view ReasonIn(std::string_view text) {
+/// What programs say last tells why they failed: the last lines, without those that name their help.
+std::string ReasonIn(std::string_view text) {
     constexpr std::string_view kBlanks = " \t\r\n", kHelp = "--help";
-    text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
-    const size_t start = text.find_last_of("\r\n") + 1;
-    const std::string_view line = text.substr(start);
-    if (start != 0 && line.find(kHelp) != line.npos) return ReasonIn(text.substr(0, start));
-    return line.substr(std::min(line.find_first_not_of(kBlanks), line.size()));
+    constexpr int kMostLines = 3;
+    std::string reason;
+    for (int lines = 0; lines < kMostLines && text.find_first_not_of(kBlanks) != text.npos;) {
+        text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
+        const size_t start = text.find_last_of("\r\n") + 1;
+        std::string_view line = text.substr(start);
+        line.remove_prefix(line.find_first_not_of(kBlanks));
+        text = text.substr(0, start);
+        if (reason.empty() && !text.empty() && line.find(kHelp) != line.npos) continue;
+        reason.insert(0, std::string(line) + (reason.empty() ? "" : "; "));
+        ++lines;
+    }
+    return reason;
 }
 
 class Execution {

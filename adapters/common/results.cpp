@@ -1,4 +1,5 @@
 #include "adapters/common/run_context.h"
+#include "host/call_messages.h"
 #include "host/per_thread.h"
 
 namespace weft::adapters {
@@ -32,7 +33,7 @@ void SetAdapterError(EXITPARAM* call, int32_t code, std::string_view message) {
     const AdapterError worst = WorstError(code, message);
     if (!call) return;
     call->nReturn = worst.code;
-    CopyText(call->szErrMsg, sizeof call->szErrMsg, worst.message);
+    SetMessage(call->szErrMsg, worst.message);
 }
 
 }  // namespace weft::adapters

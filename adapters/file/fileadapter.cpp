@@ -8,6 +8,7 @@
 #include "adapters/file/journal_replay.h"
 #include "formats/adapter_config50.h"
 #include "formats/triggers.h"
+#include "host/call_messages.h"
 #include "host/immortal.h"
 #include "host/source_file.h"
 #include "platform/adapters.h"
@@ -83,7 +84,7 @@ std::error_code Begin(FileAdapter& adapter) {
 
 int32_t Refuse(EXITPARAM& call, int32_t code, std::string_view message = {}) {
     call.nReturn = code;
-    CopyText(call.szErrMsg, sizeof call.szErrMsg, message);
+    SetMessage(call.szErrMsg, message);
     return code;
 }
 

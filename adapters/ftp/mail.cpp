@@ -1,6 +1,7 @@
 #include "adapters/ftp/mail.h"
 
 #include "formats/adapter_config50.h"
+#include "host/call_messages.h"
 #include "host/immortal.h"
 #include "host/libraries.h"
 #include "host/texts.h"
@@ -28,8 +29,7 @@ MailResult ConvertMail(MailWork work, std::string_view data, const EXITPARAM& ca
                   .lpDataToApp = const_cast<char*>(data.data()),
                   .lpszMapDirectory = call.dwSize == EXITPARAM_SIZE ? call.lpszMapDirectory : nullptr};
     EntryOf(work)(&own);
-    return {own.nReturn, std::string(TextView(own.szErrMsg, sizeof own.szErrMsg)), Block::Adopt(own.lpDataFromApp),
-            own.dwFromLen};
+    return {own.nReturn, WholeMessage(own.szErrMsg), Block::Adopt(own.lpDataFromApp), own.dwFromLen};
 }
 
 }  // namespace weft::ftp

@@ -17,6 +17,7 @@
 #include "adapters/common/options.h"
 #include "formats/calls/exit_param.h"
 #include "host/blocks.h"
+#include "host/call_messages.h"
 #include "host/export.h"
 #include "host/files.h"
 
@@ -174,7 +175,7 @@ int32_t Convert(EXITPARAM* call, Work work) {
         call->dwFromLen = static_cast<uint32_t>(size);
     } catch (const Failure& failure) {
         call->nReturn = -1;
-        CopyText(call->szErrMsg, sizeof call->szErrMsg, failure.text);
+        SetMessage(call->szErrMsg, failure.text);
     } catch (const std::bad_alloc&) {
         call->nReturn = -1;
         CopyText(call->szErrMsg, sizeof call->szErrMsg, "There is too little memory for S/MIME");

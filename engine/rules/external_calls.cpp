@@ -12,6 +12,7 @@
 #include "engine/rules/state.h"
 #include "engine/values/text_convert.h"
 #include "formats/sealed_values.h"
+#include "host/call_messages.h"
 #include "host/texts.h"
 
 namespace weft::engine {
@@ -35,7 +36,7 @@ void ForgetFilePositions(Run& run) {
 /// For LASTERRORCODE and LASTERRORMSG.
 void KeepError(RuleState& state, const EXITPARAM& answer) {
     state.errorCode = answer.nReturn;
-    state.errorText.assign(answer.szErrMsg, strnlen(answer.szErrMsg, sizeof answer.szErrMsg));
+    state.errorText = WholeMessage(answer.szErrMsg);
 }
 
 void NoteFailure(Run& run, const EXITPARAM& answer) {

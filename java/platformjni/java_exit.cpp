@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "host/blocks.h"
+#include "host/call_messages.h"
 #include "host/texts.h"
 #include "java/platformjni/errors.h"
 #include "java/platformjni/machine.h"
@@ -69,7 +70,7 @@ void JExit(EXITPARAM* parameters) {
     using namespace weft::binding;
     if (!parameters) return;
     const auto fail = [&](const char* text) {
-        weft::CopyText(parameters->szErrMsg, sizeof parameters->szErrMsg, text);
+        weft::SetMessage(parameters->szErrMsg, text);
     };
     parameters->nReturn = -1;
     fail("");

@@ -4,6 +4,7 @@
 
 #include "formats/run_codes.h"
 #include "host/blocks.h"
+#include "host/call_messages.h"
 #include "host/files.h"
 #include "host/remarks.h"
 #include "host/texts.h"
@@ -64,7 +65,7 @@ int32_t ApplicationCalls::Call(std::string_view data, uint16_t outcome, bool isC
     } else {
         Tell(parameters_, kAdapterNotFound, Text("AdptAdaptNotFound") + ": " + found_.reason);
     }
-    message_ = TextView(parameters_.szErrMsg, sizeof parameters_.szErrMsg);
+    message_ = WholeMessage(parameters_.szErrMsg);
     hasWarned_ = parameters_.nReturn > 0;
     return parameters_.nReturn;
 }

@@ -8,6 +8,7 @@
 #include "formats/run_codes.h"
 #include "formats/sealed_values.h"
 #include "host/blocks.h"
+#include "host/call_messages.h"
 #include "host/paths.h"
 #include "host/texts.h"
 #include "maprun/exits/outside_call.h"
@@ -51,11 +52,16 @@ constexpr ExitKind kExits[] = {
     {EXIT_CALL_DDEQUERY, AskService, HOST_EXIT_SOURCE, HOST_AT_EXIT, "DDEQUERY", Callee::Unnamed},
 };
 
+std::string ShownName(std::string_view name) {
+    if (name.size() <= kLongestShown) return std::string(name);
+    return std::string(CutText(name, kLongestShown)) + "...";
+}
+
 /// "PUT FTP failed", "PUT failed" for a file, "DBLOOKUP failed", "function mine->initials failed".
 std::string NameOfFailure(const ExitKind& kind, const std::string& callee, const std::string& name, uint16_t adapter) {
     const bool isAlone = kind.callee == Callee::Unnamed || PlaceOfData(adapter) == DataPlace::File;
     std::string text = std::string(kind.function) + (isAlone ? "" : " " + callee);
-    if (kind.callee == Callee::FirstTwo) text.append(kind.joint).append(CutText(name, kLongestShown));
+    if (kind.callee == Callee::FirstTwo) text.append(kind.joint).append(ShownName(name));
     return text + " failed";
 }
 
@@ -160,9 +166,9 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     if (usesAdapter) TellNamesIn(call.name, GetAdptString(adapter, AdapterText::OwnPlaces));
     const std::string_view callee = call.command;
     const bool isClass = type == EXIT_CALL_JAVA;  // "shop.Prices"
-    const std::string shown(kind->callee == Callee::Unnamed
-                                ? GetAdptString(CARD_ADAPTER_DATABASE, AdapterText::LongName)
-                                : CutText(isClass ? callee : SplitPath(callee).base, kLongestShown));
+    const std::string shown = kind->callee == Callee::Unnamed
+                                  ? std::string(GetAdptString(CARD_ADAPTER_DATABASE, AdapterText::LongName))
+                                  : ShownName(isClass ? callee : SplitPath(callee).base);
     TellPhase(call.run, call.map, kind->hostPhase, nullptr, shown.c_str());
     Recording recording(call);
     call.sendsData = SendsData(call);
@@ -182,7 +188,7 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
         call.map.failedCall = {};
         return false;
     }
-    std::string reason(call.reason.empty() ? TextView(parameters.szErrMsg, sizeof parameters.szErrMsg) : call.reason);
+    std::string reason = call.reason.empty() ? WholeMessage(parameters.szErrMsg) : call.reason;
     if (reason.empty()) reason = "return code " + std::to_string(parameters.nReturn);
     call.map.failedCall = {NameOfFailure(*kind, shown, call.name, adapter), std::move(reason), call.sendsData};
     return false;
@@ -192,7 +198,7 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
 
 void Tell(EXITPARAM& parameters, int32_t code, std::string_view text) {
     parameters.nReturn = code;
-    CopyText(parameters.szErrMsg, sizeof parameters.szErrMsg, text);
+    SetMessage(parameters.szErrMsg, text);
 }
 
 bool NotFound(OutsideCall& call, std::string reason) {

@@ -96,7 +96,8 @@ bool RunMapOfRule(OutsideCall& call) {
     if (call.command.empty() || call.command.size() == kLongestName)
         return Refuse(call, kMapInvalidMapName, std::string(CutText(call.command, 90)) + "...");
     const std::string path = PathOf(call);
-    if (!FileExists(path)) return Refuse(call, kMapOpenMapFailed);
+    if (!FileExists(path))
+        return Refuse(call, kMapOpenMapFailed, {}, WithoutStop(ReturnText(kMapOpenMapFailed)) + ": " + path);
     if (call.run.depth >= kDeepest)
         return Refuse(call, kMapRunNoMemory, {},
                       "Maps call each other more than " + std::to_string(kDeepest) + " deep");

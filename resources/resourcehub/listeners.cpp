@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "formats/adapters.h"
+#include "host/call_messages.h"
 #include "platform/object_values.h"
 #include "resources/resourcehub/details.h"
 #include "resources/resourcehub/events.h"
@@ -116,7 +117,7 @@ int32_t Listeners::StartFiles(const std::vector<FileWatch>& files) {
                      .lpDataToApp = entries.data()};
     const int32_t started = CallFiles(hub_, *type, type->Entries().initialise, &record);
     if (started < 0) {
-        if (record.szErrMsg[0]) SetLastError(record.szErrMsg);
+        if (record.szErrMsg[0]) SetLastError(WholeMessage(record.szErrMsg));
         return started;
     }
     const std::lock_guard guard(lock_);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "host/blocks.h"
+#include "host/call_messages.h"
 #include "host/files.h"
 #include "platform/object_values.h"
 #include "resources/resourcehub/hub.h"
@@ -102,11 +103,11 @@ void Instance::Prepare(QPIOBJ* adapter) {
 
 /// Keeps the adapter's answer in its object and gives it; below 0 it throws.
 int Report(QPIOBJ* adapter, const EXITPARAM& record, const char* function) {
-    const char* text = "Unknown Error";
+    std::string text = "Unknown Error";
     if (record.nReturn == 0) text = "Success";
     if (record.nReturn > 0) text = "Success with Warning(s)";
-    if (record.szErrMsg[0]) text = record.szErrMsg;
-    qpiObjectSetError(adapter, record.nReturn, text);
+    if (record.szErrMsg[0]) text = WholeMessage(record.szErrMsg);
+    qpiObjectSetError(adapter, record.nReturn, text.c_str());
     if (record.nReturn < 0) throw CQpiException(record.nReturn, function);
     return record.nReturn;
 }

@@ -75,7 +75,7 @@ TEST_F(Batch, WhatACommandWritesIsTheData) {
         {"echo old,b.txt", "0 OK: old\nthen"},
         {"-cmd \"sh -c 'exit 3'\"", "-6 Error executing command 'sh' (3)"},
         {"-cmd \"echo two >&2; echo ' words -pw x ' >&2; exit 4\" -cli",
-         "-6 Error executing command 'echo' (4): words -pw ***"},
+         "-6 Error executing command 'echo' (4): two; words -pw ***"},
         {"-cmd \"sh -c 'printf \\\"no option\\\\ntry --help\\\" >&2; exit 2'\"",
          "-6 Error executing command 'sh' (2): no option"},
         {"-cmd none-of-this-name", "-6 Error executing command 'none-of-this-name': No such file or directory"},

@@ -287,8 +287,9 @@ TEST_F(Lumo, NamesCallsOfRulesThatFailed) {
     EXPECT_EQ(outcome.output, "lumo: " + Path("Calls.qmc") +
                                   ": done, but:\n"
                                   "  PUT failed 2 times: none/x: No such file or directory\n"
-                                  "  RUN Missing failed 2 times: The compiled map could not be opened\n  " +
-                                  Path("Source.txt") + " stays: not all that was sent has arrived\n");
+                                  "  RUN Missing failed 2 times: The compiled map could not be opened: " +
+                                  Path("Missing.qmc") + "\n  " + Path("Source.txt") +
+                                  " stays: not all that was sent has arrived\n");
     EXPECT_EQ(Read("Target.txt"), "sent3\nsent3\nasked\n");
     EXPECT_EQ(Read("Source.txt"), "a\nb\n?c\n");
     const std::string trace = Read("Calls.qtr");

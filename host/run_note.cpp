@@ -97,7 +97,11 @@ RunNote::RunNote(const std::vector<std::string>& taken, const std::vector<Target
     for (const std::string& source : taken) names_.push_back(NoteOf(source));
     file_ = File::Adopt(open(names_.back().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
     if (!file_ || !file_.Lock(FileLock::Exclusive)) return;
-    file_.Write(Note{.sources = taken, .targets = targets}.Write());
+    if (!file_.Write(Note{.sources = taken, .targets = targets}.Write())) {
+        unlink(names_.back().c_str());
+        file_.Close();
+        return;
+    }
     for (size_t i = 0; i + 1 < names_.size(); ++i) (void)!symlink(names_.back().c_str(), names_[i].c_str());
 }
 

@@ -10,6 +10,7 @@
 #include "host/doubtful_files.h"
 #include "host/run_note.h"
 #include "scratch_folder.h"
+#include "tests/host/full_disk.h"
 
 namespace weft {
 namespace {
@@ -157,6 +158,23 @@ TEST_F(SourceFiles, AreSettledByWhoeverComesNext) {
         ++state.modified;
         EXPECT_FALSE(IsInDoubt(source, state)) << "it was touched";
         EXPECT_EQ(Files(), c.files) << c.about;
+    }
+}
+
+/// A part of one would have the source removed, and its data put nowhere.
+TEST_F(SourceFiles, HaveAWholeNoteOrNone) {
+    const std::string taken = folder / ".weft-read-1-1-a.txt.tmp";
+    const std::vector<RunNote::Target> targets = {{folder / "day", folder / "day.new"}};
+    size_t size = 0;
+    {
+        const RunNote whole({taken}, targets);
+        size = GetFileInfo(NoteOf(taken))->size;
+    }
+    for (const size_t room : {size - 1, size_t{0}}) {
+        const test::FullDisk full(room);
+        RunNote note({taken}, targets);
+        note.Tell(RunNote::State::Done);
+        EXPECT_FALSE(FileExists(NoteOf(taken))) << room;
     }
 }
 

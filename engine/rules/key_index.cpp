@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <numeric>
+#include <utility>
 
 #include "engine/rules/frame.h"
 #include "engine/rules/key_numbers.h"
@@ -138,10 +139,11 @@ std::span<const ObjectRef> KeyTable::Find(uint32_t hash) const {
 // ---------------------------------------------------------------------------------------------------------- candidates
 
 Candidates::Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const void> owner,
-                       std::span<const ObjectRef> members, std::string_view text)
-    : frame_(&frame), call_(&call), owner_(std::move(owner)), left_(members), text_(text) {}
+                       std::span<const ObjectRef> members, std::string_view text, std::span<const ObjectRef> behind)
+    : frame_(&frame), call_(&call), owner_(std::move(owner)), left_(members), behind_(behind), text_(text) {}
 
 bool Candidates::Next() {
+    if (left_.empty()) left_ = std::exchange(behind_, {});
     if (left_.empty()) return false;
     frame_->CountMember(call_->series);
     const std::vector<uint16_t>& steps = call_->keyed->steps;
@@ -352,11 +354,15 @@ std::optional<Candidates> GrownKeys::Find(RuleFrame& frame, const RuleNode& call
     Value value;
     const auto wanted = WantedHash(frame, *call.keyed, *call.keyed, grown.keys_.format, value);
     if (!wanted) return std::nullopt;
+    struct Found {
+        Members members;
+        ObjectRef last;
+    };
     const auto known = grown.members_.find(*wanted);
-    const auto found = known == grown.members_.end() ? std::make_shared<std::vector<ObjectRef>>()
-                                                     : std::make_shared<std::vector<ObjectRef>>(known->second);
-    if (grown.last_) found->push_back(grown.last_);
-    return Candidates(frame, call, found, *found, {});
+    const auto found =
+        std::make_shared<const Found>(known == grown.members_.end() ? nullptr : known->second, grown.last_);
+    const auto members = found->members ? std::span<const ObjectRef>(*found->members) : std::span<const ObjectRef>();
+    return Candidates(frame, call, found, members, {}, {&found->last, found->last ? size_t{1} : 0});
 }
 
 /// False when all members have to be tried.
@@ -372,7 +378,10 @@ bool GrownKeys::AddNew(RuleFrame& frame, const RuleNode& call, const Place& grou
             const std::optional<uint32_t> hash = keys_.HashOf(frame, *call.keyed, *call.keyed);
             areUsable_ = hash && told.Losses() == 0;
             if (!areUsable_) return false;
-            members_[*hash].push_back(last_);
+            Members& alike = members_[*hash];
+            if (!alike) alike = std::make_shared<std::vector<ObjectRef>>();
+            if (alike.use_count() > 1) alike = std::make_shared<std::vector<ObjectRef>>(*alike);
+            alike->push_back(last_);
         }
         last_ = next.object;
     }

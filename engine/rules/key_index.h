@@ -90,10 +90,10 @@ struct SharedSearches {
 /// The members for which the condition of a search may hold, one after the other.
 class Candidates {
   public:
-    /// `owner`: of the members, whose objects follow each other. `text`: a key with these bytes is equal to what is
-    /// wanted; empty when only the condition can tell.
+    /// `owner`: of the members, whose objects follow each other, and of those `behind` them. `text`: a key with these
+    /// bytes is equal to what is wanted; empty when only the condition can tell.
     Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const void> owner,
-               std::span<const ObjectRef> members, std::string_view text);
+               std::span<const ObjectRef> members, std::string_view text, std::span<const ObjectRef> behind = {});
 
     /// Stands the series on the next one.
     bool Next();
@@ -107,7 +107,7 @@ class Candidates {
     RuleFrame* frame_;
     const RuleNode* call_;
     std::shared_ptr<const void> owner_;  // who looks at a member may search again, elsewhere
-    std::span<const ObjectRef> left_;
+    std::span<const ObjectRef> left_, behind_;
     std::span<const ObjectRef> last_;
     std::string text_;
     bool isEqual_ = false;
@@ -138,7 +138,8 @@ class GrownKeys {
     ObjectRef last_;  // the last member: its key is not read yet, as it may still change
     bool areUsable_ = true;
     MemberKeys keys_;
-    std::unordered_map<uint32_t, std::vector<ObjectRef>> members_;  // by the numbers for their keys
+    using Members = std::shared_ptr<std::vector<ObjectRef>>;  // does not change while somebody else goes through it
+    std::unordered_map<uint32_t, Members> members_;           // by the numbers for their keys
 };
 
 class KeyIndex {

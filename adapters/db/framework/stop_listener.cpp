@@ -66,7 +66,7 @@ void StopListener::Watch(Clock::time_point now) {
     if (isStopped_) stoppedAt_ = std::min(stoppedAt_, now);
     if (!call_.isTold && now >= call_.since + kUntilTold) TellWait();
     const bool isLate = now >= call_.end;
-    hasTimedOut |= isLate;
+    if (isLate) hasTimedOut = true;
     if (!isStopped_ && !isLate) return;
     if (call_.cancel && !isCancelling_ && !call_.isOver) BeginCancel();
     if (now < std::min(stoppedAt_, call_.end) + call_.patience) return;

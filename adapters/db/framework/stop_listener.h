@@ -76,7 +76,7 @@ class StopListener {
 
     std::string server;  ///< as people know it
     /// Whether the time for the last wait was over.
-    bool hasTimedOut = false;
+    std::atomic<bool> hasTimedOut = false;
 
   private:
     void Start();

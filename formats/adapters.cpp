@@ -86,9 +86,9 @@ class UserAdapters {
             std::string_view longName = keep("LongName");
             if (longName.empty()) longName = name;
             const bool tellsParts = file.GetNumber(section, "Documents", 0) != 0;
-            adapters_.push_back({static_cast<uint16_t>(id), name, longName, keep("Library"), keep("Java"), kAllOfSource,
-                                 kAllOfTarget,
-                                 kForAll | Bits({UsesResourceManager, CodesData}) | (tellsParts ? Bits({TellsParts}) : 0)});
+            adapters_.push_back(
+                {static_cast<uint16_t>(id), name, longName, keep("Library"), keep("Java"), kAllOfSource, kAllOfTarget,
+                 kForAll | Bits({UsesResourceManager, CodesData}) | (tellsParts ? Bits({TellsParts}) : 0)});
         }
     }
     const std::deque<Adapter>& All() const { return adapters_; }

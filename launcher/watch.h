@@ -66,7 +66,7 @@ class Watch {
     uint32_t running = 0;
     uint32_t runsBegun = 0;
     AdapterTrace adapterTrace;
-    std::optional<Moment> heldSince;  ///< by a file that another map has still to take; 0 once that was told
+    std::optional<Moment> heldSince;         ///< by a file that another map has still to take; 0 once that was told
     std::weak_ptr<void> turnAfterConflicts;  ///< WaitingRun::turn of the run that has it
     /// Its runs that wait for a server or a file, or have done so. One line tells of each reason, one of the end.
     struct Waits {

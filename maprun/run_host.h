@@ -123,6 +123,6 @@ typedef struct RunHost {
     /* Texts of cards hold no resource names any more, and no other spelling of a path is looked for. Only at depth 0.
      */
     int32_t bTextsAreFinal;
-    int32_t
-        bKeepsJournal; /* of what goes where, for the start after a crash; else the run notes it beside its sources */
+    /* Of what goes where, for the start after a crash. Else the run notes it beside its sources. */
+    int32_t bKeepsJournal;
 } RunHost;

@@ -96,7 +96,8 @@ std::string WayToValue(const Compilation& c, TypeId type, ValueUse use) {
 }
 
 std::string Closest(const std::vector<std::string>& names, std::string_view name) {
-    const auto found = std::ranges::min_element(names, {}, [name](const auto& other) { return LettersBetween(other, name); });
+    const auto found =
+        std::ranges::min_element(names, {}, [name](const auto& other) { return LettersBetween(other, name); });
     return found != names.end() && IsLike(*found, name) ? *found : std::string();
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cctype>
 
-
 namespace weft::engine {
 
 std::optional<Invalid> QuoteFaults::FindLastQuoted(const Invalid& record) const {

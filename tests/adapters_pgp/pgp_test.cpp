@@ -225,8 +225,9 @@ TEST_F(Pgp, Commands) {
         {"-ACTION SIGN -FILE x", incomplete + "Password must be provided (-PW)"},
         {"-ACTION ENCRYPT -FILE x", incomplete + "Recipient must be provided (-R)"},
         {"-ACTION SIGN -PW 'top secret' -FILE x",
-         incomplete + "Unknown adapter command: *** has been detected. It stands behind the password, which needs double "
-                      "quotes when it has blanks"},
+         incomplete +
+             "Unknown adapter command: *** has been detected. It stands behind the password, which needs double "
+             "quotes when it has blanks"},
         {"-ACTION SIGN -FILE", incomplete + "-FILE has no value"},
         {"-ACTION BURN -FILE x", "-1008 Invalid action was specified: -ACTION BURN"},
         {"-ACTION DECRYPT",

@@ -32,8 +32,9 @@ class MapLauncher {
         watch.options.bDeleteWorkFiles = watch.options.bUseQMCforWork = 1;
         watch.options.wPageSizeInK = 64;
         watch.options.wPageCount = 8;
-        watch.cards = {{.isInput = true, .adapter = CARD_ADAPTER_DATABASE, .text = source(0), .triggers = waitsForChanges},
-                       {.adapter = CARD_ADAPTER_DATABASE, .text = source(1), .rollback = true, .retryCount = 5}};
+        watch.cards = {
+            {.isInput = true, .adapter = CARD_ADAPTER_DATABASE, .text = source(0), .triggers = waitsForChanges},
+            {.adapter = CARD_ADAPTER_DATABASE, .text = source(1), .rollback = true, .retryCount = 5}};
         watch.cards.insert(watch.cards.end(), further.begin(), further.end());
         if (!waitsForChanges) watch.schedule = {.isOn = true, .options = WatchSchedule::kOnlyOnce};
         const WatchedSystem system{"Orders", {watch}};

@@ -93,8 +93,8 @@ TEST_F(OracleShop, DesignersSeeWhatObjectsConsistOf) {
     EXPECT_EQ(describe(library.connection, &members, "", nullptr, nullptr, 0), 0);
     EXPECT_EQ(library.Columns(members), "RawData 7 2147483647");
     Sql("create table wide (at timestamp(3), day date, document clob, photo blob, share double precision)");
-    EXPECT_EQ(library.Columns(library.Call<decltype(DBS_DescribeTable)>("DBS_DescribeTable")(
-                  library.connection, "wide", nullptr, nullptr, 0)),
+    EXPECT_EQ(library.Columns(library.Call<decltype(DBS_DescribeTable)>("DBS_DescribeTable")(library.connection, "wide",
+                                                                                             nullptr, nullptr, 0)),
               "at 12 23, day 0 19, document 3 2147483647, photo 7 2147483647, share 8 40");
     EXPECT_EQ(describe(library.connection, &members, "NOWHERE", nullptr, &message, 0), DB_DESCRIBE_FAILED);
     EXPECT_STREQ(message, "The database has no type NOWHERE with parts.");

@@ -128,7 +128,8 @@ TEST_F(LauncherSettings, SayWhatStartsAMap) {
         int interval;
         Unit unit;
         const char* text;
-    } kCases[] = {{1, Unit::Days, "every day"}, {3, Unit::Hours, "every 3 hours"}, {10, Unit::Seconds, "every 10 seconds"}};
+    } kCases[] = {
+        {1, Unit::Days, "every day"}, {3, Unit::Hours, "every 3 hours"}, {10, Unit::Seconds, "every 10 seconds"}};
     for (const auto& [interval, unit, text] : kCases) {
         watch.schedule.interval = static_cast<uint16_t>(interval);
         watch.schedule.unit = unit;

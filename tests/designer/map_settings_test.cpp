@@ -71,26 +71,27 @@ TEST_F(MapSettings, EachComesBackFromTheSourceFromItsXmlAndFromTheCompiledMap) {
     UnwatchedWork work;
     const QString document = folder_.filePath("settings.xml"), compiled = folder_.filePath("settings.qmc");
     const auto rowsOf = [](CDGExecOptions& options) { return MapSettingRows(options); };
-    const int count = ForEachChange(CDGExecOptions::OfNewMaps(), rowsOf, [&](CDGExecOptions options, const QString& change) {
-        const QList<SettingRow> rows = MapSettingRows(options);
-        options_ = options;
-        ASSERT_TRUE(Store()) << change.toStdString();
-        EXPECT_EQ(Differences(rows, MapSettingRows(source_->Source().Settings(map_))), "") << change.toStdString();
+    const int count =
+        ForEachChange(CDGExecOptions::OfNewMaps(), rowsOf, [&](CDGExecOptions options, const QString& change) {
+            const QList<SettingRow> rows = MapSettingRows(options);
+            options_ = options;
+            ASSERT_TRUE(Store()) << change.toStdString();
+            EXPECT_EQ(Differences(rows, MapSettingRows(source_->Source().Settings(map_))), "") << change.toStdString();
 
-        ASSERT_TRUE(source_->Source().WriteXml(document));
-        const MapSourceHandle read = ImportMap(document.toUtf8().constData());
-        EXEOPTS numbers{};
-        EXPECT_TRUE(GetExecOptions(read, GetMapNumber(read, "MakeInvoices"), &numbers)) << GetLastImportError();
-        CloseMapFile(read);
-        EXPECT_EQ(Differences(rows, MapSettingRows(CDGExecOptions::From(numbers))), "") << change.toStdString();
+            ASSERT_TRUE(source_->Source().WriteXml(document));
+            const MapSourceHandle read = ImportMap(document.toUtf8().constData());
+            EXEOPTS numbers{};
+            EXPECT_TRUE(GetExecOptions(read, GetMapNumber(read, "MakeInvoices"), &numbers)) << GetLastImportError();
+            CloseMapFile(read);
+            EXPECT_EQ(Differences(rows, MapSettingRows(CDGExecOptions::From(numbers))), "") << change.toStdString();
 
-        BuildMaps(*source_, {map_}, kNativePlatform, compiled, work);
-        CARDINFO* cards = nullptr;
-        EXEOPTS built{};
-        GetCardIOs(compiled.toUtf8().constData(), &cards, nullptr, &built, nullptr);
-        BlockFree(cards);
-        EXPECT_EQ(Differences(rows, MapSettingRows(CDGExecOptions::From(built))), "") << change.toStdString();
-    });
+            BuildMaps(*source_, {map_}, kNativePlatform, compiled, work);
+            CARDINFO* cards = nullptr;
+            EXEOPTS built{};
+            GetCardIOs(compiled.toUtf8().constData(), &cards, nullptr, &built, nullptr);
+            BlockFree(cards);
+            EXPECT_EQ(Differences(rows, MapSettingRows(CDGExecOptions::From(built))), "") << change.toStdString();
+        });
     EXPECT_GT(count, 50);
 }
 

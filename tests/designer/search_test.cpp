@@ -208,8 +208,7 @@ TEST_F(FindingPerson, SearchesOneKindAfterAnother) {
         Press(Qt::Key_Return);
         View("found").grab();
         const QString text = kinds->currentText();
-        EXPECT_EQ(View("found").model()->rowCount() > 0, text != "in referenced files")
-            << text.toStdString();
+        EXPECT_EQ(View("found").model()->rowCount() > 0, text != "in referenced files") << text.toStdString();
     }
 }
 

@@ -69,9 +69,9 @@ TEST(OutsideWriter, HearsOfTheEndBehindTheRun) {
         return WriteTags(user, callType, command, name, parameters);
     };
     EXPECT_EQ(mill.Run({"a\n"}), "<Document><Entry Id='a'><Name>a</Name></Entry></Document>");
-    const std::vector<uint16_t> expected = {
-        XML_EXIT_GROUP_START, XML_EXIT_GROUP_START, XML_EXIT_ITEM_DATA,     XML_EXIT_ITEM_DATA,
-        XML_EXIT_GROUP_END,   XML_EXIT_GROUP_END,   XML_EXIT_FREE_INSTANCE, XML_EXIT_TERMINATE_MAP};
+    const std::vector<uint16_t> expected = {XML_EXIT_GROUP_START,   XML_EXIT_GROUP_START,  XML_EXIT_ITEM_DATA,
+                                            XML_EXIT_ITEM_DATA,     XML_EXIT_GROUP_END,    XML_EXIT_GROUP_END,
+                                            XML_EXIT_FREE_INSTANCE, XML_EXIT_TERMINATE_MAP};
     EXPECT_EQ(entries, expected);
 }
 

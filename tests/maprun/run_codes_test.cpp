@@ -1,10 +1,11 @@
 // The list of return codes for people, which must be what runs end with.
 
+#include "formats/run_codes.h"
+
 #include <gtest/gtest.h>
 
 #include <string>
 
-#include "formats/run_codes.h"
 #include "host/files.h"
 #include "host/process.h"
 #include "maprun/outcome.h"

@@ -97,8 +97,8 @@ TEST_F(Maps, RunWithTheirProperties) {
 TEST_F(Maps, TellTheirClientToAdaptersOfMapsThatTheyCall) {
     Mill mill;
     mill.Item("Text", kCharsetUtf8);
-    for (const auto& [name, rule] : {std::pair("Outer", "=RUN(\"Inner\", \"-OE1\")"),
-                                     std::pair("Inner", "=GET(\"ANSWER\", \"-client\")")}) {
+    for (const auto& [name, rule] :
+         {std::pair("Outer", "=RUN(\"Inner\", \"-OE1\")"), std::pair("Inner", "=GET(\"ANSWER\", \"-client\")")}) {
         mill.Map(name, {}, {{"Target", "Text"}}, {{"Target", rule}});
         const Workshop::Result result = mill.TryCompile(name);
         ASSERT_EQ(result.status, kCompiled) << result.object;

@@ -407,7 +407,8 @@ TEST_F(GetAndPut, ShareFewConnections) {
 TEST_F(GetAndPut, ShareTheConnectionOfTheirRun) {
     Open();
     const Card card{.adapter = kObjectAdapter, .isInput = false, .command = "-server A"};
-    const std::vector<QPIOBJ*> cards = MakeMap({card, card}, 1), others = MakeMap({card}, 2), later = MakeMap({card}, 3);
+    const std::vector<QPIOBJ*> cards = MakeMap({card, card}, 1), others = MakeMap({card}, 2),
+                               later = MakeMap({card}, 3);
     for (QPIOBJ* put : {cards.at(0), others.at(0)}) {
         uint8_t flags = RM_CALL_DATA;
         EXPECT_EQ(Put(put, flags), 0);

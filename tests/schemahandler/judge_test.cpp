@@ -6,8 +6,8 @@
 #include <random>
 #include <thread>
 
-#include "tests/schemahandler/workplace.h"
 #include "tests/host/scratch_folder.h"
+#include "tests/schemahandler/workplace.h"
 #include "tests/support/checked_java.h"
 
 namespace weft::test {

@@ -140,13 +140,7 @@ void CommandParser::ReadCardSetting(CardReading& reading) {
         case 'R':
             if (reading.isMemory && !reading.isNumber) bad();
             card.retry = CardOption::Retry();
-            if (isNegated) break;
-            card.retry->attempts = static_cast<int32_t>(TakeNumber(6).value_or(0));
-            while (!AtBreak() && Peek() != ':') {
-                if (Peek() == '\'') bad();  // of a name before it
-                ++at_;
-            }
-            if (Take(':')) card.retry->interval = static_cast<int32_t>(TakeNumber(6).value_or(0));
+            if (!isNegated && !ReadRetry(*card.retry)) bad();
             break;
         case 'B':
             if (reading.isMemory && !reading.isNumber) bad();
@@ -160,15 +154,10 @@ void CommandParser::ReadCardSetting(CardReading& reading) {
             if (!reading.input) bad();
             card.reusesWorkFile = !isNegated;
             break;
-        case 'M': {
-            const std::string place = Peek() == '\'' ? TakeName().text : "";
-            const bool exists = std::ranges::any_of(Map().cardInfo, [&, seen = 0](const CARDINFO& info) mutable {
-                return ((info.byFlag & CARD_INPUT) != 0) == reading.input && ++seen == card.number;
-            });
-            if (!exists || place.size() >= CARDINFO_TEXT_SIZE) bad();
-            card.metadata = place;
+        case 'M':
+            card.metadata = Peek() == '\'' ? TakeName().text : "";
+            if (!HasCard(card) || card.metadata->size() >= CARDINFO_TEXT_SIZE) bad();
             break;
-        }
         case 'C':
             if (!reading.input || !IsOfRule()) bad();
             reading.charset = static_cast<CharsetCode>(TakeNumber(3).value_or(0));
@@ -183,6 +172,23 @@ void CommandParser::ReadCardSetting(CardReading& reading) {
         default:
             bad();
     }
+}
+
+/// False when a name stands where the pause may begin: it belongs to a letter before this one.
+bool CommandParser::ReadRetry(CardOption::Retry& retry) {
+    retry.attempts = static_cast<int32_t>(TakeNumber(6).value_or(0));
+    while (!AtBreak() && Peek() != ':') {
+        if (Peek() == '\'') return false;
+        ++at_;
+    }
+    if (Take(':')) retry.interval = static_cast<int32_t>(TakeNumber(6).value_or(0));
+    return true;
+}
+
+bool CommandParser::HasCard(const CardOption& card) {
+    return std::ranges::any_of(Map().cardInfo, [&card, seen = 0](const CARDINFO& info) mutable {
+        return ((info.byFlag & CARD_INPUT) != 0) == card.input && ++seen == card.number;
+    });
 }
 
 void CommandParser::ReadBackup(CardReading& reading) {

@@ -107,6 +107,9 @@ class CommandParser {
     struct CardReading;
     void ReadSource(CardReading& reading);
     void ReadCardSetting(CardReading& reading);
+    bool ReadRetry(CardOption::Retry& retry);
+    /// Whether the map has a card with this number on this side.
+    bool HasCard(const CardOption& card);
     void ReadBackup(CardReading& reading);
     void ReadCardText(CardReading& reading);
     void ReadMemoryCard(CardReading& reading);

@@ -115,23 +115,8 @@ void CharacterReader::Next() {
             at_ += length;
             break;
         }
-        case CharForm::Shifted: {
-            const ShiftCodes before = ShiftCodesAt(set_, text_, at_, doubleByte_);
-            doubleByte_ = before.doubleByte;
-            begin_ = at_ += before.length;
-            if (at_ < text_.size()) {
-                if (!doubleByte_) code_ = set_.unicode[byteAt(0)];
-                at_ += std::min<size_t>(doubleByte_ ? 2 : set_.lengths[byteAt(0)], text_.size() - at_);
-            }
-            end_ = at_;
-            // The way back to one byte belongs to the character before it.
-            const ShiftCodes behind = ShiftCodesAt(set_, text_, at_, doubleByte_);
-            if (behind.length != 0 && !behind.doubleByte) {
-                at_ += behind.length;
-                doubleByte_ = false;
-            }
-            return;
-        }
+        case CharForm::Shifted:
+            return NextShifted();
         case CharForm::Converter: {
             if (set_.plainAscii) {
                 code_ = set_.unicode[byteAt(0)];
@@ -149,6 +134,24 @@ void CharacterReader::Next() {
         }
     }
     end_ = at_;
+}
+
+void CharacterReader::NextShifted() {
+    const ShiftCodes before = ShiftCodesAt(set_, text_, at_, doubleByte_);
+    doubleByte_ = before.doubleByte;
+    begin_ = at_ += before.length;
+    if (at_ < text_.size()) {
+        const auto first = static_cast<uint8_t>(text_[at_]);
+        if (!doubleByte_) code_ = set_.unicode[first];
+        at_ += std::min<size_t>(doubleByte_ ? 2 : set_.lengths[first], text_.size() - at_);
+    }
+    end_ = at_;
+    // The way back to one byte belongs to the character before it.
+    const ShiftCodes behind = ShiftCodesAt(set_, text_, at_, doubleByte_);
+    if (behind.length != 0 && !behind.doubleByte) {
+        at_ += behind.length;
+        doubleByte_ = false;
+    }
 }
 
 char32_t CharacterReader::CodePoint() const {

@@ -44,6 +44,7 @@ class CharacterReader {
     uint8_t Classes() const;
 
   private:
+    void NextShifted();
     char32_t WholeCodePoint() const;
 
     const Charset& set_;

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "formats/calls/exit_param.h"
+#include "formats/sealed_values.h"
 #include "host/blocks.h"
 #include "host/export.h"
 #include "host/notices.h"
@@ -600,6 +601,19 @@ TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
     server.Rest("a");
     EXPECT_EQ(Get(url + " -ca anna.pem -keep s"), "0 OK: " + text) << Trace();
     EXPECT_EQ(Get(url + " -ca bert.pem").substr(0, 28), "-1 The signature was refused") << Trace();
+    // What a rule joins may hold anything.
+    for (const std::string name : {"-pkey x", "it's \"$(x)\" -kpass", "ü;%file%,(<a>)\n"}) {
+        const std::string password = name + "\\";
+        for (const char* ending : {".pem", ".key"})
+            EXPECT_FALSE(CopyFile(folder_ / (std::string("anna") + ending), folder_ / (name + ending)));
+        EXPECT_EQ(RunCommand({"openssl", "pkey", "-aes256", "-passout", "pass:" + password, "-in",
+                              folder_ / "anna.key", "-out", folder_ / (name + ".key")}),
+                  0);
+        const std::string keys = " -cert " + Sealed(name) + ".pem -pkey " + Sealed(name) + ".key -kpass ";
+        EXPECT_EQ(Put(url + keys + Sealed(password), text), "0 OK") << Trace();
+        EXPECT_EQ(Put(url + keys + "no", text).substr(0, 45), "-1 The certificate or its key cannot be read:");
+        EXPECT_EQ(Get(url + " -ca " + Sealed(name) + ".pem -keep s"), "0 OK: " + text) << Trace();
+    }
     // Others sign data as they stand, or a text, whose line ends are then CR LF.
     server.Write("plain", "one\ntwo\n");
     for (const auto& [option, read] : {std::pair{"-binary", "one\ntwo\n"}, {"-nosmimecap", "one\r\ntwo\r\n"}}) {

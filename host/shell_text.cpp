@@ -27,7 +27,7 @@ std::optional<std::string> TextForShell(const std::vector<std::string>& words) {
     constexpr std::string_view kUsers[] = {"su", "runuser"}, kJoining[] = {"ssh", "eval"};
     constexpr std::string_view kWithValue = "BbcDEeFIiJLlmOopQRSWw";  // options of ssh
     const size_t last = words.size() - 1;
-    if (FindShellText(words) == last) return words[last];
+    if (FindShell(words).text == last) return words[last];
     const bool mayFollow = IsOneOf(kBefore, words[0]) || words[0].find('=') != std::string::npos;
     const auto end = mayFollow ? words.end() : words.begin() + 1;
     const auto program = std::find_if(
@@ -118,17 +118,17 @@ std::string ForBackquotes(std::string_view text) {
 
 }  // namespace
 
-size_t FindShellText(const std::vector<std::string>& words) {
+ShellPlaces FindShell(const std::vector<std::string>& words) {
     constexpr std::string_view kShells[] = {"sh", "ash", "bash", "dash", "ksh", "zsh"};
     const auto shell = std::ranges::find_if(words, [&](const std::string& word) {
         return std::ranges::find(kShells, SplitPath(std::string_view(word)).Name()) != std::end(kShells);
     });
-    for (size_t i = static_cast<size_t>(shell - words.begin()) + 1; i + 1 < words.size() && words[i].starts_with('-');
-         ++i) {
-        if (words[i].ends_with('c') && !words[i].starts_with("--")) return i + 1;
+    const auto place = static_cast<size_t>(shell - words.begin());
+    for (size_t i = place + 1; i + 1 < words.size() && words[i].starts_with('-'); ++i) {
+        if (words[i].ends_with('c') && !words[i].starts_with("--")) return {place, i + 1};
         if (words[i].ends_with('o')) ++i;  // "-o pipefail"
     }
-    return std::string::npos;
+    return {};
 }
 
 char OpenQuote(std::string_view text) {

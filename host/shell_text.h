@@ -7,8 +7,11 @@
 
 namespace weft {
 
-/// The word that such a command gives to the shell as its program; npos when there is none.
-size_t FindShellText(const std::vector<std::string>& words);
+/// Where such a command has the shell and the text that this reads; npos when there is none.
+struct ShellPlaces {
+    size_t shell = std::string::npos, text = std::string::npos;
+};
+ShellPlaces FindShell(const std::vector<std::string>& words);
 
 /// The quote, or the bracket of a command within the text, that is open at the end of a shell's text; 0 for none.
 char OpenQuote(std::string_view text);

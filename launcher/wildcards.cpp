@@ -54,7 +54,7 @@ bool StaysOneWord(std::string command, size_t at) {
         const std::vector<std::string> words = CommandWords(command);
         const auto word = find(words);
         if (word == words.end()) return false;
-        if (FindShellText(words) != static_cast<size_t>(word - words.begin())) return true;
+        if (FindShell(words).text != static_cast<size_t>(word - words.begin())) return true;
         const char quote = OpenQuote(std::string_view(*word).substr(0, word->find(kProbe)));
         if (quote == 0 || kQuotes.find(quote) == kQuotes.npos) return false;
         command = *word;

@@ -16,11 +16,11 @@ bool IsShell(const std::vector<std::string>& interpreter) {
     return !interpreter.empty() && interpreter.back() == "-c";
 }
 
-/// A shell's parameter as one word, or as a part of the word whose quotes are open.
-std::string ParameterWithin(char quote, size_t number) {
-    const std::string parameter = "${" + std::to_string(number) + "}";
-    if (quote == '"') return parameter;
-    return quote == '\'' ? "'\"" + parameter + "\"'" : "\"" + parameter + "\"";
+/// A shell's variable as one word, or as a part of the word whose quotes are open. The shell fails without it.
+std::string VariableWithin(char quote, const std::string& name) {
+    const std::string variable = "${" + name + "?}";
+    if (quote == '"') return variable;
+    return quote == '\'' ? "'\"" + variable + "\"'" : "\"" + variable + "\"";
 }
 
 /// In the first word that has the place.
@@ -33,21 +33,35 @@ void Fill(std::vector<std::string>& words, std::string_view place, std::string_v
     }
 }
 
-/// What was joined to the command is a part of its word. In a shell's text it is a parameter of the shell, which never
+/// Where a shell gets its variables: the programs between may keep theirs from it, unless they change all arguments
+/// that hold "{}".
+size_t PlaceOfVariables(const std::vector<std::string>& words, size_t shell) {
+    constexpr std::string_view kFilling[] = {"find", "xargs", "parallel"};
+    const auto fills = [&](const std::string& word) {
+        return std::ranges::find(kFilling, SplitPath(std::string_view(word)).Name()) != std::end(kFilling);
+    };
+    return std::any_of(words.begin(), words.begin() + static_cast<ptrdiff_t>(shell), fills) ? 0 : shell;
+}
+
+/// What was joined to the command is a part of its word. In a shell's text it is a variable of the shell, which never
 /// reads what that holds as a command; for shells that others start it is quoted.
-void OpenValues(std::vector<std::string>& words, size_t shellText) {
-    std::vector<std::string> before, parameters;
+void OpenValues(std::vector<std::string>& words, ShellPlaces shell) {
+    std::vector<std::string> before, variables;
     for (size_t i = 0; i < words.size(); ++i) {
         before.emplace_back();
         before[i] = Opened(words[i], [&](std::string value, std::string_view text) {
             before[i] = text;
-            if (i != shellText) return ForShellsOf(before, std::move(value));
-            parameters.push_back(ForShellsWithin(text, std::move(value)));
-            return ParameterWithin(OpenQuote(text), words.size() - shellText - 2 + parameters.size());
+            if (i != shell.text) return ForShellsOf(before, std::move(value));
+            const std::string name = "WEFT_VALUE_" + std::to_string(variables.size() + 1);
+            variables.push_back(name + "=" + ForShellsWithin(text, std::move(value)));
+            return VariableWithin(OpenQuote(text), name);
         });
     }
     words = std::move(before);
-    std::ranges::move(parameters, std::back_inserter(words));
+    if (variables.empty()) return;
+    variables.insert(variables.begin(), "env");
+    const auto place = words.begin() + static_cast<ptrdiff_t>(PlaceOfVariables(words, shell.shell));
+    words.insert(place, variables.begin(), variables.end());
 }
 
 /// One word, for a shell and for CommandWords alike.
@@ -80,18 +94,13 @@ bool TakeProgramOfMap(CommandText& command, const std::string& mapFolder) {
 
 std::vector<std::string> WordsOf(const CommandText& command, const std::string& data, const std::string& file) {
     std::vector<std::string> words = CommandWords(command.interpreter);
-    size_t shellText = words.size();
-    if (IsShell(words)) {
-        words.push_back(command.text);
-    } else {
-        std::ranges::move(CommandWords(command.text), std::back_inserter(words));
-        shellText = FindShellText(words);
-    }
+    const bool isForShell = IsShell(words);
+    std::ranges::move(isForShell ? std::vector{command.text} : CommandWords(command.text), std::back_inserter(words));
+    ShellPlaces shell = FindShell(words);
+    if (isForShell && shell.text == std::string::npos) shell = {0, words.size() - 1};
     Fill(words, kFilePlace, file);
     Fill(words, kDataPlace, data);
-    const bool hasValues = shellText < words.size() && HasSealed(words[shellText]);
-    if (hasValues && shellText + 1 == words.size()) words.push_back(words[0]);  // the shell's own name, parameter 0
-    OpenValues(words, shellText);
+    OpenValues(words, shell);
     return words;
 }
 

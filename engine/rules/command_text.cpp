@@ -1,6 +1,7 @@
 #include "engine/rules/command_text.h"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "engine/rules/debugger.h"
@@ -35,6 +36,14 @@ Origin OriginOf(const RuleNode& node) {
     }
 }
 
+/// A text of the rule into which SUBSTITUTE puts something, perhaps in several pairs.
+bool IsTemplate(const RuleNode& node) {
+    if (node.code != Opcode::Substitute) return false;
+    const RuleNode* text = &node;
+    while (text->code == Opcode::Substitute) text = text->operands;
+    return OriginOf(*text) == Origin::Rule;
+}
+
 struct CommandPart {
     Value value;
     Origin origin = Origin::Data;
@@ -57,6 +66,7 @@ class CommandReader {
         run_.CheckStack(this);
         const bool isChoice = node.kind == NodeKind::If || node.kind == NodeKind::Either;
         if (node.code == Opcode::AddOp) return ReadSum(node);
+        if (IsTemplate(node)) return ReadTemplate(node);
         if (!isChoice) return {frame_.Evaluate(node), OriginOf(node)};
         Begin(node);
         CommandPart chosen = Choose(node);
@@ -134,6 +144,62 @@ class CommandReader {
                 Add(*left.joined, right);
                 left.value = MakeText(run_.debugger ? run_.arena.Keep(Opened(*left.joined)) : "+", kConverterUtf8);
         }
+    }
+
+    CommandPart ReadTemplate(const RuleNode& node) {
+        std::string command;
+        for (const std::string& part : Filled(node)) command += part;
+        if (command.empty()) return {};
+        return {MakeText(run_.debugger ? run_.arena.Keep(Opened(command)) : "+", kConverterUtf8), Origin::Rule,
+                std::move(command)};
+    }
+
+    /// The template's own texts, and between each two what was put in there, ready for the command. Pairs that follow
+    /// leave that alone.
+    std::vector<std::string> Filled(const RuleNode& node) {
+        if (node.code != Opcode::Substitute) {
+            std::string text;
+            AddAsItStands(text, OutsideText(run_, frame_.Evaluate(node)));
+            return {text};
+        }
+        Begin(node);
+        std::vector<std::string> parts = Filled(node.operands[0]);
+        const RuleLiteral old{.value = frame_.Evaluate(node.operands[1])};
+        const bool isWritten = node.operands[1].code == Opcode::StringLiteral;  // it may match more than itself
+        if (isWritten || !old.value.IsNone()) parts = Filled(node, old, std::move(parts));
+        End({.value = MakeText("+", kConverterUtf8)});
+        return parts;
+    }
+
+    std::vector<std::string> Filled(const RuleNode& node, const RuleLiteral& old, std::vector<std::string> before) {
+        std::string put;
+        if (const CommandPart value = Read(node.operands[2]); !value.value.IsNone()) Add(put, value);
+        // No text that a command holds as it stands has this in it.
+        const std::string place = Sealed("");
+        const RuleLiteral mark{.value = MakeText(place, kConverterUtf8)};
+        std::array<RuleNode, 3> operands = {node.operands[0], node.operands[1], node.operands[2]};
+        if (operands[1].code != Opcode::StringLiteral) operands[1] = {.kind = NodeKind::Literal, .literal = &old};
+        operands[2] = {.kind = NodeKind::Literal, .literal = &mark};
+        RuleNode marking = node;
+        marking.operands = operands.data();
+
+        std::vector<std::string> parts;
+        for (size_t i = 0; i < before.size(); ++i) {
+            if (i % 2 != 0) {
+                parts.push_back(std::move(before[i]));
+                continue;
+            }
+            Value own = MakeText(run_.arena.Keep(before[i]), kConverterUtf8);
+            Call call(run_, frame_, marking, &own);
+            const Value marked = marking.function(call);
+            std::string_view rest = TextOf(run_, marked, kConverterUtf8);
+            for (size_t at; (at = rest.find(place)) != rest.npos; rest.remove_prefix(at + place.size())) {
+                parts.emplace_back(rest.substr(0, at));
+                parts.push_back(put);
+            }
+            parts.emplace_back(rest);
+        }
+        return parts;
     }
 
     void Begin(const RuleNode& node) {

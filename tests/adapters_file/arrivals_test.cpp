@@ -138,6 +138,7 @@ TEST_F(FileArrivals, AFileThatStaysIsNamedOnce) {
     std::ofstream(folder_ / "x\\y.txt") << "x";
     std::filesystem::create_symlink("/etc/hostname", folder_ / "link.txt");
     ASSERT_EQ(Watch({{"*", 1, 0}}), 0);
+    while (notices < 2) std::this_thread::sleep_for(1ms);
     std::this_thread::sleep_for(200ms);  // for several passes
     DestroyFileTriggers(nullptr);
     SetNoticeHook({});

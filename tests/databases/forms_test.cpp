@@ -64,26 +64,34 @@ constexpr const char* kMaps = R"(<?xml version="1.0" encoding="UTF-8"?>
 )";
 
 /// No query file either: the cards' options tell all.
-TEST_F(DatabaseShop, FixedRowsHoldNumbersOfHosts) {
+class MappedStock : public DatabaseShop {
+  protected:
+    /// Runs a map that loads the table, and one that unloads it.
+    void LoadAndUnload(const char* types, const std::string& rows) {
+        Write("stock.qts", types);
+        Write("stock.xml", kMaps);
+        Write("given.txt", rows);
+        for (const std::string map : {"Load", "Unload"}) {
+            const std::string built = Start({WEFT_BUILDMAP, Path("stock.qts"), Path("stock.xml"), map, Path("")});
+            ASSERT_EQ(code_, 0) << built;
+            EXPECT_NE(built.find("stock.xml, line 11: the password stands readable in compiled maps"), built.npos)
+                << built;
+            const std::string output = Start({WEFT_LUMO, Path(map + ".qmc")});
+            EXPECT_EQ(code_, 0) << map << ": " << output;
+        }
+    }
+};
+
+TEST_F(MappedStock, HoldsNumbersOfHostsInFixedRows) {
     using namespace std::string_literals;
     // What is written gets release characters beside its width, so this one comes back with another "!".
     const std::string rows = "A!B   00012\x01\x23\x4C"s + "012C" + "\x00\x00\x01\x02\x03\x00\n"s +
                              "X     -0007\x99\x99\x9D"s + "987P" + "\xFF\xFF\xFF\xFE\xFE\xFF\n"s;
     for (const Server server : {Server::Sqlite, Server::Postgres}) {
         Use(server);
-        Write("stock.qts", kTypes);
-        Write("stock.xml", kMaps);
-        Write("given.txt", rows);
         Sql("create table stock (code varchar(6), amount integer, price numeric(7,2), change numeric(6,2), "
             "whole integer, half smallint)");
-        for (const char* map : {"Load", "Unload"}) {
-            const std::string built = Start({WEFT_BUILDMAP, Path("stock.qts"), Path("stock.xml"), map, Path("")});
-            ASSERT_EQ(code_, 0) << built;
-            EXPECT_NE(built.find("stock.xml, line 11: the password stands readable in compiled maps"), built.npos)
-                << built;
-            const std::string output = Start({WEFT_LUMO, Path(map + ".qmc"s)});
-            EXPECT_EQ(code_, 0) << map << ": " << output;
-        }
+        LoadAndUnload(kTypes, rows);
         EXPECT_EQ(Sql("select * from stock order by code"),
                   "A!B   |12|12.34|1.23|258|3\nX     |-7|-999.99|-98.77|-2|-2\n");
         EXPECT_EQ(Read("got.txt"), std::string(rows).insert(1, "!"));
@@ -124,40 +132,24 @@ constexpr const char* kPhotoTypes = R"(<PI>UTF-8,ANALYZE
 )";
 
 /// Their length stands in front of them, and is no column.
-TEST_F(DatabaseShop, BytesAreOneColumn) {
+TEST_F(MappedStock, BytesAreOneColumn) {
     using namespace std::string_literals;
     const std::string rows = "a|4|\x00\n|\xFF\nb|1|!\nc\n"s;
     for (const Server server : {Server::Sqlite, Server::Postgres}) {
         Use(server);
-        Write("stock.qts", kPhotoTypes);
-        Write("stock.xml", kMaps);
-        Write("given.txt", rows);
         Sql("create table stock (code varchar(6), photo "s + (isPostgres_ ? "bytea)" : "blob)"));
-        for (const std::string map : {"Load", "Unload"}) {
-            const std::string built = Start({WEFT_BUILDMAP, Path("stock.qts"), Path("stock.xml"), map, Path("")});
-            ASSERT_EQ(code_, 0) << built;
-            const std::string output = Start({WEFT_LUMO, Path(map + ".qmc")});
-            EXPECT_EQ(code_, 0) << map << ": " << output;
-        }
+        LoadAndUnload(kPhotoTypes, rows);
         EXPECT_EQ(Sql("select code, length(photo) from stock order by code"), "a|4\nb|1\nc|\n");
         EXPECT_EQ(Read("got.txt"), rows);
     }
 }
 
 /// What fills an item up is no part of its number or date.
-TEST_F(DatabaseShop, PaddedItemsReachTheirColumns) {
+TEST_F(MappedStock, PaddedItemsReachTheirColumns) {
     const std::string rows = "     12.50|2024-02-03  \n     -0.25|2024-12-31  \n";
     Use(Server::Sqlite);
-    Write("stock.qts", kPaddedTypes);
-    Write("stock.xml", kMaps);
-    Write("given.txt", rows);
     Sql("create table stock (code numeric(9,2), due date)");
-    for (const std::string map : {"Load", "Unload"}) {
-        const std::string built = Start({WEFT_BUILDMAP, Path("stock.qts"), Path("stock.xml"), map, Path("")});
-        ASSERT_EQ(code_, 0) << built;
-        const std::string output = Start({WEFT_LUMO, Path(map + ".qmc")});
-        EXPECT_EQ(code_, 0) << map << ": " << output;
-    }
+    LoadAndUnload(kPaddedTypes, rows);
     EXPECT_EQ(Sql("select * from stock order by due"), "12.5|2024-02-03\n-0.25|2024-12-31\n");
     EXPECT_EQ(Read("got.txt"), "     -0.25|2024-12-31  \n     12.50|2024-02-03  \n");
 }

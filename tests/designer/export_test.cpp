@@ -1,10 +1,8 @@
 // What a real-time integration service can take of a map, and what the export module is given.
 #include <QApplication>
 #include <QFile>
-#include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QProcess>
-#include <QTimer>
 #include <QTreeWidget>
 
 #include "designer/model/export/integration_export.h"
@@ -13,6 +11,7 @@
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/dialogs/integration_export_wizard.h"
 #include "host/files.h"
+#include "tests/designer/boxes.h"
 #include "tests/designer/orders.h"
 
 namespace weft::designer {
@@ -108,15 +107,9 @@ TEST_F(ExportTest, IsWalkedThroughAndStaysWhenTheModuleIsMissing) {
     EXPECT_TRUE(log.startsWith("OrdersIn does not fit:")) << log.toStdString();
     EXPECT_FALSE(log.contains("InvoicesOut"));
 
-    QString told;
-    QTimer::singleShot(0, [&] {
-        auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(box);
-        told = box->text();
-        box->accept();
-    });
+    const ReadsBoxes person;
     wizard.accept();
-    EXPECT_TRUE(told.contains("NQEExport")) << told.toStdString();
+    EXPECT_TRUE(person.text.contains("NQEExport")) << person.text.toStdString();
     EXPECT_TRUE(wizard.isVisible());
 }
 

@@ -3,13 +3,13 @@
 #include <QFile>
 #include <QFileDialog>
 #include <QMenu>
-#include <QMessageBox>
 #include <QProcess>
 #include <QToolBar>
 
 #include "designer/kit/settings_dialog.h"
 #include "designer/model/launcher/launcher_rows.h"
 #include "designer/windows/launcher/system_wnd.h"
+#include "tests/designer/boxes.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -252,15 +252,9 @@ TEST_F(SystemWindow, MakesTheLauncherWriteAReportWhenAFileArrives) {
 TEST_F(SystemWindow, SavesNothingWithoutASystem) {
     Do("file.newSystem");
     Wnd().findChild<QAction*>("system.remove")->trigger();
-    QString told;
-    QTimer::singleShot(0, [&] {
-        auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(box);
-        told = box->text();
-        box->accept();
-    });
+    const ReadsBoxes person;
     Wnd().findChild<QAction*>("system.save")->trigger();
-    EXPECT_EQ(told.toStdString(), "Without a system there is nothing to save.");
+    EXPECT_EQ(person.text.toStdString(), "Without a system there is nothing to save.");
 }
 
 }  // namespace

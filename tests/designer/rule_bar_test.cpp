@@ -4,7 +4,6 @@
 #include <QDockWidget>
 #include <QLabel>
 #include <QListWidget>
-#include <QMessageBox>
 #include <QMimeData>
 #include <QPushButton>
 #include <QTreeWidget>
@@ -16,6 +15,7 @@
 #include "designer/model/source/stored_source.h"
 #include "designer/model/source/waiting_rules.h"
 #include "designer/model/types/type_trees.h"
+#include "tests/designer/boxes.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -47,17 +47,9 @@ class RuleBarTest : public PersonTest {
 TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     CMapEditDoc& source = Source();
     const auto questions = [&](const char* command) {
-        int asked = 0;
-        QTimer answer;
-        QObject::connect(&answer, &QTimer::timeout, [&] {
-            auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-            if (!box) return;
-            ++asked;
-            QTest::keyClick(box, Qt::Key_Return);  // the safe answer
-        });
-        answer.start(0);
+        const ReadsBoxes person;  // Enter is the safe answer
         Do(command);
-        return asked;
+        return person.count;
     };
     const std::pair<const char*, std::function<void()>> kWaysOut[] = {
         {"another row", [&] { Click(View("output:InvoiceOut"), "OrderId"); }},

@@ -5,12 +5,12 @@
 #include <unistd.h>
 
 #include <QFileInfo>
-#include <QMessageBox>
 
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/shell/file_commands.h"
 #include "host/files.h"
+#include "tests/designer/boxes.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -52,18 +52,10 @@ class Unsaved : public PersonTest {
 
     /// Starts, and answers the questions by Enter.
     int Start() {
-        int questions = 0;
-        QTimer answer;
-        QObject::connect(&answer, &QTimer::timeout, [&] {
-            auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-            if (!box) return;
-            ++questions;
-            QTest::keyClick(box, Qt::Key_Return);
-        });
-        answer.start(0);
+        const ReadsBoxes person;
         EXPECT_TRUE(OpenLeft(window_.Focus(), &window_));
         QApplication::processEvents();
-        return questions;
+        return person.count;
     }
     /// What was made in it, and what was begun there.
     static void ExpectWork(CMapEditDoc& source, const QString& name) {

@@ -1,5 +1,4 @@
 // Small things that somebody does a hundred times a day.
-#include <QMessageBox>
 #include <QTabWidget>
 #include <QTreeWidget>
 
@@ -12,6 +11,7 @@
 #include "designer/windows/cards/card_holder_view.h"
 #include "designer/windows/cards/to_wnd.h"
 #include "designer/windows/results/results_wnd.h"
+#include "tests/designer/boxes.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -126,24 +126,16 @@ TEST_F(WorkingDay, WrongDataAreListedWithTheirLinesAndRunAgainFromACalledMap) {
     const std::string right = ReadTextFile(orders).value_or("");
     ASSERT_FALSE(WriteFileSafely(orders, right + "A3,Smith,20240301,x,9.99\n"));
     ShowMap("MakeInvoices");
-    int boxes = 0;
-    QTimer look;
-    QObject::connect(&look, &QTimer::timeout, &look, [&] {
-        auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-        if (!box) return;
-        ++boxes;
-        box->accept();
-    });
-    look.start(10);
+    const ReadsBoxes person;
     const auto isBack = [this] {
         window_.activateWindow();
         return QApplication::focusWidget() != nullptr;
     };
     Press(Qt::Key_F5);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return boxes == 1 && isBack(); }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return person.count == 1 && isBack(); }));
     ShowMap("MakeInvoice");
     Press(Qt::Key_F5);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return boxes == 2 && isBack(); })) << "the map that called it";
+    ASSERT_TRUE(QTest::qWaitFor([&] { return person.count == 2 && isBack(); })) << "the map that called it";
 
     ShowMap("MakeInvoices");
     ShowResults("Faults");

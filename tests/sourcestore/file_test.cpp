@@ -15,16 +15,11 @@ namespace {
 using test::Bytes;
 using test::Hex;
 using test::OpenSource;
+using test::Slice;
 using test::TradeSource;
 
 Bytes ReadAll(const std::string& path) {
     return ReadBinaryFile(path).value_or(Bytes());
-}
-
-Bytes Slice(const Bytes& bytes, size_t at, size_t size) {
-    return at + size <= bytes.size()
-               ? Bytes(bytes.begin() + static_cast<long>(at), bytes.begin() + static_cast<long>(at + size))
-               : Bytes();
 }
 
 /// Its name is made whole once, as the process may go to another folder.

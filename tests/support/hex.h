@@ -31,4 +31,11 @@ inline Bytes Hex(std::string_view text) {
     return bytes;
 }
 
+/// Empty when there are fewer.
+inline Bytes Slice(const Bytes& bytes, size_t at, size_t size) {
+    return at + size <= bytes.size()
+               ? Bytes(bytes.begin() + static_cast<long>(at), bytes.begin() + static_cast<long>(at + size))
+               : Bytes();
+}
+
 }  // namespace weft::test

@@ -150,6 +150,12 @@ class Folder {
         EXPECT_FALSE(WriteFileSafely(Path(name), content));
         return Path(name);
     }
+    /// The prefix a stands for urn:a.
+    void AddSchema(const char* name, const char* nameSpace, std::string_view content) const {
+        Add(name, FormatTemplate("<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema' targetNamespace='%s' "
+                                 "xmlns:a='urn:a'>%s</xs:schema>",
+                                 nameSpace, content));
+    }
     std::string Path(const std::string& name) const { return folder_ / name; }
 
   private:
@@ -345,17 +351,13 @@ TEST(DocumentSchemas, AreFoundBelowTheMapThatMoved) {
 /// What a document says of its schemas refuses none; a schema of a further namespace counts.
 TEST(DocumentSchemas, AreHintsInDocuments) {
     Folder folder;
-    const auto add = [&](const char* name, const char* nameSpace, const char* content) {
-        folder.Add(name, FormatTemplate("<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema' targetNamespace='%s'>%s"
-                                        "</xs:schema>",
-                                        nameSpace, content));
-    };
-    add("own.xsd", "urn:a",
+    folder.AddSchema(
+        "own.xsd", "urn:a",
         "<xs:element name='a'><xs:complexType><xs:sequence><xs:any namespace='##other' processContents='lax'/>"
         "</xs:sequence></xs:complexType></xs:element>");
-    add("strict.xsd", "urn:a", "<xs:element name='a' type='xs:int'/>");
-    add("b.xsd", "urn:b", "<xs:element name='b' type='xs:int'/>");
-    add("wrong.xsd", "urn:b", "<xs:element name='b' type='none'/>");
+    folder.AddSchema("strict.xsd", "urn:a", "<xs:element name='a' type='xs:int'/>");
+    folder.AddSchema("b.xsd", "urn:b", "<xs:element name='b' type='xs:int'/>");
+    folder.AddSchema("wrong.xsd", "urn:b", "<xs:element name='b' type='none'/>");
     folder.Add("text.txt", "text");
     DocumentReader reader({.location = "own.xsd", .mapPath = folder.Path("map.qmc")});
     const std::pair<const char*, bool> kHints[] = {
@@ -379,21 +381,17 @@ TEST(DocumentSchemas, AreHintsInDocuments) {
 /// The card's schemas come first: what a document names may need them, or take in another state of them.
 TEST(DocumentSchemas, OfDocumentsGoWithThoseOfTheCard) {
     Folder folder;
-    const auto add = [&](const char* name, const char* nameSpace, const char* content) {
-        folder.Add(name, FormatTemplate("<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema' targetNamespace='%s' "
-                                        "xmlns:a='urn:a'>%s</xs:schema>",
-                                        nameSpace, content));
-    };
-    add("own.xsd", "urn:a",
+    folder.AddSchema(
+        "own.xsd", "urn:a",
         "<xs:simpleType name='Few'><xs:restriction base='xs:int'/></xs:simpleType>"
         "<xs:element name='a'><xs:complexType><xs:sequence><xs:any namespace='##other' processContents='lax'/>"
         "</xs:sequence></xs:complexType></xs:element>");
-    add("newer.xsd", "urn:a",
-        "<xs:simpleType name='New'><xs:restriction base='xs:int'/></xs:simpleType>"
-        "<xs:element name='a' type='xs:int'/>");
-    add("needs.xsd", "urn:b", "<xs:import namespace='urn:a'/><xs:element name='b' type='a:Few'/>");
-    add("newest.xsd", "urn:b",
-        "<xs:import namespace='urn:a' schemaLocation='newer.xsd'/><xs:element name='b' type='a:New'/>");
+    folder.AddSchema("newer.xsd", "urn:a",
+                     "<xs:simpleType name='New'><xs:restriction base='xs:int'/></xs:simpleType>"
+                     "<xs:element name='a' type='xs:int'/>");
+    folder.AddSchema("needs.xsd", "urn:b", "<xs:import namespace='urn:a'/><xs:element name='b' type='a:Few'/>");
+    folder.AddSchema("newest.xsd", "urn:b",
+                     "<xs:import namespace='urn:a' schemaLocation='newer.xsd'/><xs:element name='b' type='a:New'/>");
     DocumentReader reader({.location = "own.xsd", .mapPath = folder.Path("map.qmc")});
     const std::tuple<const char*, const char*, bool> kDocuments[] = {
         {"needs.xsd", "1", true},  {"needs.xsd", "x", false},  {"newest.xsd", "1", true},

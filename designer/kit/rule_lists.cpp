@@ -1,6 +1,7 @@
 #include "designer/kit/rule_lists.h"
 
 #include <QDialog>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -47,7 +48,7 @@ class PieceList : public QDialog {
         auto* const parts = new QVBoxLayout(this);
         parts->setContentsMargins(measure::kGap, measure::kGap, measure::kGap, measure::kGap);
         auto* const field = new QLineEdit;
-        field->setPlaceholderText("Letters of the name");
+        field->setPlaceholderText("Search");
         parts->addWidget(field);
         parts->addWidget(&lines_, 1);
         parts->addWidget(&meaning_);
@@ -55,8 +56,7 @@ class PieceList : public QDialog {
         meaning_.setTextFormat(Qt::PlainText);
         meaning_.setForegroundRole(QPalette::PlaceholderText);
         connect(field, &QLineEdit::textChanged, this, &PieceList::ShowOnly);
-        connect(field, &QLineEdit::returnPressed, this, [this] { Choose(lines_.currentItem()); });
-        connect(&lines_, &QListWidget::itemActivated, this, &PieceList::Choose);
+        connect(&lines_, &QListWidget::itemDoubleClicked, this, &PieceList::Choose);
         connect(&lines_, &QListWidget::currentItemChanged, this,
                 [this](const QListWidgetItem* line) { meaning_.setText(line ? line->toolTip() : QString()); });
         constexpr QSize kFirstSize(280, 400);
@@ -76,13 +76,24 @@ class PieceList : public QDialog {
         connect(editor, &QObject::destroyed, this, &QDialog::close);
     }
 
+  protected:
+    /// By mouse several pieces can be taken one after the other. By keys nobody could get the window out of his way.
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter) return QDialog::keyPressEvent(event);
+        if (!lines_.currentItem()) return;
+        Choose(lines_.currentItem());
+        close();
+    }
+
   private:
-    /// Only the lines with these letters. The first name that begins with them is most likely meant.
+    /// Only the lines with these letters. The first name that begins with them is most likely meant. Where no name has
+    /// them, the meanings are searched.
     void ShowOnly(const QString& letters) {
+        const bool isName = !lines_.findItems(letters, Qt::MatchContains).isEmpty();
         QListWidgetItem *first = nullptr, *begun = nullptr;
         for (int row = 0; row < lines_.count(); ++row) {
             QListWidgetItem* const line = lines_.item(row);
-            line->setHidden(!line->text().contains(letters, Qt::CaseInsensitive));
+            line->setHidden(!(isName ? line->text() : line->toolTip()).contains(letters, Qt::CaseInsensitive));
             if (line->isHidden()) continue;
             if (!first) first = line;
             if (!begun && line->text().startsWith(letters, Qt::CaseInsensitive)) begun = line;

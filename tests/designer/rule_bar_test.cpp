@@ -314,9 +314,9 @@ TEST_F(RuleBarTest, TakesFunctionsFromTheirListByKeys) {
     ASSERT_TRUE(list && list->isVisible());
     auto* const letters = list->findChild<QLineEdit*>();
     letters->setFocus();
-    QTest::keyClicks(letters, "uppercase");
+    QTest::keyClicks(letters, "in capital");
     QTest::keyClick(letters, Qt::Key_Return);
-    EXPECT_TRUE(list->isVisible()) << "it stays for the next one";
+    EXPECT_FALSE(list->isVisible()) << "by keys it could not be moved out of the way";
     Show();
     Edit().setFocus();
     Type("\"a\"");

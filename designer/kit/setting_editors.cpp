@@ -108,6 +108,7 @@ QWidget* SettingEditors::MakeField(QWidget* parent, const SettingRow& row, const
     const bool isPath = row.editor == SettingEditor::File || row.editor == SettingEditor::Folder;
     field->setMaxLength(std::max({row.length, int(row.value.toString().size()), isPath ? kMostPath : 0}));
     if (row.editor == SettingEditor::Text) return field;
+    field->setPlaceholderText("Alt+Down to choose");
     QAction* const pick = field->addAction(Icon("open"), QLineEdit::TrailingPosition);
     pick->setToolTip("Choose (Alt+Down)");
     pick->setShortcut(QKeySequence(Qt::ALT | Qt::Key_Down));

@@ -85,7 +85,7 @@ bool SettingsDialog::Store() {
     tree_.Commit();
     const QList<SettingRow> rows = task_.rows();
     if (const QStringList wrong = FirstProblem(rows); !wrong.isEmpty()) {
-        tree_.Open(wrong);
+        tree_.OpenToType(wrong);
         const SettingRow* const row = FindRow(rows, wrong);
         below_->Tell(QString("%1: %2").arg(row->label, row->problem), "error");
         return false;

@@ -42,6 +42,11 @@ bool IsPicked(SettingEditor editor) {
     return editor == SettingEditor::Colour || editor == SettingEditor::Font;
 }
 
+/// Beside its field, which can also be typed into.
+bool HasButton(SettingEditor editor) {
+    return editor == SettingEditor::File || editor == SettingEditor::Folder || editor == SettingEditor::Picker;
+}
+
 /// A font or colour that the person has set, and that can be again what it is without.
 bool CanBeReset(const SettingRow& row) {
     return IsPicked(row.editor) && row.set && !row.isReadOnly && !row.value.toString().isEmpty();
@@ -92,6 +97,20 @@ void SettingsTree::Open(const QStringList& keys) {
     scrollTo(row);
 }
 
+void SettingsTree::OpenToType(const QStringList& keys) {
+    Open(keys);
+    Type(currentIndex());
+}
+
+/// Once the click or the key that asks for it is over: its end takes the view for one that edits nothing, and Enter in
+/// the field would go on to the dialog and close it.
+void SettingsTree::Type(const QModelIndex& index) {
+    const auto open = [this, place = QPersistentModelIndex(index)] {
+        if (place.isValid()) edit(place, EditKeyPressed, nullptr);
+    };
+    QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
+}
+
 void SettingsTree::Commit() {
     QWidget* const editor = indexWidget(model_.buddy(currentIndex()));
     if (!editor) return;
@@ -115,15 +134,12 @@ void SettingsTree::ExplainIn(HintLine& line) {
 }
 
 bool SettingsTree::edit(const QModelIndex& index, EditTrigger trigger, QEvent* event) {
-    // Qt opens only values of the row that was selected before. Not from within the click: its end takes the view for
-    // one that edits nothing, and Enter in the field would go on to the dialog and close it.
+    // Qt opens only values of the row that was selected before.
     const bool isClick = event && event->type() == QEvent::MouseButtonRelease &&
                          static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton;
     if (isClick && index.column() == 1 && editTriggers()) {
-        const auto open = [this, place = QPersistentModelIndex(index)] {
-            if (place.isValid()) edit(place, EditKeyPressed, nullptr);
-        };
-        return QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
+        Type(index);
+        return true;
     }
     const QModelIndex value = model_.buddy(index);
     if (!(editTriggers() & trigger) || !(model_.flags(value) & Qt::ItemIsEditable) ||
@@ -200,6 +216,10 @@ void SettingsTree::keyPressEvent(QKeyEvent* event) {
         model_.setData(value, QString(), Qt::EditRole);
         return;
     }
+    // As in the field itself, and where a list would open.
+    const bool isList = event->key() == Qt::Key_Down && event->modifiers().testFlag(Qt::AltModifier);
+    if (isList && value.isValid() && editTriggers() && model_.flags(value).testFlag(Qt::ItemIsEditable))
+        return HasButton(model_.Row(value).editor) ? Pick(value) : Type(value);
     if (!event->matches(QKeySequence::Copy)) return QTreeView::keyPressEvent(event);
     QGuiApplication::clipboard()->setText(currentIndex().siblingAtColumn(1).data().toString());
 }

@@ -175,7 +175,9 @@ TEST(SettingsDialog, StoresOnlyWhatIsRightAndFollowsWhatWasNotTouched) {
     dialog.Follow({});
     EXPECT_EQ(edited.attempts, 7);
     EXPECT_EQ(edited.folder.toStdString(), "?") << "what was typed stays";
-    edited.folder = "in";
+    const auto field = [] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); };
+    ASSERT_TRUE(QTest::qWaitFor([&] { return field() != nullptr; })) << "what is wrong can be typed at once";
+    QTest::keyClicks(field(), "in");
     dialog.accept();
     ASSERT_EQ(kept.size(), 1);
     EXPECT_FALSE(dialog.isVisible());

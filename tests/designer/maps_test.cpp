@@ -60,9 +60,9 @@ TEST_F(Maps, NamesAreWhatRulesCanCall) {
 
 TEST_F(Maps, ThatCannotRunNameTheCardWithoutData) {
     EXPECT_EQ(WhyNotRunnable(source_->Source(), Map("MakeInvoices")), "");
-    EXPECT_EQ(WhyNotRunnable(source_->Source(), Map("MakeInvoice")),
-              "The card OrderIn of MakeInvoice has no file yet: give it one by Card, Edit, or run the map that calls "
-              "MakeInvoice.");
+    EXPECT_EQ(
+        WhyNotRunnable(source_->Source(), Map("MakeInvoice")),
+        "The card OrderIn of MakeInvoice has no file yet. Select the card, and Card, Edit (Ctrl+E) gives it one.");
 }
 
 TEST_F(Maps, RulesFollowARenamedMap) {

@@ -102,7 +102,7 @@ QString WhyNotRunnable(const StoredSource& source, MapNumber map) {
     if (cards.isEmpty()) return QString("%1 has no cards yet.").arg(source.Name(map));
     const auto card = std::ranges::find_if_not(cards, KnowsItsPlace);
     if (card == cards.end()) return {};
-    return QString("The card %1 of %2 has no file yet: give it one by Card, Edit, or run the map that calls %2.")
+    return QString("The card %1 of %2 has no file yet. Select the card, and Card, Edit (Ctrl+E) gives it one.")
         .arg(card->name, source.Name(map));
 }
 

@@ -2,7 +2,7 @@
 
 #include <QMainWindow>
 
-#include "designer/shell/next_part.h"
+#include "designer/kit/next_part.h"
 #include "designer/windows/settings/options_dialog.h"
 
 namespace weft::designer {

@@ -15,7 +15,7 @@ constexpr Qt::WindowFlags kFlags = Qt::SubWindow | Qt::CustomizeWindowHint | Qt:
 
 }  // namespace
 
-CardFrame::CardFrame(CCardWnd* cards) : QMdiSubWindow(nullptr, kFlags) {
+CardFrame::CardFrame(CCardWnd* cards) : MiddleWindow(nullptr, kFlags) {
     setWidget(cards);
     // Ctrl+Tab activates a window, but gives the keys to none of its parts.
     connect(this, &QMdiSubWindow::aboutToActivate, cards, &CCardWnd::Enter);
@@ -25,7 +25,7 @@ CardFrame::CardFrame(CCardWnd* cards) : QMdiSubWindow(nullptr, kFlags) {
 bool CardFrame::event(QEvent* event) {
     const auto* const help = event->type() == QEvent::ToolTip ? static_cast<QHelpEvent*>(event) : nullptr;
     const bool isAtSquare = help && help->pos().y() < widget()->y() && help->pos().x() > width() - 2 * measure::kBar;
-    if (!isAtSquare) return QMdiSubWindow::event(event);
+    if (!isAtSquare) return MiddleWindow::event(event);
     const QString does = isMaximized() ? QString("Beside the others again") : QString("Over the whole middle");
     QToolTip::showText(help->globalPos(), does, this);
     return true;

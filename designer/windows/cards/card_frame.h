@@ -1,13 +1,13 @@
 // The window of the middle around the cards of one side. It is hidden by the menu, never closed.
 #pragma once
 
-#include <QMdiSubWindow>
+#include "designer/kit/middle_window.h"
 
 namespace weft::designer {
 
 class CCardWnd;
 
-class CardFrame : public QMdiSubWindow {
+class CardFrame : public MiddleWindow {
     Q_OBJECT
   public:
     explicit CardFrame(CCardWnd* cards);

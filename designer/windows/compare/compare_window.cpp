@@ -243,14 +243,11 @@ void CompareWindow::GoToNextPane() {
 bool CompareWindow::event(QEvent* event) {
     const int key = event->type() == QEvent::ShortcutOverride ? static_cast<QKeyEvent*>(event)->key() : 0;
     if (key == Qt::Key_F5 || key == Qt::Key_F6) event->accept();
-    return QMdiSubWindow::event(event);
+    return MiddleWindow::event(event);
 }
 
 void CompareWindow::keyPressEvent(QKeyEvent* event) {
     switch (event->key()) {
-        case Qt::Key_Escape:
-            close();
-            return;
         case Qt::Key_F5:
             return ReadAnew();
         case Qt::Key_F6:
@@ -260,7 +257,7 @@ void CompareWindow::keyPressEvent(QKeyEvent* event) {
         case Qt::Key_F8:
             return Go(1);
         default:
-            QMdiSubWindow::keyPressEvent(event);
+            MiddleWindow::keyPressEvent(event);
     }
 }
 

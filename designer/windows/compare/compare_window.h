@@ -2,10 +2,10 @@
 // when the files were read; nothing can be changed here.
 #pragma once
 
-#include <QMdiSubWindow>
 #include <array>
 #include <memory>
 
+#include "designer/kit/middle_window.h"
 #include "designer/kit/settings_tree.h"
 #include "designer/windows/compare/compared_tree.h"
 #include "designer/windows/compare/compared_view.h"
@@ -22,7 +22,7 @@ namespace weft::designer {
 /// Null: stopped, or a source cannot be read; then the person was told.
 std::optional<Comparison> ReadAndCompare(const MapSources&, const QString& left, const QString& right, QWidget* parent);
 
-class CompareWindow : public QMdiSubWindow {
+class CompareWindow : public MiddleWindow {
     Q_OBJECT
   public:
     CompareWindow(MapFocus&, Comparison);

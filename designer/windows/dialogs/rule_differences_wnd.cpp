@@ -28,7 +28,7 @@ int StepOf(const QKeyEvent& event) {
 }  // namespace
 
 RuleDifferencesWnd::RuleDifferencesWnd(const QString& first, const QString& second)
-    : QMdiSubWindow(nullptr, kFlags), panes_{MakePane(first, "firstRule"), MakePane(second, "secondRule")} {
+    : MiddleWindow(nullptr, kFlags), panes_{MakePane(first, "firstRule"), MakePane(second, "secondRule")} {
     setAttribute(Qt::WA_DeleteOnClose);
     setWindowTitle("Rule differences");
     auto* const parts = new QSplitter(Qt::Vertical);
@@ -120,12 +120,12 @@ void RuleDifferencesWnd::ShowMenu(const Pane& pane, const QPoint& at) {
 /// Other windows may have commands with these keys.
 bool RuleDifferencesWnd::event(QEvent* event) {
     if (event->type() == QEvent::ShortcutOverride && StepOf(*static_cast<QKeyEvent*>(event)) != 0) event->accept();
-    return QMdiSubWindow::event(event);
+    return MiddleWindow::event(event);
 }
 
 void RuleDifferencesWnd::keyPressEvent(QKeyEvent* event) {
     if (const int step = StepOf(*event)) return Go(step);
-    QMdiSubWindow::keyPressEvent(event);
+    MiddleWindow::keyPressEvent(event);
 }
 
 void ShowRuleDifferences(QWidget* from, const QString& first, const QString& second) {

@@ -2,16 +2,16 @@
 // from one such passage to the next in the text that has the keys.
 #pragma once
 
-#include <QMdiSubWindow>
 #include <array>
 
+#include "designer/kit/middle_window.h"
 #include "designer/model/text/rule_differences.h"
 
 namespace weft::designer {
 
 class RuleEdit;
 
-class RuleDifferencesWnd : public QMdiSubWindow {
+class RuleDifferencesWnd : public MiddleWindow {
     Q_OBJECT
   public:
     RuleDifferencesWnd(const QString& first, const QString& second);

@@ -319,7 +319,7 @@ bool SystemWnd::MayClose() {
 
 void SystemWnd::closeEvent(QCloseEvent* event) {
     if (!MayClose()) return event->ignore();
-    QMdiSubWindow::closeEvent(event);
+    MiddleWindow::closeEvent(event);
 }
 
 // ------ Commands

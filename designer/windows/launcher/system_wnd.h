@@ -3,12 +3,12 @@
 #pragma once
 
 #include <QHash>
-#include <QMdiSubWindow>
 #include <QPointer>
 #include <span>
 
 #include "designer/kit/command.h"
 #include "designer/kit/edit_target.h"
+#include "designer/kit/middle_window.h"
 #include "designer/model/launcher/system_document.h"
 
 class QLabel;
@@ -20,7 +20,7 @@ namespace weft::designer {
 
 class SettingsDialog;
 
-class SystemWnd : public QMdiSubWindow, public EditTarget {
+class SystemWnd : public MiddleWindow, public EditTarget {
     Q_OBJECT
   public:
     SystemWnd(MapFocus&, std::unique_ptr<SystemDocument>);

@@ -38,7 +38,7 @@ bool WantsResults() {
 }  // namespace
 
 ResultsWnd::ResultsWnd(MapFocus& focus, CMapEditDoc& source, MapNumber map)
-    : QMdiSubWindow(nullptr, kFlags),
+    : MiddleWindow(nullptr, kFlags),
       focus_(focus),
       place_{.source = &source, .maps = {map}, .side = {}, .cards = {}, .object = {}},
       tabs_(new QTabWidget) {
@@ -126,12 +126,12 @@ void ResultsWnd::KeepPlace() {
 }
 
 void ResultsWnd::moveEvent(QMoveEvent* event) {
-    QMdiSubWindow::moveEvent(event);
+    MiddleWindow::moveEvent(event);
     KeepPlace();
 }
 
 void ResultsWnd::resizeEvent(QResizeEvent* event) {
-    QMdiSubWindow::resizeEvent(event);
+    MiddleWindow::resizeEvent(event);
     KeepPlace();
 }
 
@@ -298,7 +298,7 @@ void ResultsWnd::Dock(TornOffPage& own) {
 void ResultsWnd::closeEvent(QCloseEvent* event) {
     if (!focus_.Typed().Leave()) return event->ignore();
     for (TornOffPage* const page : TornOff()) page->close();
-    QMdiSubWindow::closeEvent(event);
+    MiddleWindow::closeEvent(event);
     deleteLater();
 }
 

@@ -2,10 +2,10 @@
 // map has a window of its own, which stays with it whatever map is the current one. A page can be torn off.
 #pragma once
 
-#include <QMdiSubWindow>
 #include <span>
 
 #include "designer/kit/command.h"
+#include "designer/kit/middle_window.h"
 #include "designer/model/rows/record_table.h"
 #include "designer/windows/results/result_pages.h"
 
@@ -16,7 +16,7 @@ namespace weft::designer {
 class TornOffPage;
 struct RunFault;
 
-class ResultsWnd : public QMdiSubWindow {
+class ResultsWnd : public MiddleWindow {
     Q_OBJECT
   public:
     ResultsWnd(MapFocus&, CMapEditDoc&, MapNumber);

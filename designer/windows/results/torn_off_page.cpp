@@ -83,7 +83,7 @@ void TornOffPage::closeEvent(QCloseEvent* event) {
     hide();  // its place is remembered as it is now
     Q_EMIT Closing();
     if (QWidget* const page = TakePage()) page->deleteLater();
-    QMdiSubWindow::closeEvent(event);
+    MiddleWindow::closeEvent(event);
     deleteLater();
 }
 

@@ -1,15 +1,14 @@
 // A page of results in a window of its own. It stays with its map, whatever map is the current one.
 #pragma once
 
-#include <QMdiSubWindow>
-
+#include "designer/kit/middle_window.h"
 #include "designer/windows/results/result_pages.h"
 
 namespace weft::designer {
 
 class WorkArea;
 
-class TornOffPage : public QMdiSubWindow {
+class TornOffPage : public MiddleWindow {
     Q_OBJECT
   public:
     /// Takes the page over.

@@ -1,6 +1,7 @@
-#include "designer/shell/next_part.h"
+#include "designer/kit/next_part.h"
 
-#include <QAbstractScrollArea>
+#include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QDockWidget>
 #include <QMainWindow>
@@ -38,17 +39,43 @@ QList<QWidget*> PartsOf(const QMainWindow& window) {
     return parts;
 }
 
-/// What had the keys there last, else the first list or text, else the first that takes keys at all.
+/// An empty list has nothing to do, and nothing that shows where the keys are.
+bool TakesKeys(const QWidget& widget) {
+    const auto* const view = qobject_cast<const QAbstractItemView*>(&widget);
+    const bool isEmpty = view && (!view->model() || view->model()->rowCount(view->rootIndex()) == 0);
+    return widget.isVisible() && widget.isEnabled() && !isEmpty;
+}
+
+/// What had the keys there last, unless it was only pressed; else the first list or text, else the first that takes
+/// keys at all.
 QWidget* HeirOf(const QWidget& part) {
     QWidget* const last = part.focusWidget();
-    if (last && last != &part && last->isVisible()) return last;
+    if (last && last != &part && TakesKeys(*last) && !qobject_cast<QAbstractButton*>(last)) return last;
     QWidget* first = nullptr;
     for (QWidget* const widget : part.findChildren<QWidget*>()) {
-        if (!widget->isVisible() || !widget->isEnabled() || widget->focusPolicy() != Qt::StrongFocus) continue;
+        if (!TakesKeys(*widget) || widget->focusPolicy() != Qt::StrongFocus) continue;
         if (qobject_cast<QAbstractScrollArea*>(widget)) return widget;
         if (!first) first = widget;
     }
     return first;
+}
+
+QWidget* PartAround(const QList<QWidget*>& parts, const QWidget* widget) {
+    const auto here =
+        std::ranges::find_if(parts, [&](const QWidget* part) { return part == widget || part->isAncestorOf(widget); });
+    return here == parts.end() ? nullptr : *here;
+}
+
+/// Null: nothing in the part comes after `from`, or before it.
+QWidget* NextStop(const QWidget& part, QWidget* from, PartStep step) {
+    const auto next = [&](QWidget* at) {
+        return step == PartStep::Next ? at->nextInFocusChain() : at->previousInFocusChain();
+    };
+    // The chain is a ring, in which a part stands before all that it holds.
+    for (QWidget* at = next(from); at && at != from && at != &part; at = next(at))
+        if (part.isAncestorOf(at) && (at->focusPolicy() & Qt::TabFocus) && !at->focusProxy() && TakesKeys(*at))
+            return at;
+    return nullptr;
 }
 
 class KeysBefore : public QObject {
@@ -88,10 +115,7 @@ void ReturnKeys(QMainWindow& window) {
 
 void GoToPart(QMainWindow& window, PartStep step) {
     const QList<QWidget*> parts = PartsOf(window);
-    const QWidget* const focus = QApplication::focusWidget();
-    const auto here =
-        std::ranges::find_if(parts, [&](const QWidget* part) { return part == focus || part->isAncestorOf(focus); });
-    const qsizetype count = parts.size(), at = here == parts.end() ? -1 : here - parts.begin();
+    const qsizetype count = parts.size(), at = parts.indexOf(PartAround(parts, QApplication::focusWidget()));
     for (qsizetype way = 1; way <= count; ++way) {
         QWidget* const part = parts[(step == PartStep::Next ? at + way : at - way + 2 * count) % count];
         QWidget* const heir = HeirOf(*part);
@@ -101,6 +125,18 @@ void GoToPart(QMainWindow& window, PartStep step) {
         heir->window()->activateWindow();
         return heir->setFocus(Qt::ShortcutFocusReason);
     }
+}
+
+bool GoToStop(QMainWindow& window, PartStep step) {
+    QWidget* const focus = QApplication::focusWidget();
+    const QWidget* const part = PartAround(PartsOf(window), focus);
+    if (!focus || focus == part || !focus->isVisible() || !focus->isEnabled()) return false;
+    QWidget* const next = part ? NextStop(*part, focus, step) : nullptr;
+    if (next)
+        next->setFocus(step == PartStep::Next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    else
+        GoToPart(window, step);
+    return true;
 }
 
 }  // namespace weft::designer

@@ -77,6 +77,14 @@ TEST_F(CompareWindowTest, WhoeverLooksSomethingUpGoesOnTypingHisRule) {
         Press(Qt::Key_F4, Qt::ControlModifier);
         EXPECT_TRUE(QTest::qWaitFor([&] { return rule->hasFocus(); })) << other;
     }
+    // Into one that was open before, too.
+    View("output:InvoicesOut").setFocus();
+    Do("file.newSystem");
+    QMdiSubWindow* const system = WorkArea::Of(&window_)->activeSubWindow();
+    window_.findChild<QPlainTextEdit*>("rule")->setFocus();
+    system->widget()->setFocus();
+    system->close();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return rule->hasFocus(); }));
     Do("edit.undo");
     EXPECT_EQ(rule->toPlainText(), "=MakeInvoice(Order:OrdersIn)");
     EXPECT_NE(window_.Focus().Shown()->Source().Find("VatOf"), MapNumber::None) << "the last edit stays";

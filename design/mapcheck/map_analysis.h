@@ -10,6 +10,7 @@
 #include "design/compiler/model/compilation.h"
 #include "design/compiler/model/map_rules.h"
 #include "design/mapcheck/appliance.h"
+#include "design/mapcheck/call_checks.h"
 #include "design/mapcheck/card_files.h"
 #include "design/mapcheck/findings.h"
 #include "design/mapcheck/map_table.h"
@@ -34,11 +35,6 @@ class MapAnalysis {
     std::optional<ApplianceExport> ToExport() const;
 
   private:
-    struct Call : MapCall {
-        uint16_t caller, called;
-        uint32_t order;
-        std::u16string object, rule;
-    };
     /// An object of the map's own output that a rule reads, which must stand before the rule's.
     struct OwnReference {
         const compiler::ObjectNode* reader;
@@ -91,9 +87,6 @@ class MapAnalysis {
                            const std::vector<ObjectStep>& steps);
     void CheckMissingRules(uint16_t map);
 
-    void CheckCall(const Call& call);
-    void CheckArgument(const Call& call, size_t index);
-    void CheckCircles();
     void CheckAudits();
 
     void Report(uint16_t map, Finding finding);
@@ -105,7 +98,7 @@ class MapAnalysis {
     const ProgressHook& progress_;
     compiler::Compilation c_;
     std::vector<KnownMap> known_;  ///< as the compilation numbers them
-    std::vector<Call> calls_;
+    std::vector<RuleCall> calls_;
     std::vector<OwnReference> ownReferences_;
     std::vector<PartOfSeries> partsOfSeries_;
     std::vector<LostRule> lostRules_;

@@ -50,6 +50,19 @@ void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& t
     size_t given = 0, begun = 0;  // pieces so far
     bool isOver = false;
 
+    /// The next piece that nobody has begun. A failure waits for its turn: pieces before it may end the work.
+    const auto doNext = [&](std::unique_lock<std::mutex>& guard) {
+        Slot& slot = slots[begun++ % count];
+        guard.unlock();
+        try {
+            work(slot.piece);
+        } catch (...) {
+            slot.failure = std::current_exception();
+        }
+        guard.lock();
+        slot.isDone = true;
+        done.notify_one();
+    };
     Remarks* const remarks = RemarksOfThread::Current();
     const auto run = [&]() -> uint32_t {
         const RemarksOfThread listening(remarks);
@@ -57,16 +70,7 @@ void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& t
         for (;;) {
             filled.wait(guard, [&] { return isOver || begun < given; });
             if (begun == given) return 0;
-            Slot& slot = slots[begun++ % count];
-            guard.unlock();
-            try {
-                work(slot.piece);
-            } catch (...) {
-                slot.failure = std::current_exception();
-            }
-            guard.lock();
-            slot.isDone = true;
-            done.notify_one();
+            doNext(guard);
         }
     };
     std::vector<Thread> workers;
@@ -104,13 +108,7 @@ void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& t
             {
                 std::unique_lock guard(lock);
                 // Rather than wait, the caller's thread helps.
-                while (!slot.isDone && begun < given) {
-                    Slot& next = slots[begun++ % count];
-                    guard.unlock();
-                    work(next.piece);
-                    guard.lock();
-                    next.isDone = true;
-                }
+                while (!slot.isDone && begun < given) doNext(guard);
                 done.wait(guard, [&] { return slot.isDone; });
             }
             ++taken;

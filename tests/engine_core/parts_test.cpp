@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <memory>
+#include <new>
 #include <string>
 #include <vector>
 
+#include "engine/base/ordered_work.h"
 #include "engine/drive/document_frame.h"
 #include "engine/entry/handles.h"
 #include "engine/exits/services.h"
@@ -329,6 +332,29 @@ TEST(DatabaseInfo, IsFoundByWhatTheCardIsOpenedWith) {
     ASSERT_TRUE(entry);
     EXPECT_EQ(BlockSize(entry), 6u);
     BlockFree(entry);
+}
+
+/// The caller's thread fails with the second piece, but the first one says that it does not count.
+TEST(OrderedWork, FailuresWaitForTheirTurn) {
+    std::latch isFirstBegun(1), isSecondBegun(1);
+    int given = 0, taken = 0;
+    DoInOrder<int>(
+        2,
+        [&](int& piece) {
+            piece = ++given;
+            if (piece == 2) isFirstBegun.wait();
+            return piece <= 2;
+        },
+        [&](int& piece) {
+            (piece == 1 ? isFirstBegun : isSecondBegun).count_down();
+            isSecondBegun.wait();
+            if (piece == 2) throw std::bad_alloc();
+        },
+        [&](int& piece) {
+            taken = piece;
+            return false;
+        });
+    EXPECT_EQ(taken, 1);
 }
 
 }  // namespace

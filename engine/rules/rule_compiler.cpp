@@ -4,8 +4,10 @@
 #include <span>
 
 #include "engine/rules/conditions.h"
-#include "engine/rules/key_numbers.h"
+#include "engine/rules/key_plan.h"
+#include "engine/rules/lasting_plan.h"
 #include "engine/rules/row_sum.h"
+#include "engine/rules/series_calls.h"
 #include "engine/rules/series_plan.h"
 #include "engine/rules/step_owners.h"
 #include "engine/values/literal_text.h"
@@ -15,55 +17,6 @@ namespace {
 
 /// Expressions inside expressions; more is damage or malice.
 constexpr int kMaxDepth = 2000;
-
-enum class SeriesUse : uint8_t {
-    Finds,    ///< one object
-    Selects,  ///< gives members itself
-    Folds,    ///< wants every value of the operand, also when a function that selects is only a part of it
-};
-
-/// Functions that go through the objects of some of their operands.
-struct SeriesCall {
-    Opcode code;
-    uint8_t operands;  ///< a bit for each operand that lies in the series
-    uint8_t source;    ///< the operand that names the series
-    bool takesList;    ///< the source may be a function that selects: all its members are used
-    SeriesUse use;
-};
-
-constexpr SeriesCall kSeriesCalls[] = {
-    // clang-format off
-    {Opcode::Count, 1, 0, true, SeriesUse::Folds},
-    {Opcode::CountAbs, 1, 0, true, SeriesUse::Folds},
-    {Opcode::Sum, 1, 0, true, SeriesUse::Folds},
-    {Opcode::MaxOp, 1, 0, true, SeriesUse::Folds},
-    {Opcode::MinOp, 1, 0, true, SeriesUse::Folds},
-    {Opcode::SeriesToText, 1, 0, true, SeriesUse::Folds},
-    {Opcode::CSeriesToText, 1, 0, true, SeriesUse::Folds},
-    {Opcode::MemberOp, 2, 1, true, SeriesUse::Folds},
-    {Opcode::All, 1, 0, false, SeriesUse::Folds},
-    {Opcode::Or, 1, 0, false, SeriesUse::Folds},
-    {Opcode::Choose, 1, 0, true, SeriesUse::Finds},
-    {Opcode::SearchUp, 3, 1, false, SeriesUse::Finds},
-    {Opcode::SearchDown, 3, 1, false, SeriesUse::Finds},
-    {Opcode::Lookup, 3, 0, true, SeriesUse::Finds},
-    {Opcode::Extract, 3, 0, true, SeriesUse::Selects},
-    {Opcode::Unique, 1, 0, true, SeriesUse::Selects},
-    {Opcode::RejectOp, 1, 0, true, SeriesUse::Selects},
-    {Opcode::SortUp, 1, 0, true, SeriesUse::Selects},
-    {Opcode::SortDown, 1, 0, true, SeriesUse::Selects},
-    // clang-format on
-};
-
-static_assert(std::ranges::all_of(kOpcodes, [](const OpcodeInfo& info) {
-    return (info.reach == Reach::Series) ==
-           (std::ranges::find(kSeriesCalls, info.code, &SeriesCall::code) != std::end(kSeriesCalls));
-}));
-
-const SeriesCall* FindSeriesCall(Opcode code) {
-    const auto found = std::ranges::find(kSeriesCalls, code, &SeriesCall::code);
-    return found == std::end(kSeriesCalls) ? nullptr : found;
-}
 
 bool Selects(Opcode code) {
     const SeriesCall* call = FindSeriesCall(code);
@@ -85,11 +38,6 @@ bool AreInRow(Opcode first, Opcode operation) {
     static constexpr Opcode kJoints[] = {Opcode::BoolOrOp, Opcode::BoolAndOp, Opcode::BoolXorOp};
     const auto isJoint = [](Opcode code) { return std::ranges::find(kJoints, code) != std::end(kJoints); };
     return isJoint(operation) ? isJoint(first) : IsOperator(operation) && IsOperator(first);
-}
-
-/// Whether the condition is about its operand as a whole: it may hold because nothing was selected.
-bool AsksIfAny(Opcode code) {
-    return code == Opcode::Present || code == Opcode::Absent;
 }
 
 /// Whether the rule has an answer when the operand gives nothing. `isAnswered`: it has one for the function. Operators
@@ -152,8 +100,8 @@ Rule RuleCompiler::Compile(uint32_t id) {
     FillSeries(rule_, parts_, map_);
     FindFields();
     FindSums();
-    FindKeys();
-    FindLasting();
+    FindKeys(rule_, texts_, forms_);
+    FindLasting(rule_, forms_);
     return std::move(rule_);
 }
 
@@ -525,244 +473,6 @@ void RuleCompiler::FindSums() {
         if (node.code != Opcode::Sum || node.operandCount != 1 || node.operands[0].isList) continue;
         if (std::optional<RowSum> sum = PlanRowSum(rule_, node, forms_))
             node.rowSum = rule_.rowSums.emplace_back(std::make_shared<const RowSum>(*std::move(sum))).get();
-    }
-}
-
-// ------------------------------------------------------------------------------------------------------------- keys
-
-/// Whether some part of the expression is like that.
-template <class Predicate>
-bool HasPart(const RuleNode& expression, const Predicate& isLikeThat) {
-    std::vector<const RuleNode*> left = {&expression};
-    while (!left.empty()) {
-        const RuleNode& node = *left.back();
-        left.pop_back();
-        if (isLikeThat(node)) return true;
-        for (size_t i = 0; i < node.operandCount; ++i) left.push_back(&node.operands[i]);
-    }
-    return false;
-}
-
-bool CallsMaps(const RuleNode& expression) {
-    return HasPart(expression, [](const RuleNode& node) { return node.kind == NodeKind::MapCall; });
-}
-
-/// Whether the expression computes with the values that it names and with nothing else, so that it may be asked for
-/// once more. One of them may be what another search finds, or the number of an object.
-bool UsesValuesOnly(const RuleNode& expression) {
-    return !HasPart(expression, [](const RuleNode& node) {
-        const bool isCalculated = node.condition || node.kind == NodeKind::Function || node.kind == NodeKind::MapCall;
-        const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
-        static constexpr Opcode kOthers[] = {Opcode::Lookup, Opcode::Index, Opcode::IndexAbs};
-        const bool isOther = std::ranges::find(kOthers, node.code) != std::end(kOthers);
-        const bool isValue = isOther || (info && info->reach == Reach::Values);
-        return node.kind == NodeKind::TooDeep || (isCalculated && !isValue);
-    });
-}
-
-/// Those that must hold for the whole condition to hold, in the order in which they are asked.
-std::vector<const RuleNode*> PartsOf(const RuleNode& condition) {
-    std::vector<const RuleNode*> parts, left = {&condition};
-    while (!left.empty()) {
-        const RuleNode* const part = left.back();
-        left.pop_back();
-        if (part->code == Opcode::BoolAndOp) {
-            left.insert(left.end(), {&part->operands[1], &part->operands[0]});
-        } else {
-            parts.push_back(part);
-        }
-    }
-    return parts;
-}
-
-/// Whether members of a series, which stand on that step, can be told by what the expression gives for each. Nothing is
-/// searched for in it: all searches wait while one makes a table of the keys.
-bool RuleCompiler::IsKey(const RuleNode& expression, uint16_t member) const {
-    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(rule_.steps, node.step, member); };
-    const auto isOther = [&](const RuleNode& node) {
-        return node.code == Opcode::Lookup || (node.kind == NodeKind::Reference && !isOfMember(node));
-    };
-    if (!HasPart(expression, isOfMember) || HasPart(expression, isOther)) return false;
-    return expression.kind == NodeKind::Reference ? HasKeyNumbers(texts_, FormOf(expression))
-                                                  : !expression.condition && UsesValuesOnly(expression);
-}
-
-/// Whether the expression gives the same for all members.
-bool RuleCompiler::IsWanted(const RuleNode& expression, uint16_t member) const {
-    // Wide letters of a literal also match narrow ones.
-    const RuleLiteral* const text = expression.code == Opcode::StringLiteral ? expression.literal : nullptr;
-    if (text && !(text->isPlainText && text->isAscii)) return false;
-    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(rule_.steps, node.step, member); };
-    return !expression.condition && UsesValuesOnly(expression) && !HasPart(expression, isOfMember);
-}
-
-/// Whether both sides are fields that always have the same number when they are equal.
-bool RuleCompiler::AreFields(const KeyComparison& comparison) const {
-    if (!comparison.HasField() || comparison.wanted->kind != NodeKind::Reference) return false;
-    const TypeForm &key = FormOf(*comparison.key), &wanted = FormOf(*comparison.wanted);
-    return HasKeyNumbers(texts_, wanted) && !key.number == !wanted.number && !key.date == !wanted.date;
-}
-
-/// Finds the comparisons by which members are told. False without any.
-bool RuleCompiler::FindKey(const RuleNode& condition, bool takesLiterals, KeyedCondition& keyed) const {
-    const auto isLiteral = [](const KeyComparison& one) { return one.wanted->kind == NodeKind::Literal; };
-    const auto isComputed = [](const RuleNode& node) { return !node.condition && node.operandCount != 0; };
-    const std::vector<const RuleNode*> parts = PartsOf(condition);
-    std::vector<KeyComparison> found;
-    bool mayTell = false;  // something was computed before, and may have something to tell about every member
-    const auto take = [&](const RuleNode& key, const RuleNode& wanted) {
-        const KeyComparison one{&key, &wanted};
-        if (!IsKey(key, keyed.steps[0]) || !IsWanted(wanted, keyed.steps[0])) return;
-        if ((takesLiterals || !isLiteral(one)) && (one.HasField() || !mayTell)) found.push_back(one);
-        if (AreFields(one) && !mayTell) keyed.others.push_back(one);
-    };
-    for (const RuleNode* const part : parts) {
-        if (part->code == Opcode::EqOp) {
-            take(part->operands[0], part->operands[1]);
-            take(part->operands[1], part->operands[0]);
-        }
-        mayTell = mayTell || HasPart(*part, isComputed);
-    }
-    if (found.empty()) return false;
-    // A key that changes mostly tells more than one that is always the same, and a field always has a number.
-    static_cast<KeyComparison&>(keyed) = *std::ranges::min_element(
-        found, {}, [&](const KeyComparison& one) { return std::pair(isLiteral(one), !one.HasField()); });
-    std::erase_if(keyed.others, [&](const KeyComparison& other) { return other.key == keyed.key; });
-    const auto field = std::ranges::find_if(found, &KeyComparison::HasField);
-    if (!keyed.HasField() && field != found.end()) keyed.instead = *field;
-    const auto isOfMember = [&](const RuleNode& node) { return HangsOn(rule_.steps, node.step, keyed.steps[0]); };
-    for (const RuleNode* const part : parts) {
-        if (HasPart(*part, [&](const RuleNode& node) { return &node == keyed.key; })) break;
-        if (UsesValuesOnly(*part) && !HasPart(*part, isOfMember)) keyed.guards.push_back(part);
-    }
-    return true;
-}
-
-/// What a call asks of the members of its series.
-KeyedCondition RuleCompiler::ConditionOf(const RuleNode& call) const {
-    KeyedCondition keyed;
-    const RuleNode& source = call.operands[0];
-    if (call.code == Opcode::Unique && source.kind == NodeKind::Reference) {
-        keyed.member = keyed.key = &source;
-        return keyed;
-    }
-    if (call.code == Opcode::Lookup || call.code == Opcode::Extract) {
-        if (call.operandCount != 2 || source.kind != NodeKind::Reference) return keyed;
-        keyed.member = &source;
-        keyed.condition = &call.operands[1];
-        return keyed;
-    }
-    if (rule_.series[call.series].givesEach) return keyed;
-    if (call.code == Opcode::MemberOp) {
-        keyed.member = keyed.key = &call.operands[1];
-        keyed.wanted = &source;
-    }
-    if (call.code == Opcode::Or) keyed.member = keyed.condition = &source;
-    static constexpr Opcode kFolds[] = {Opcode::Count, Opcode::Sum, Opcode::MaxOp, Opcode::MinOp, Opcode::SeriesToText};
-    const bool mayFold = std::ranges::find(kFolds, call.code) != std::end(kFolds) && source.kind == NodeKind::If;
-    if (!mayFold) return keyed;
-    const RuleNode& other = source.operands[2];
-    const bool isZero = other.kind == NodeKind::Literal && other.literal->value.kind == Value::Kind::Number &&
-                        other.literal->value.number.decimal.IsZero();
-    if (other.kind != NodeKind::Nothing && !(isZero && call.code == Opcode::Sum)) return keyed;
-    keyed.member = &source.operands[1];
-    keyed.condition = &source.operands[0];
-    return keyed;
-}
-
-/// Whether the key of a search is a field of the innermost members.
-bool RuleCompiler::HasFieldAsKey(const KeyedCondition& search) const {
-    if (!search.HasField()) return false;
-    const RuleStep& key = rule_.steps[search.key->step];
-    return key.parent == search.steps.back() && key.field.row != kNoType && key.pick == Pick::Every;
-}
-
-/// Whether what is wanted is one of the same rows, which lie in one object.
-bool RuleCompiler::AreFieldsOfRows(const KeyedCondition& search) const {
-    const RuleStep &row = rule_.steps[search.steps[0]], &key = rule_.steps[search.key->step],
-                   &member = rule_.steps[search.member->step];
-    return search.steps.size() == 1 && row.relation == Relation::Component && !row.seesInvalid &&
-           member.parent == key.parent && member.field.row == key.field.row && member.pick == Pick::Every;
-}
-
-void RuleCompiler::FindKeys() {
-    for (RuleNode& node : rule_.nodes) {
-        if (node.operandCount == 0) continue;
-        KeyedCondition keyed = ConditionOf(node);
-        if (!keyed.member) continue;
-        bool areNested = true;
-        for (const RuleSeries::Member& member : rule_.series[node.series].members) {
-            if (!rule_.steps[member.step].Ranges()) continue;
-            areNested = areNested && rule_.steps[member.step].beside == RuleStep::kNone &&
-                        (keyed.steps.empty() || HangsOn(rule_.steps, member.step, keyed.steps.back()));
-            keyed.steps.push_back(member.step);
-        }
-        if (keyed.steps.empty() || !areNested) continue;
-        if (node.code == Opcode::MemberOp) {
-            if (!IsKey(*keyed.key, keyed.steps[0]) || !IsWanted(*keyed.wanted, keyed.steps[0])) continue;
-        } else if (const RuleNode* const condition = keyed.condition) {
-            const bool isSearch = node.code == Opcode::Lookup || node.code == Opcode::Extract;
-            if (CallsMaps(*condition)) continue;                  // they may come by the same search
-            if (!FindKey(*condition, isSearch, keyed)) continue;  // totals for a literal last
-            keyed.isAll = isSearch && condition->code == Opcode::EqOp && HasFieldAsKey(keyed) &&
-                          std::ranges::count(rule_.nodes, keyed.key->step, &RuleNode::step) == 1;
-            keyed.isOfRows = keyed.isAll && AreFieldsOfRows(keyed);
-        } else {
-            keyed.isOfRows = IsKey(*keyed.key, keyed.steps[0]) && HasFieldAsKey(keyed) && AreFieldsOfRows(keyed);
-        }
-        node.keyed = &rule_.keyed.emplace_back(std::move(keyed));
-    }
-}
-
-// ------------------------------------------------------------------------------------------------------ lasting values
-
-/// No answer when the value has to do with more than the members of one series and the values of others.
-std::optional<LastingCall> RuleCompiler::LastingOf(const RuleNode& call) const {
-    const auto isInside = [&](uint16_t series) {
-        while (series != 0 && series != call.series) series = rule_.series[series].parent;
-        return series == call.series;
-    };
-    /// Whether it names the same item for all members.
-    const auto isOutside = [&](const RuleNode& node) {
-        uint16_t step = node.kind == NodeKind::Reference ? node.step : RuleStep::kNone;
-        if (step == RuleStep::kNone) return false;
-        while (rule_.steps[step].series == call.series && !rule_.steps[step].Ranges()) step = rule_.steps[step].parent;
-        return !isInside(rule_.steps[step].series);
-    };
-    const auto isTied = [&](const RuleStep& step) {
-        return step.beside != RuleStep::kNone && isInside(step.series) && !isInside(rule_.steps[step.beside].series);
-    };
-    if (std::ranges::any_of(rule_.steps, isTied)) return {};
-    LastingCall lasting;
-    const bool hasOther = HasPart(call, [&](const RuleNode& node) {
-        const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
-        if (node.kind == NodeKind::MapCall || node.kind == NodeKind::TooDeep || !info || info->reach == Reach::Run)
-            return true;
-        for (const RuleNode& operand : std::span(node.operands, node.operandCount)) {
-            if (!isOutside(operand)) continue;
-            if (info->reach != Reach::Values || AsksIfAny(node.code) || FormOf(operand).isGroup) return true;
-            lasting.named.push_back(&operand);
-        }
-        if (node.kind != NodeKind::Reference || isOutside(node)) return false;
-        uint16_t step = node.step;
-        while (step != RuleStep::kNone && isInside(rule_.steps[step].series)) step = rule_.steps[step].parent;
-        const bool isOther = lasting.around != RuleStep::kNone && step != lasting.around;
-        lasting.around = step;
-        return isOther;
-    });
-    for (const RuleSeries::Member& member : rule_.series[call.series].members)
-        if (lasting.member == RuleStep::kNone && rule_.steps[member.step].Ranges()) lasting.member = member.step;
-    return hasOther || lasting.around == RuleStep::kNone ? std::nullopt : std::optional(std::move(lasting));
-}
-
-void RuleCompiler::FindLasting() {
-    for (RuleNode& node : rule_.nodes) {
-        const SeriesCall* const call = FindSeriesCall(node.code);
-        if (!call || node.series == 0 || node.isList) continue;
-        const bool isSearch = node.code == Opcode::Lookup && !node.keyed;  // by a key it takes no longer
-        if (call->use != SeriesUse::Folds && !isSearch) continue;
-        if (std::optional<LastingCall> lasting = LastingOf(node))
-            node.lasting = &rule_.lasting.emplace_back(std::move(*lasting));
     }
 }
 

@@ -76,17 +76,6 @@ class RuleCompiler {
     void OrderSteps();
     void FindFields();
     void FindSums();
-    void FindLasting();
-    std::optional<LastingCall> LastingOf(const RuleNode& call) const;
-    void FindKeys();
-    KeyedCondition ConditionOf(const RuleNode& call) const;
-    const TypeForm& FormOf(const RuleNode& reference) const { return forms_[rule_.steps[reference.step].type]; }
-    bool IsKey(const RuleNode& expression, uint16_t member) const;
-    bool IsWanted(const RuleNode& expression, uint16_t member) const;
-    bool AreFields(const KeyComparison& comparison) const;
-    bool FindKey(const RuleNode& condition, bool takesLiterals, KeyedCondition& keyed) const;
-    bool HasFieldAsKey(const KeyedCondition& search) const;
-    bool AreFieldsOfRows(const KeyedCondition& search) const;
 
     const LoadedMap& map_;
     const TextState& texts_;

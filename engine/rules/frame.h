@@ -1,4 +1,4 @@
-// A rule while it is being evaluated: where its steps stand, and what its functions have selected.
+// A rule while it is being evaluated: the values of its expressions, and who leads through their series.
 //
 // Frames are kept by the run and used again, so that evaluating a rule allocates nothing.
 
@@ -8,14 +8,9 @@
 #include <deque>
 #include <vector>
 
-#include "engine/rules/plan.h"
-#include "engine/rules/rules.h"
-#include "engine/rules/selection.h"
-#include "engine/run/run.h"
+#include "engine/rules/rule_steps.h"
 
 namespace weft::engine {
-
-class RuleState;
 
 /// The fields of rows that the steps of a rule name.
 struct RowFields {
@@ -25,16 +20,13 @@ struct RowFields {
     const std::string_view* texts = nullptr;
 };
 
-class RuleFrame {
+class RuleFrame : public RuleSteps {
   public:
-    RuleFrame(Run& frameRun, RuleState& frameState) : run(frameRun), state(frameState) {}
+    using RuleSteps::RuleSteps;
 
-    Run& run;
-    RuleState& state;
     TypeId type{};  ///< of the object that the rule fills
     uint32_t occurrence = 1;
     bool fillsSeries = false;  ///< the object is one of several
-    const ComponentQuestionScope* component = nullptr;
 
     /// Of a map rule with its scope, or of a component rule with its question.
     void Begin(const Rule& rule, const Scope* scope, const ComponentQuestionScope* question);
@@ -53,18 +45,8 @@ class RuleFrame {
     /// A member of a series as the value of the function that selected it.
     Value ReadMember(const Place& place, const RuleNode& function);
 
-    const RuleStep& StepOf(const RuleNode& reference) const { return rule_->steps[reference.step]; }
-    const RuleStep& Step(uint16_t step) const { return rule_->steps[step]; }
-    /// Where a step, or the last one of a reference, stands.
-    const Place& At(uint16_t step) const { return places_[step]; }
-    const Place& At(const RuleNode& reference) const { return places_[reference.step]; }
-
     // Series. After BeginSeries its steps stand on the first combination that counts; false when there is none.
     bool BeginSeries(uint16_t series);
-    /// The only step of the series that goes through several objects, when nothing hangs on it; kNone without one.
-    uint16_t OnlyRange(uint16_t series) const;
-    /// The same whatever hangs on it.
-    uint16_t OnlyMover(uint16_t series) const;
     bool NextCombination(uint16_t series);
     /// Asked when the expression was evaluated: false when it is about members that a function did not find in a part
     /// of it, or about no copies.
@@ -74,26 +56,15 @@ class RuleFrame {
     }
     /// Whether some objects of the series are passed over, as nothing is in them.
     bool PassesOver(uint16_t series) const { return rule_->series[series].passesOver; }
-    /// Like BeginSeries, but for one step and those that hang on it.
-    void BeginAround(uint16_t step, uint16_t series);
-    /// Puts a step on an object and those of the series that hang on it on theirs.
-    void Stand(uint16_t step, const Place& place, uint16_t series);
-    /// The same when nobody asks for others of them than the one that `reference` names.
-    void StandFor(const RuleNode& reference, uint16_t step, const Place& place);
     /// Whether it has several combinations, or may have.
     bool IsSeries(uint16_t series) const {
         return !rule_->series[series].members.empty() || rule_->series[series].givesEach;
     }
 
-    /// For PageWalk, which knows what Next would do, and for functions that lead.
-    Place& Mover(uint16_t step) { return places_[step]; }
     /// Whether Next does nothing but go from object to object of cards that are complete.
     bool GoesThroughObjects() const { return !rule_->GivesEach() && !readsOpenCard_; }
     /// For long ways over series.
     void CountMember(uint16_t series);
-    const Rule& CurrentRule() const { return *rule_; }
-    /// Null in component rules.
-    const Scope* CurrentScope() const { return scope_; }
     /// With what the map of the last MapCall was called.
     const Scope& Called() const { return called_; }
 
@@ -115,26 +86,11 @@ class RuleFrame {
 
     Value ValueOf(const RuleNode& node);
     Value Watch(const RuleNode& node);
-    const CardBinding* BindingOf(const RuleStep& step) const;
     Value CallFunction(const RuleNode& node, Value* first);
     bool AskCondition(const RuleNode& node, const bool* first);
     Value ReadReference(const RuleNode& reference);
     Value ReadField(const RuleNode& reference);
     Value ValueOf(const CardBinding& binding);
-
-    void ResolveCard(size_t step);
-    void Resolve(uint16_t step);
-    void ResolveBelow(uint16_t step, uint16_t last);
-    Place OpenAround(uint16_t step) const;
-    bool IsTested(const RuleStep& step) const;
-    bool IsBeside(const RuleStep& step) const;
-    void ResolveMembers(const RuleSeries::Members& members, size_t begin, size_t end);
-    void PassOver(const RuleSeries::Members& members, size_t index);
-    bool IsFilled(const RuleSeries::Members& members, size_t index) const;
-    bool StepForward(uint16_t step);
-    bool StepForward(const RuleSeries::Members& members, size_t index);
-    void FollowOutput();
-    bool Advance(const RuleSeries::Members& members, size_t begin, size_t end);
 
     void Start(const RuleSeries& series);
     bool GoOn(const RuleSeries& series);
@@ -159,20 +115,14 @@ class RuleFrame {
     bool IsOfSeries(const RuleNode& node) const;
     Value BuildAside(const RuleNode& node);
 
-    const Rule* rule_ = nullptr;
-    const Scope* scope_ = nullptr;
     RowFields fields_;
-    std::vector<Place> places_;
-    std::deque<Selection> selections_;
     std::deque<CopiedValue> copies_;
     std::vector<bool> entered_;  // series of branches: those that were not left out
     bool begun_ = false;
-    bool readsOpenCard_ = false;                 ///< one that is being built
     std::vector<const RuleNode*> alternatives_;  // each EITHER whose second operand was not needed so far
     Scope called_;
     std::vector<KeptArgument> kept_;        // of the call
     const RuleNode* objectOnly_ = nullptr;  // only a debugger looks at the text of this function's value
-    std::vector<OpenObject> group_;         // of a component rule: the group that is being read
 };
 
 }  // namespace weft::engine

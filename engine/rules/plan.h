@@ -7,7 +7,7 @@
 //
 // and both operands read the same order. Every step belongs to a series: the rule's own, or that of a function like
 // COUNT, which goes through objects for itself: in `Id:Order:In + COUNT(Order:In)` there are two steps Order. Whoever
-// owns a series moves its steps from object to object (frame.h).
+// owns a series moves its steps from object to object (rule_steps.h).
 
 #pragma once
 

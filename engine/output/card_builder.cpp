@@ -265,8 +265,7 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     }
     rule.Gives(result.value);
     if (result.value.IsNone()) {
-        // A table has no use for rows without anything in them.
-        if (member.object && card_.source.adapter != CARD_ADAPTER_DATABASE) {
+        if (member.object && values_.TakesEmpty(*member.card)) {
             if (values_.PlaceEmpty(part.type, around, *member.card, member.object, !isCalled)) return true;
             isPlace = values_.HasPlace(around, *member.card, member.object);
             if (isPlace) return false;

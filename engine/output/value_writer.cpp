@@ -87,7 +87,7 @@ bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Car
     CopyParts(group, from, first, type.input->outside && source.number == type.input->number);
     originals_.resize(first);
     // A record of nothing but delimiters keeps them.
-    if (isKept && !isTable_ && text_.Placed() == group.placed && HoldsNothing(run_, {&from, original}))
+    if (isKept && TakesEmpty(from) && text_.Placed() == group.placed && HoldsNothing(run_, {&from, original}))
         text_.Append({});
     return objects_.Close(group);
 }

@@ -13,11 +13,14 @@ namespace weft::engine {
 
 class ValueWriter {
   public:
-    /// `isTable`: there is no use for rows of nothing but delimiters.
     ValueWriter(Run& run, ObjectWriter& objects, OutputText& text, Losses& losses, bool isTable)
         : run_(run), plan_(*run.map.output), objects_(objects), text_(text), losses_(losses), isTable_(isTable) {}
 
     void Begin() { originals_.clear(); }
+    /// Whether a record without anything in it goes on as one: an empty line of a file is no row for a table.
+    bool TakesEmpty(const Card& from) const {
+        return !isTable_ || run_.sources[from.index].adapter == CARD_ADAPTER_DATABASE;
+    }
     /// False when the value gives nothing.
     bool Place(TypeId type, const OpenGroup* around, const Value& value);
     /// The value is nothing. If something has to stand there all the same, it is a copy of the value's object.

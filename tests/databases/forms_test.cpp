@@ -227,7 +227,6 @@ TEST_F(DatabaseShop, ItemsSpellNumbersAndDatesTheirWay) {
     }
 }
 
-/// Databases write small numbers as 1e-06.
 /// Items that have a zone get it, also in the hour that comes twice; all others are told when the clocks differ.
 TEST_F(DatabaseShop, MomentsComeWithTheirZone) {
     Use(Server::Postgres);
@@ -239,15 +238,20 @@ TEST_F(DatabaseShop, MomentsComeWithTheirZone) {
         "insert into moments values (1, '2024-10-27 00:30+00'), (2, '2024-10-27 01:30+00'), (3, null)");
     Catalog(
         "<QUERY name='all'><SQLStmt>select id, at from moments order by id;</SQLStmt></QUERY>"
-        "<QUERY name='open'><SQLStmt>with m as (select 4, timestamptz 'infinity') select * from m</SQLStmt></QUERY>");
+        "<QUERY name='open'><SQLStmt>-- without an end\n(values (4, timestamptz 'infinity'), (5, timestamptz "
+        "'-infinity'), "
+        "(6, timestamptz '1890-01-01 12:00+00'))</SQLStmt></QUERY>");
     EXPECT_EQ(Copy(Query("all"), File("Got")), "");
     EXPECT_EQ(Read("Got.txt"), "1|2024-10-27T02:30:00+02:00\n2|2024-10-27T02:30:00+01:00\n3\n");
     EXPECT_EQ(Copy(Query("all"), Table("twins")), "");
     EXPECT_EQ(Sql("select * from moments except select * from twins"), "");
     EXPECT_EQ(Copy(Query("open"), File("Got")), "");
-    EXPECT_EQ(Read("Got.txt"), "4|9999-12-31T23:59:59+00:00\n");
+    EXPECT_EQ(Read("Got.txt"),
+              "4|9999-12-31T23:59:59+00:00\n5|0001-01-01T00:00:00+00:00\n6|1890-01-01T12:53:00+00:53\n")
+        << "28 seconds of the offset of those days have no place there";
 }
 
+/// Databases write small numbers as 1e-06.
 TEST_F(DatabaseShop, FloatingNumbersHaveNoExponentInCards) {
     Spelled("Small", "{L-####['.'0##9]}");
     Spelled("Large", "{L-####['.'0##9]}");

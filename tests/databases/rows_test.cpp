@@ -175,7 +175,10 @@ TEST_P(Databases, ShortDatesBeginWithTheirYear) {
         {"2024-12-25", "2024-12-25"},
         {"2024/12/25", "2024-12-25"},
         {"2024-1-5 10:30", "2024-01-05"},
-        {"25-DEC-24", "2024-12-25"},
+        {"2024-12-25 10", "2024-12-25"},
+        {"2024-12-25 10:00 +02:00", "2024-12-25"},
+        {"2024-12-25T10:00:00.5Z", "2024-12-25"},
+        {"25-OCT-24", "2024-10-25"},
         {"2024-12", "2024-12-01"},
         {"1999", "1999-01-01"},
         {"25/12/24", ""},
@@ -187,16 +190,20 @@ TEST_P(Databases, ShortDatesBeginWithTheirYear) {
         {"2024 02 03", ""},
         {"2024-12-25 and more", ""},
         {"25-DEC-5", ""},
+        {"2024-12-25 99", ""},
     };
     std::string given, expected;
     for (const auto& [text, day] : kDays) {
         given += std::string(text) + "|" + text + "|\n";
         if (*day != '\0') expected += std::string(text) + "|" + day + "\n";
     }
-    Write("Given.txt", given + "x||45\nx||24:00:00\n");
+    Write("Given.txt", given + "x||45\nx||25:10\nx||24:00\nx||24:00:00\n");
     Copy(File("Given"), Table("days", "-BADDATA " + Path("bad.txt")));
     EXPECT_EQ(Sql("select id, day from days where day is not null"), expected);
-    EXPECT_EQ(Sql("select count(*) from days where id = 'x'"), "1\n") << Read("bad.txt");
+    EXPECT_EQ(Sql("select at from days where id = 'x'"), "24:00:00\n24:00:00\n") << Read("bad.txt");
+    Write("Given.txt", "1|25/12/24\n");
+    const std::string told = Copy(File("Given"), Table("days"));
+    EXPECT_NE(told.find("'25/12/24' is no value for column day, as 2024-12-25 would be."), told.npos) << told;
 }
 
 /// A line of a file ends behind its last text; a table that refuses NULL has an empty one there.
@@ -255,6 +262,38 @@ TEST_P(Databases, OptionsAddToWhatTheMapKnows) {
     told = Start({WEFT_LUMO, files, "-IADB1", all + "-QUERY 'select id, name from orders -- all of them'"});
     EXPECT_EQ(code_, 0) << told;
     EXPECT_EQ(Read("Got.txt"), Read("Given.txt"));
+}
+
+/// Clients look at the first word to know whether rows will come.
+TEST_P(Databases, QueriesMayBeginWithAnything) {
+    Rows({"Id", "Name"});
+    Sql("create table orders (id integer, name text)");
+    const std::string queries[] = {
+        "/* both */ values (1, 'a'), (2, null)",
+        "-- both\ninsert into orders values (1, 'a'), (2, null) returning id, name",
+        "with a as (select * from orders) select * from a order by id",
+        "delete from orders returning *",
+    };
+    const std::string map = Make(File("Given"), File("Got"));
+    for (const std::string& query : queries) {
+        Write("Got.txt", "");
+        const std::string told =
+            Start({WEFT_LUMO, map, "-IADB1", "-DBTYPE ODBC -SOURCE shop -QUERY \"" + query + "\""});
+        EXPECT_EQ(Read("Got.txt"), "1|a\n2\n") << query << ": " << told;
+    }
+}
+
+/// An empty line of a file is no row.
+TEST_P(Databases, RowsWithoutValuesAreRows) {
+    Rows({"Id", "Name"});
+    Sql("create table orders (id integer, name text); create table copies (id integer, name text); "
+        "insert into orders values (null, null), (1, null), (null, null)");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("all"), Table("copies")), "");
+    EXPECT_EQ(Sql("select count(*), count(id) from copies"), "3|1\n");
+    Write("Given.txt", "|\n1|\n\n");
+    EXPECT_EQ(Copy(File("Given"), Table("copies", "-DELETE")), "");
+    EXPECT_EQ(Sql("select count(*), count(id) from copies"), "1|1\n");
 }
 
 /// Such rows take any list.

@@ -40,6 +40,24 @@ TEST_F(Transactions, ALostSessionIsAFailure) {
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
 }
 
+/// A map may work for longer than the server leaves its session idle.
+TEST_F(Transactions, OnlyChangesAndLocksNeedTheirSession) {
+    Write("odbc.ini", PostgresServer::Shared().DataSource("other") + PostgresServer::Shared().DataSource("shop") +
+                          "ConnSettings=SET idle_in_transaction_session_timeout TO '100ms'\n");
+    Sql("insert into orders values (1, 'row'); create table copies (id integer, name text)");
+    Catalog(
+        "<QUERY name='read'><SQLStmt>select * from orders</SQLStmt></QUERY>"
+        "<QUERY name='lock'><SQLStmt>select * from orders for update</SQLStmt></QUERY>");
+    shop_.Map("Work", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", R"~(=Id:One + DBLOOKUP("select pg_sleep(1.2)", "-DBTYPE ODBC -SOURCE other"))~"}});
+    const std::string read = Make(Query("read"), Table("copies"), "=Work(Row:Source)");
+    const std::string told = Start({WEFT_LUMO, read});
+    EXPECT_EQ(code_, 0) << told;
+    Start({WEFT_LUMO, Make(Query("lock"), Table("copies"), "=Work(Row:Source)")});
+    EXPECT_NE(code_, 0) << "others may have changed the row";
+    EXPECT_EQ(Sql("select count(*) from copies"), "1\n");
+}
+
 TEST_F(Transactions, AKilledRunLeavesNoRow) {
     Given(1000);
     Sql("create function rest() returns trigger language plpgsql as "

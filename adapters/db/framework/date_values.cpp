@@ -73,7 +73,7 @@ std::optional<TimeOfDay> ReadTime(std::string_view text, bool hasDay, bool hasFr
     if (numbers.size() == 3) return TimeOfDay{numbers[0], numbers[1], numbers[2]};
     constexpr int kHours = 24;
     if (numbers.size() == 2) {
-        const bool endsWithSeconds = !hasDay && (numbers[0] >= kHours || hasFraction);
+        const bool endsWithSeconds = !hasDay && (numbers[0] > kHours || hasFraction);
         return endsWithSeconds ? TimeOfDay{0, numbers[0], numbers[1]} : TimeOfDay{numbers[0], numbers[1]};
     }
     if (numbers.size() != 1) return std::nullopt;
@@ -90,14 +90,42 @@ bool IsWhole(std::string_view day, std::string_view time, ValueKind kind) {
     return hasDay || ReadNamedMonth(day).has_value();
 }
 
+bool Exists(const TimeOfDay& time, ValueKind kind) {
+    const bool isDaysEnd = kind == ValueKind::Time && time.hour == 24 && time.minute + time.second == 0;
+    return isDaysEnd || (time.hour < 24 && time.minute < 60 && time.second < 60);
+}
+
+std::string_view WithoutBlanks(std::string_view text) {
+    text = text.substr(0, text.find_last_not_of(' ') + 1);
+    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+}
+
+/// The blank or "T" in front of the time; there is a T in "25-OCT-24", too.
+size_t EndOfDay(std::string_view text) {
+    for (size_t i = 1; i < text.size(); ++i) {
+        const bool isBehindDigit = text[i - 1] >= '0' && text[i - 1] <= '9';
+        if (text[i] == ' ' || (text[i] == 'T' && isBehindDigit)) return i;
+    }
+    return text.npos;
+}
+
+/// Where "Z", "+02" or "-05:30" stands behind a time.
+size_t FindZone(std::string_view time) {
+    return std::min(time.find_first_of("Z+-", 1), time.size());
+}
+
 /// Whether all of a short form means something, also what the column has no room for.
-bool IsUnderstood(std::string_view day, std::string time, bool hasFraction) {
+bool IsUnderstood(std::string_view day, std::string_view time, bool hasFraction) {
     const size_t yearDigits = day.size() - (day.rfind('-') + 1);
     if (ReadNamedMonth(day) && yearDigits != 2 && yearDigits != 4) return false;
-    TakeZone(time);
-    const bool hasTime = !time.empty();
-    const bool isTime = time.find(':') != time.npos && ReadTime(time, !day.empty(), hasFraction);
-    return (day.empty() || ReadDay(day)) && (hasTime ? isTime : !hasFraction);
+    if (!day.empty() && !ReadDay(day)) return false;
+    if (time.empty()) return !hasFraction;
+    std::vector<int> numbers = Numbers(time, ":");
+    const size_t parts = numbers.size();
+    const bool hasWholeDay = std::ranges::count_if(day, [](char c) { return c == '-' || c == '/'; }) == 2;
+    const size_t least = hasFraction ? 3 : hasWholeDay ? 1 : 2;
+    numbers.resize(3);
+    return parts >= least && parts <= 3 && Exists({numbers[0], numbers[1], numbers[2]}, ValueKind::Time);
 }
 
 bool Exists(const Day& day) {
@@ -107,16 +135,13 @@ bool Exists(const Day& day) {
                           std::chrono::day(static_cast<unsigned>(day.day))}
                .ok();
 }
-bool Exists(const TimeOfDay& time, ValueKind kind) {
-    const bool isDaysEnd = kind == ValueKind::Time && time.hour == 24 && time.minute + time.second == 0;
-    return isDaysEnd || (time.hour < 24 && time.minute < 60 && time.second < 60);
-}
 
 }  // namespace
 
 std::optional<std::string> DateValue(std::string_view text, ValueKind kind, ShortDates shortOnes) {
-    text = text.substr(0, text.find_last_not_of(' ') + 1);
-    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    std::string whole(WithoutBlanks(text));
+    if (kind == ValueKind::Date) TakeZone(whole);
+    text = whole;
     std::string_view fraction;
     if (const size_t dot = text.find('.'); dot != text.npos) {
         fraction = text.substr(dot + 1);
@@ -125,7 +150,7 @@ std::optional<std::string> DateValue(std::string_view text, ValueKind kind, Shor
         if (!Number(fraction, kMostPlaces)) return std::nullopt;
     }
     std::string_view day = text, time = text;
-    const size_t blank = text.find_first_of(" T");
+    const size_t blank = EndOfDay(text);
     const bool isWhole = blank != text.npos;
     if (isWhole) {
         day = text.substr(0, blank);
@@ -135,8 +160,8 @@ std::optional<std::string> DateValue(std::string_view text, ValueKind kind, Shor
     } else {
         day = {};
     }
-    const bool isTaken = shortOnes == ShortDates::Refused ? IsWhole(day, time, kind)
-                                                          : IsUnderstood(day, std::string(time), !fraction.empty());
+    const bool isTaken =
+        shortOnes == ShortDates::Refused ? IsWhole(day, time, kind) : IsUnderstood(day, time, !fraction.empty());
     if (!isTaken) return std::nullopt;
 
     std::string out;
@@ -155,12 +180,18 @@ std::optional<std::string> DateValue(std::string_view text, ValueKind kind, Shor
 }
 
 std::string TakeZone(std::string& text) {
-    const size_t time = text.find(':');
-    const size_t at = time == text.npos ? text.npos : text.find_first_of("Z+-", time);
-    if (at == text.npos) return {};
+    text = std::string(WithoutBlanks(text));
+    const size_t day = EndOfDay(text);
+    const size_t time = day != text.npos ? day + 1 : text.find(':') != text.npos ? 0 : text.size();
+    const size_t at = time + FindZone(std::string_view(text).substr(time));
     std::string zone = text.substr(at);
-    text.resize(at);
+    text = std::string(WithoutBlanks(std::string_view(text).substr(0, at)));
     return zone;
+}
+
+const char* ExampleOf(ValueKind kind) {
+    if (kind == ValueKind::Time) return "10:30:00";
+    return kind == ValueKind::Date ? "2024-12-25" : "2024-12-25 10:30:00";
 }
 
 void FitDate(std::string& text, size_t size) {

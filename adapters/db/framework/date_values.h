@@ -16,6 +16,9 @@ namespace weft::db {
 enum class ShortDates : uint8_t { Completed, Refused };
 std::optional<std::string> DateValue(std::string_view text, ValueKind kind, ShortDates shortOnes);
 
+/// Of a date, time or timestamp, for whoever wrote another one.
+const char* ExampleOf(ValueKind kind);
+
 /// Cuts "Z", "+02" or "-05:30" off a time, and returns it.
 std::string TakeZone(std::string& text);
 

@@ -138,6 +138,8 @@ class Connection {
     virtual std::string LoadedTable(const std::string& quotedName) const { return quotedName; }
     /// The same query with the zone behind the times of those columns that `have` one; empty where it cannot be asked.
     virtual std::string WithZones(const std::string& /*sql*/, std::span<const Column> /*have*/) const { return {}; }
+    /// The same query in words by which its client notices that rows come.
+    virtual std::string WithVisibleRows(const std::string& sql) const { return sql; }
     /// Offsets of the session's clocks, by which it understands times without a zone; empty where nobody knows.
     virtual std::string Clocks() { return {}; }
     /// What an INSERT says between its columns and its values when it gives counters their values.

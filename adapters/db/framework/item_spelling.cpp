@@ -44,18 +44,24 @@ class NumberSpelling : public ItemSpelling {
     const DigitLimits limits_;
 };
 
-/// "+02" and "-05:30", as +-hhmm.
-std::optional<int16_t> ReadOffset(std::string_view text) {
-    constexpr size_t kHours = 3, kMinutes = 6;
-    if (text.size() != kHours && text.size() != kMinutes) return std::nullopt;
-    int hours = 0, minutes = 0;
-    const auto read = [&](size_t at, int& value) {
-        const auto [end, error] = std::from_chars(text.data() + at, text.data() + at + 2, value);
-        return error == std::errc() && end == text.data() + at + 2;
-    };
-    if (!read(1, hours) || (text.size() == kMinutes && !read(kHours + 1, minutes))) return std::nullopt;
-    const int offset = hours * 100 + minutes;
-    return static_cast<int16_t>(text.starts_with('-') ? -offset : offset);
+/// Reads "+02", "-05:30" and "-04:56:02". Items have no seconds there: the same moment is told with whole minutes.
+bool TakeOffset(std::string_view text, DateTime& date) {
+    constexpr size_t kPart = 3;  // each with its sign or colon
+    int parts[] = {0, 0, 0};
+    if (text.empty()) return true;
+    if (text.size() % kPart != 0 || text.size() > std::size(parts) * kPart) return false;
+    for (size_t at = 0; at < text.size(); at += kPart) {
+        const char *begin = text.data() + at + 1, *end = begin + kPart - 1;
+        if (std::from_chars(begin, end, parts[at / kPart]).ptr != end) return false;
+    }
+    const int sign = text.starts_with('-') ? -1 : 1;
+    date.zone = static_cast<int16_t>(sign * (parts[0] * 100 + parts[1]));
+    date.parts.Set(DatePart::Zone);
+    constexpr int kMinute = 60;
+    const int second = date.second - sign * parts[2];
+    if (second < 0 || second >= kMinute) AddMinutes(date, second < 0 ? -1 : 1);
+    date.second = static_cast<uint8_t>((second + kMinute) % kMinute);
+    return true;
 }
 
 /// "2024-02-03", "04:05:06.7", or both with a blank between them; a zone may follow.
@@ -82,12 +88,7 @@ std::optional<DateTime> ReadDatabaseDate(std::string_view text) {
     date.parts.Set(DatePart::Second);
     const std::string_view zone = text.substr(std::min(text.find_first_of("+-"), text.size()));
     text.remove_suffix(zone.size());
-    if (!zone.empty()) {
-        const std::optional<int16_t> offset = ReadOffset(zone);
-        if (!offset) return std::nullopt;
-        date.zone = *offset;
-        date.parts.Set(DatePart::Zone);
-    }
+    if (!TakeOffset(zone, date)) return std::nullopt;
     if (!text.starts_with('.')) return text.empty() ? std::optional(date) : std::nullopt;
     constexpr size_t kPlaces = 9;
     std::string fraction(text.substr(1, kPlaces));

@@ -218,7 +218,10 @@ class Load {
         if (!date) {
             if (shortDates_ == ShortDates::Refused)
                 trace_.Error("Date format was invalid: expected \"YYYY-MM-DD [HH:[MI[:SS.FFF]]]\"");
-            return connection_.RefuseValue(column, value.text, DB_BAD_DATE);
+            connection_.RefuseValue(column, value.text, DB_BAD_DATE);
+            connection_.lastError.back() = ',';
+            connection_.lastError += FormatTemplate(" as %s would be.", ExampleOf(column.kind));
+            return DB_BAD_DATE;
         }
         value.text = *date + zone;
         return 0;

@@ -48,7 +48,7 @@ class OpenQuery {
         const std::optional<BoundText> bound = TakeBinds(sql);
         if (!bound) return DB_BAD_CALL;
         // Some clients put more behind the text: a comment at its end must not take that in.
-        std::string asked = bound->sql + "\n";
+        std::string asked = connection_.WithVisibleRows(bound->sql) + "\n";
         std::vector<Column> zoned;
         if (std::ranges::any_of(format_.columns,
                                 [](const CardColumn& c) { return c.spelling && c.spelling->HasZone(); }))

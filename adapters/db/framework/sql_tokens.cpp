@@ -24,6 +24,28 @@ size_t TokenLength(std::string_view sql) {
     return std::max<size_t>(length, 1);
 }
 
+bool IsSqlSpace(std::string_view token) {
+    return token.find_first_not_of(" \t\r\n") == token.npos || token.starts_with("--") || token.starts_with("/*");
+}
+
+std::string FirstWord(std::string_view sql) {
+    while (!sql.empty()) {
+        const std::string_view token = sql.substr(0, TokenLength(sql));
+        if (!IsSqlSpace(token) && token != "(") return UpperAscii(token);
+        sql.remove_prefix(token.size());
+    }
+    return {};
+}
+
+bool HasWord(std::string_view sql, std::string_view word) {
+    while (!sql.empty()) {
+        const std::string_view token = sql.substr(0, TokenLength(sql));
+        if (EqualFolded(token, word)) return true;
+        sql.remove_prefix(token.size());
+    }
+    return false;
+}
+
 std::vector<std::string> NameParts(std::string_view name) {
     std::vector<std::string> parts(1);
     while (!name.empty()) {
@@ -55,9 +77,7 @@ std::vector<std::string> TablesIn(std::string_view sql) {
         const std::string_view token = sql.substr(0, length);
         const std::string word = UpperAscii(token);
         sql.remove_prefix(length);
-        const bool isBlank =
-            token.find_first_not_of(" \t\r\n") == token.npos || token.starts_with("--") || token.starts_with("/*");
-        if (isBlank) {
+        if (IsSqlSpace(token)) {
             if (!name.empty()) isWanted = false;
             keep();
         } else if (word == "FROM" || word == "JOIN") {

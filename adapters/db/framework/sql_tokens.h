@@ -12,6 +12,14 @@ namespace weft::db {
 /// character.
 size_t TokenLength(std::string_view sql);
 
+/// Blanks and comments.
+bool IsSqlSpace(std::string_view token);
+
+/// "SELECT" of "/* all */ (select id from orders)", in capitals.
+std::string FirstWord(std::string_view sql);
+/// Whether it stands anywhere outside of quotes; `word`: in capitals.
+bool HasWord(std::string_view sql, std::string_view word);
+
 /// The parts of "shop.[dbo].orders", without what surrounds them.
 std::vector<std::string> NameParts(std::string_view name);
 

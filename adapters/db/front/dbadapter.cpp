@@ -10,6 +10,7 @@
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/front/card_settings.h"
 #include "adapters/db/front/global_work.h"
+#include "adapters/db/front/plain_reading.h"
 #include "adapters/db/front/table_changes.h"
 #include "formats/database_key.h"
 #include "formats/query_blocks.h"
@@ -67,11 +68,11 @@ class DatabaseConnection : public CQpiConnection {
         database->disconnect(std::exchange(handle, nullptr));
     }
 
-    /// Servers end sessions that were idle, or start anew: the next map is to get one that works.
+    /// Servers end sessions that were idle, or start anew: the next card or map is to get one that works.
     bool IsFit() {
         constexpr std::chrono::seconds kSurelyFit(1);
         const auto now = std::chrono::steady_clock::now();
-        if (!hasWork && now - lastUse >= kSurelyFit && database->test(handle) != 0) return false;
+        if (!isHeld && (isLost || (now - lastUse >= kSurelyFit && database->test(handle) != 0))) return false;
         lastUse = now;
         return true;
     }
@@ -81,6 +82,7 @@ class DatabaseConnection : public CQpiConnection {
     DBCONN* handle = nullptr;
     std::string identity;
     bool hasWork = false;  ///< is in the midst of a card's or rule's work
+    bool isHeld = false;   ///< by changes, locks or rows that are still to come: no other session could go on with it
     bool commitsEarly = false;
     bool isLost = false;  ///< while it was in use
     struct MapWork {
@@ -152,10 +154,15 @@ class DatabaseAdapter : public CQpiAdapter {
 
     int Get(CQpiConnection& connection) override {
         call_.lpszChanges = changes_.Take();
-        return CheckedIn(connection, database_->query(this, BeginWork(connection), nullptr));
+        auto& own = static_cast<DatabaseConnection&>(connection);
+        own.isHeld = own.isHeld || call_.lpszChanges || !OnlyReads(TextOf(this, DB_STATEMENT));
+        const int code = database_->query(this, BeginWork(connection), nullptr);
+        own.isHeld |= call_.lpOpenQuery != nullptr;
+        return CheckedIn(connection, code);
     }
     void Put(CQpiConnection& connection) override {
         const bool isProcedure = !TextOf(this, DB_PROCEDURE).empty();
+        static_cast<DatabaseConnection&>(connection).isHeld = true;
         CheckedIn(connection,
                   (isProcedure ? database_->loadProcedure : database_->load)(this, BeginWork(connection), nullptr));
     }
@@ -177,14 +184,20 @@ class DatabaseAdapter : public CQpiAdapter {
     }
     void EndTransaction(CQpiConnection& connection, int action) override {
         if (action != 0) EndQuery();
+        auto& own = static_cast<DatabaseConnection&>(connection);
+        const bool wasHeld = own.isHeld;
         int code = action != 0 ? RollBack(connection) : Commit(connection);
-        GlobalWork* global = static_cast<DatabaseConnection&>(connection).global.get();
+        if (code < 0 && !wasHeld) {  // the session is gone, and nothing with it
+            own.isLost = true;
+            code = 0;
+        }
+        GlobalWork* global = own.global.get();
         if (code == 0 && global && isGlobal_) {
             code = global->End(action != 0 || WantsNothingKept());
             if (code != 0) qpiObjectSetError(this, code, global->Reason().c_str());
         }
         // A session that was gone before has stored nothing; one that goes meanwhile may have done it.
-        if (code < 0 && static_cast<DatabaseConnection&>(connection).isLost) code = QPI_CONNECTION_FAILED;
+        if (code < 0 && own.isLost) code = QPI_CONNECTION_FAILED;
         // What was told as done is not there.
         if (code < 0 || action != 0)
             WriteAudit(this, audit_, hasAudited_, code < 0 ? AuditOutcome::Failed : AuditOutcome::RolledBack);
@@ -310,7 +323,7 @@ class DatabaseAdapter : public CQpiAdapter {
 
     int Commit(CQpiConnection& connection) {
         auto& own = static_cast<DatabaseConnection&>(connection);
-        own.hasWork = call_.lpOpenQuery != nullptr;  // rows for later bursts
+        own.hasWork = own.isHeld = call_.lpOpenQuery != nullptr;  // rows for later bursts
         own.commitsEarly = false;
         own.maps.clear();
         return database_->end(this, own.handle, 0, 0);
@@ -325,7 +338,7 @@ class DatabaseAdapter : public CQpiAdapter {
             const int code = database_->savepoint(own.handle, place, DB_SAVEPOINT_ROLL_BACK);
             return code != 0 ? code : database_->savepoint(own.handle, place, DB_SAVEPOINT_FORGET);
         }
-        own.hasWork = own.commitsEarly = false;
+        own.hasWork = own.isHeld = own.commitsEarly = false;
         return database_->end(this, own.handle, 1, 0);
     }
 

@@ -277,10 +277,9 @@ void OdbcConnection::ReadWholeNames(const std::string& quotedTable, std::vector<
 }
 
 std::string OdbcConnection::WithZones(const std::string& sql, std::span<const Column> have) const {
-    const size_t begin = std::min(sql.find_first_not_of(" \t\r\n"), sql.size());
-    const std::string_view asked = std::string_view(sql).substr(begin);
-    const auto beginsWith = [&](std::string_view word) { return EqualFolded(asked.substr(0, word.size()), word); };
-    if (!database_->timeWithZone || (!beginsWith("select") && !beginsWith("with"))) return {};
+    constexpr std::string_view kQueries[] = {"SELECT", "WITH",   "VALUES", "TABLE",
+                                             "INSERT", "UPDATE", "DELETE", "MERGE"};
+    if (!database_->timeWithZone || std::ranges::find(kQueries, FirstWord(sql)) == std::end(kQueries)) return {};
     std::string values, names;
     for (size_t i = 0; i < have.size(); ++i) {
         const std::string name = FormatTemplate("c%d", i + 1), separator = i == 0 ? "" : ", ";
@@ -288,7 +287,13 @@ std::string OdbcConnection::WithZones(const std::string& sql, std::span<const Co
         names += separator + name;
     }
     const std::string query = sql.substr(0, sql.find_last_not_of("; \t\r\n") + 1);
-    return "SELECT " + values + " FROM (" + query + "\n) AS weft (" + names + ")";
+    return "WITH weft (" + names + ") AS (" + query + "\n) SELECT " + values + " FROM weft";
+}
+
+std::string OdbcConnection::WithVisibleRows(const std::string& sql) const {
+    const bool isHidden = (database_->seesNoValues && FirstWord(sql) == "VALUES") ||
+                          (database_->seesNoReturning && HasWord(sql, "RETURNING") && FirstWord(sql) != "WITH");
+    return isHidden ? "WITH weft AS (SELECT 1) " + sql : sql;
 }
 
 std::string OdbcConnection::Clocks() {

@@ -31,6 +31,7 @@ class OdbcConnection : public Connection {
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     std::string WithZones(const std::string& sql, std::span<const Column> have) const override;
+    std::string WithVisibleRows(const std::string& sql) const override;
     std::string Clocks() override;
     std::string GivesCounters() const override;
     std::string SwitchCounters(const std::string& table, bool areGiven) const override;

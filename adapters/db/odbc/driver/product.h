@@ -49,6 +49,8 @@ struct Product {
     // Its client
     bool describesByRunning = false;  ///< it hears that it is to stop while it executes, and not while it describes
     bool cutsColumnNames = false;     ///< of "Kd.Nr" it tells "Nr"
+    bool seesNoValues = false;        ///< of "VALUES (1, 'a')" it gives no rows, unless WITH stands in front
+    bool seesNoReturning = false;     ///< the same with "INSERT ... RETURNING"
     bool takesTimesAsTexts = false;   ///< it refuses the parts of their seconds, which the database takes
     bool keepsFirstLength = false;    ///< of a binary value that is bound again
     bool writesUuidsLarge = false;    ///< the database itself has small letters

@@ -120,6 +120,9 @@ bool AdapterCard::Complete(uint32_t bytes, uint16_t code) {
     if (card_.success == OnSuccess::WithContent && bytes == 0) return true;
     isUnsent_ = true;
     if (Classify(code, files_.Map()->options.dwFailFlags).succeeded) code = 0;
+    const auto hasFailed = [](const RunCard& card) { return !card.input && card.adapterReturn < 0; };
+    const bool wouldBeUndone = card_.rollback && canRollBack_ && card_.scope != CardScope::Card;
+    if (wouldBeUndone && std::ranges::any_of(files_.Map()->cards, hasFailed)) return true;
     return (sendsAtEnd_ && card_.scope != CardScope::Card) ||
            (Send() && (card_.scope != CardScope::Card || SettleNow(code, false)));
 }

@@ -66,6 +66,20 @@ void FillConnection(QueryBlock& head, const Database& database, Form form) {
 
 }  // namespace
 
+std::string FindNoRoom(const Database& database, Form form) {
+    const ConnectionTexts texts = TextsFor(database, form);
+    for (const ConnectionField& field : database.type->fields) {
+        const size_t size = (texts.*field.text).size(), most = field.width - size_t{1};
+        if (size <= most) continue;
+        const char* what = field.text == &ConnectionTexts::password ? "password"
+                           : field.text == &ConnectionTexts::user   ? "user"
+                                                                    : "source";
+        return FormatTemplate("the %s of database '%s' has %d bytes, a map can hold %d of them", what, database.name,
+                              size, most);
+    }
+    return {};
+}
+
 int MakeQueryBlock(const Database* database, Form form, const BlockTexts& texts, const Row& row,
                    std::vector<uint8_t>& block) {
     BlockBuilder builder;

@@ -20,6 +20,9 @@ struct BlockTexts {
     std::string extra;
 };
 
+/// Which text of the connection a map has no room for, for people; empty when it holds them all.
+std::string FindNoRoom(const Database& database, Form form);
+
 /// Null `database`: the card's options alone say where the data are. 0 or a QueryFileStatus.
 int MakeQueryBlock(const Database* database, Form form, const BlockTexts& texts, const Row& row,
                    std::vector<uint8_t>& block);

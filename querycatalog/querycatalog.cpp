@@ -52,6 +52,12 @@ int RefuseFile(const char* path, const QueryFile& file, int status, int lacks, c
     return Refuse(status, name + (file.fault.empty() ? " is no query file" : ", " + file.fault));
 }
 
+/// A password or name that was cut would be refused by the server, and nobody knew why.
+int RefuseNoRoom(const char* path, const Database& database, Form form) {
+    const std::string why = FindNoRoom(database, form);
+    return why.empty() ? 0 : Refuse(kQueryFileInvalid, std::string(path) + ", " + why);
+}
+
 int GiveBlock(const std::vector<uint8_t>& bytes, int32_t* size, void** block) {
     *block = Block::CopyOf(bytes.data(), bytes.size()).Release();
     *size = static_cast<int32_t>(bytes.size());
@@ -166,6 +172,7 @@ int RetrieveQueryInfo(const char* path, const char* query, const char* database,
             texts.trigger = found->trigger;
             texts.tables = found->tables;
         }
+        if (const int refused = source ? RefuseNoRoom(path, *source, file.form) : 0) return refused;
         std::vector<uint8_t> bytes;
         const int made = MakeQueryBlock(source, file.form, texts, row, bytes);
         return made != 0 ? made : GiveRow(row, bytes, size, block);
@@ -193,6 +200,7 @@ int RetrieveDBTableInfo(const char* path, const char* database, const char* tabl
             texts.path = std::string(path) + ':' + source->name;
             if (const TableKeys* keys = FindKeys(file, source->name, texts.text)) texts.keys = keys->columns;
         }
+        if (const int refused = source ? RefuseNoRoom(path, *source, file.form) : 0) return refused;
         std::vector<uint8_t> bytes;
         const int made = MakeQueryBlock(source, file.form, texts, row, bytes);
         return made != 0 ? made : GiveRow(row, bytes, size, block);

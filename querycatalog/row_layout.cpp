@@ -36,6 +36,14 @@ class RowFinder {
         return items;
     }
 
+    /// Whether the last item of a row stands for any number of columns.
+    bool LastRepeats(uint16_t row) const {
+        StructComponentEx last{};
+        const uint16_t count = GetComponentCount(tree_, row);
+        return count > 0 && GetComponentEx(tree_, row, static_cast<uint16_t>(count - 1), &last) && last.hType != 0 &&
+               last.lMax != 1 && Info(last.hType).byClass == kClassItem;
+    }
+
     /// The groups from a type down to the row, without that itself; empty when the type is the row.
     std::vector<uint16_t> WayTo(uint16_t row, uint16_t type) {
         seen_.clear();
@@ -272,6 +280,10 @@ bool DescribeRow(TypeTreeHandle tree, uint16_t type, std::string_view lineEnd, R
     if (group == 0) return false;
     DescribeSyntax(tree, group, finder.Info(group).wGroupFormat, lineEnd, row);
     for (const uint16_t item : finder.Items(group)) Describe(tree, item, finder.Info(item), row);
+    if (!row.columns.empty() && finder.LastRepeats(group)) {
+        char(&size)[sizeof ColumnEntry::nSize] = row.columns.back().nSize;
+        (std::string(TextView(size, sizeof size)) + '+').copy(size, sizeof size);
+    }
     return true;
 }
 

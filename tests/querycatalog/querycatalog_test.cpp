@@ -195,6 +195,9 @@ TEST_F(QueryFiles, FaultsAreToldWithTheirLine) {
               ", line 1: 'FOO' is unknown as TYPE");
     EXPECT_EQ(fault(start + "<PLATFORM>LINUX</PLATFORM>" + end, "orders"), " has no query 'orders'");
     EXPECT_EQ(fault("nothing of the kind", "q"), " is no query file");
+    const std::string password = "<PASSWORD.literal>" + std::string(47, 'x') + "</PASSWORD.literal>";
+    EXPECT_EQ(fault(start + "<PLATFORM>LINUX</PLATFORM>" + password + end, "q"),
+              ", the password of database 'shop' has 47 bytes, a map can hold 46 of them");
 }
 
 TEST_F(QueryFiles, DesignersGetListsOfQueriesAndDatabases) {

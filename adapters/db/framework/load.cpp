@@ -333,9 +333,12 @@ class TableLoad : public Load {
         }
         const int code = Match(lacksOwn ? loaded : all);
         if (code == DB_COLUMNS_CHANGED)
-            connection_.lastError +=
-                " A view of " + table + " with the card's columns leaves the others to the database.";
+            connection_.lastError += HintAtView(table, "with the card's columns leaves the others");
         return code;
+    }
+
+    static std::string HintAtView(const std::string& table, const char* what) {
+        return FormatTemplate(" A view of %s %s to the database.", table, what);
     }
 
     /// Keys are names of columns or their numbers: "2" and "W2" look the row up by the second one, "S3" says that only
@@ -406,6 +409,8 @@ class TableLoad : public Load {
         if (changed > 0 || Has(DB_NO_INSERT)) return 0;
         if (const int code = Insert(row, added)) {
             if (updates_ && IsThereByNow(row)) return 0;
+            if (connection_.lastError.find("generated column") != std::string::npos)
+                connection_.lastError += HintAtView(TextOf(adapter_, DB_TABLE), "without that column leaves it");
             trace_.Error("Failed to insert a row (rc = %d).", code);
             return code;
         }

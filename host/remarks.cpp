@@ -78,8 +78,12 @@ bool TellDelay(const std::string& why) {
 bool MakeRoom() {
     return room && room->make_();
 }
+bool AwaitRoom() {
+    return room && room->await_();
+}
 
-RoomOfThread::RoomOfThread(std::function<bool()> make) : make_(std::move(make)), before_(std::exchange(room, this)) {}
+RoomOfThread::RoomOfThread(std::function<bool()> make, std::function<bool()> await)
+    : make_(std::move(make)), await_(std::move(await)), before_(std::exchange(room, this)) {}
 RoomOfThread::~RoomOfThread() {
     room = before_;
 }

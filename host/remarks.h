@@ -39,18 +39,21 @@ bool WaitForRoom(std::chrono::milliseconds time, std::string_view why);
 /// Ends a connection to the server that refused one more, where this process has one that lies idle. False when it has
 /// none.
 bool MakeRoom();
+/// The same where other runs of this process work there: waits until one of them has done with its connection.
+bool AwaitRoom();
 
 /// Who keeps such connections says how, for the calling thread.
 class RoomOfThread {
   public:
-    explicit RoomOfThread(std::function<bool()> make);
+    RoomOfThread(std::function<bool()> make, std::function<bool()> await);
     ~RoomOfThread();
     RoomOfThread(const RoomOfThread&) = delete;
     RoomOfThread& operator=(const RoomOfThread&) = delete;
 
   private:
     friend bool MakeRoom();
-    const std::function<bool()> make_;
+    friend bool AwaitRoom();
+    const std::function<bool()> make_, await_;
     const RoomOfThread* const before_;
 };
 

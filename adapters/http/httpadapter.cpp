@@ -33,7 +33,7 @@ bool TryRepeatedly(HttpRun& run, HttpLink& link, Attempt&& attempt) {
         run.trace->Print(TraceLevel::Debug, "Result = %d.", static_cast<int>(isDone));
         if (isDone) return true;
         const bool isKeptOut = link.Failure().isKeptOut;
-        if (isKeptOut && MakeRoom()) {
+        if (isKeptOut && AwaitRoom()) {
             run.trace->Write(TraceLevel::Normal, "An idle connection was closed for this one.");
             --number;
             continue;

@@ -19,6 +19,11 @@ bool HasSessions(const AdapterType& type) {
     return AdptTestCondition(type.Id(), AdapterAbility::AsksDatabases);
 }
 
+RunKey RunOf(QPIOBJ* adapter) {
+    QPIOBJ* map = MapOf(adapter);
+    return {IntegerOf(map, QPI_MAP_INSTANCE), map};
+}
+
 void Refuse(QPIOBJ* adapter, const char* text) {
     if (IntegerOf(adapter, QPI_ERROR_CODE) == 0) qpiObjectSetError(adapter, kRefused, text);
 }
@@ -41,10 +46,8 @@ ConnectionGroup::Request ConnectionGroup::RequestOf(const std::shared_ptr<Adapte
     const Sharing sharing = scope == CardScope::Map                           ? Sharing::SameMap
                             : scope == CardScope::Burst && HasSessions(*type) ? Sharing::SameBurst
                                                                               : Sharing::Nobody;
-    QPIOBJ* map = MapOf(adapter);
     const bool keepsOnFailure = IntegerOf(adapter, QPI_ADAPT_ON_FAILURE) == kCommit;
-    const RunKey run{IntegerOf(map, QPI_MAP_INSTANCE), map};
-    return {type, adapter, run, sharing, IsRulesCall(*type, adapter), keepsOnFailure};
+    return {type, adapter, RunOf(adapter), sharing, IsRulesCall(*type, adapter), keepsOnFailure};
 }
 
 void ConnectionGroup::GiveTo(Connection& connection, const Request& request) {
@@ -143,13 +146,14 @@ void ConnectionGroup::CloseIdle(Lock& lock, size_t rest, std::chrono::seconds id
     lock.lock();
 }
 
+bool ConnectionGroup::IsStuck(const Connection& connection, const RunKey& run) const {
+    return connection.run.IsTiedTo(run) ||
+           std::ranges::any_of(waiting_, [&](const RunKey& key) { return key.IsTiedTo(connection.run); });
+}
+
 bool ConnectionGroup::IsDeadlock(const RunKey& run) const {
-    const auto waits = [&](const RunKey& other) {
-        return other.IsTiedTo(run) ||
-               std::ranges::any_of(waiting_, [&](const RunKey& key) { return key.IsTiedTo(other); });
-    };
     return opening_ == 0 &&
-           std::ranges::all_of(connections_, [&](const auto& c) { return c->users > 0 && waits(c->run); });
+           std::ranges::all_of(connections_, [&](const auto& c) { return c->users > 0 && IsStuck(*c, run); });
 }
 
 void ConnectionGroup::CountWaiting(int change) {
@@ -160,15 +164,21 @@ void ConnectionGroup::CountWaiting(int change) {
 }
 
 bool ConnectionGroup::WaitForOne(Lock& lock, const Request& request, std::chrono::milliseconds& waited) {
-    constexpr std::chrono::milliseconds kStep(100);
     const std::chrono::seconds limit = hub_.settings.waitLimit;
-    if (IsClosing() || IsDeadlock(request.run) || (limit.count() && waited >= limit)) return false;
+    if (IsDeadlock(request.run) || (limit.count() && waited >= limit)) return false;
+    return Wait(lock, request.adapter, *request.type, request.run, waited);
+}
+
+bool ConnectionGroup::Wait(Lock& lock, QPIOBJ* adapter, const AdapterType& type, const RunKey& run,
+                           std::chrono::milliseconds& waited) {
+    constexpr std::chrono::milliseconds kStep(100);
+    if (IsClosing()) return false;
     // Not listed while it looks: it may find one then.
-    const auto self = waiting_.insert(waiting_.end(), request.run);
+    const auto self = waiting_.insert(waiting_.end(), run);
     if (changed_.wait_for(lock, kStep) == std::cv_status::timeout) waited += kStep;
     waiting_.erase(self);
     lock.unlock();
-    const bool goesOn = MayWait(request.adapter, "Waiting for %s connection", request.type->Name());
+    const bool goesOn = MayWait(adapter, "Waiting for %s connection", type.Name());
     lock.lock();
     return goesOn && !IsClosing();
 }
@@ -300,6 +310,22 @@ bool ConnectionGroup::MakeRoom(const AdapterType& type, QPIOBJ* adapter) {
         return true;
     }
     return false;
+}
+
+bool ConnectionGroup::AwaitRoom(const AdapterType& type, QPIOBJ* adapter) {
+    constexpr std::chrono::minutes kLongest(5);  // others may hold the places of the server
+    const RunKey run = RunOf(adapter);
+    const auto isAtWork = [&](const auto& c) { return c->users > 0 && c->type.get() == &type && !IsStuck(*c, run); };
+    for (std::chrono::milliseconds waited{0}; !MakeRoom(type, adapter);) {
+        Lock lock(lock_);
+        const bool areOthersOpening = opening_ > refused_ + 1;
+        if (waited >= kLongest || !(areOthersOpening || std::ranges::any_of(connections_, isAtWork))) return false;
+        ++refused_;
+        const bool goesOn = Wait(lock, adapter, type, run, waited);
+        --refused_;
+        if (!goesOn) return false;
+    }
+    return true;
 }
 
 void ConnectionGroup::CountMoved(int messages, bool isFailure) {

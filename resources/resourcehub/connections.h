@@ -93,6 +93,8 @@ class ConnectionGroup {
     void CloseAll();
     /// Closes an idle connection to the server that the adapter is refused by. False when there is none.
     bool MakeRoom(const AdapterType& type, QPIOBJ* adapter);
+    /// Waits for one that another run still works with.
+    bool AwaitRoom(const AdapterType& type, QPIOBJ* adapter);
     /// Waiting requests look again.
     void Wake() { changed_.notify_all(); }
 
@@ -120,10 +122,15 @@ class ConnectionGroup {
     void Remove(const std::shared_ptr<Connection>& connection);
     /// Takes idle connections out, oldest first, until `rest` are left or all are in use, and closes them.
     void CloseIdle(Lock& lock, size_t rest, std::chrono::seconds idleFor);
-    /// Whether all connections belong to this run, or to others that wait for one: nobody would ever let one go.
+    /// Whether the connection belongs to this run, or to one that waits for another itself.
+    bool IsStuck(const Connection& connection, const RunKey& run) const;
+    /// Whether that holds for all, so that nobody would ever let one go.
     bool IsDeadlock(const RunKey& run) const;
     /// False when the request gives up. `waited` counts the time.
     bool WaitForOne(Lock& lock, const Request& request, std::chrono::milliseconds& waited);
+    /// A moment of it.
+    bool Wait(Lock& lock, QPIOBJ* adapter, const AdapterType& type, const RunKey& run,
+              std::chrono::milliseconds& waited);
     void CountWaiting(int change);
 
     Hub& hub_;
@@ -133,6 +140,7 @@ class ConnectionGroup {
     std::condition_variable changed_;
     Connections connections_;  ///< newest first
     size_t opening_ = 0;       ///< not yet in the list
+    size_t refused_ = 0;       ///< of these, by a server that is full: they wait for room
     std::list<RunKey> waiting_;
     ConnectionCounts counts_;
 };

@@ -85,7 +85,9 @@ int32_t CallHere(Hub& hub, std::string_view name, const CallSubject& subject, co
     hub.Trace({kModule, 525}, "%s(%p,%p,%d,%d)", name, subject.adapter, ConnectionOf(subject), subject.number,
               subject.type.Id());
     int32_t result = QPI_EXCEPTION;
-    const RoomOfThread room([&] { return hub.connections->Of(subject.type).MakeRoom(subject.type, subject.adapter); });
+    const auto connections = [&]() -> ConnectionGroup& { return hub.connections->Of(subject.type); };
+    const RoomOfThread room([&] { return connections().MakeRoom(subject.type, subject.adapter); },
+                            [&] { return connections().AwaitRoom(subject.type, subject.adapter); });
     const auto run = [&] {
         try {
             result = body();

@@ -39,12 +39,14 @@ class MapLauncher {
         if (!waitsForChanges) watch.schedule = {.isOn = true, .options = WatchSchedule::kOnlyOnce};
         const WatchedSystem system{"Orders", {watch}};
         ASSERT_FALSE(WriteFileSafely(folder_ + "orders.qsl", WriteSystemFile({&system, 1})));
+        StartSystem("orders.qsl");
+    }
+    void StartSystem(const std::string& file) {
         const std::string settings = "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + folder_ +
                                      "trace.log\nLauncherLog=CSEWH=" + folder_ + "summary.txt\n";
         ASSERT_FALSE(WriteFileSafely(folder_ + "l.ini", std::string_view(settings)));
-        launcher_.emplace(
-            std::vector<std::string>{WEFT_LAUNCHER, "-N=" + folder_ + "l.ini", "-S0,0,0", folder_ + "orders.qsl"},
-            ChildOptions{.sharesStreams = true});
+        launcher_.emplace(std::vector<std::string>{WEFT_LAUNCHER, "-N=" + folder_ + "l.ini", "-S0,0,0", folder_ + file},
+                          ChildOptions{.sharesStreams = true});
         ASSERT_TRUE(*launcher_);
     }
     void Stop() {

@@ -304,6 +304,8 @@ TEST_P(Databases, RowsMayBeAnyNumberOfFields) {
     Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
     EXPECT_EQ(Copy(Query("all"), File("Got")), "");
     EXPECT_EQ(Read("Got.txt"), "1|Smith|2024-02-03\n");
+    EXPECT_EQ(Copy(File("Got"), Table("orders")), "");
+    EXPECT_EQ(Sql("select count(*), count(day) from orders"), "2|2\n");
 }
 
 TEST_P(Databases, RefusedRowsLandInTheirFile) {

@@ -161,6 +161,40 @@ TEST_F(Transactions, RunsThatMeetOthersAreRepeated) {
     launcher.Stop();
 }
 
+/// Of a server that is full, as each of them has a session there.
+TEST_F(Transactions, RunsWaitForPlacesOfEachOther) {
+    Sql("create role guest login connection limit 1; grant all on schema public to guest; grant all on orders to "
+        "guest; "
+        "create function rest() returns trigger language plpgsql as 'begin perform pg_sleep(0.1); return null; end'; "
+        "create trigger late after insert on orders for each row execute function rest()");
+    std::string source = PostgresServer::Shared().DataSource("shop");
+    source.replace(source.find("Username=postgres"), 17, "Username=guest");
+    Write("odbc.ini", source);
+    Write("system.txt",
+          "system Shop\nmap " + Make(File("Given"), Table("orders")) + "\non Given in/*.txt\ndelete\noutput Target\n");
+    ASSERT_EQ(Start({WEFT_BUILDSYSTEM, "system.txt", "shop.qsl"}), "");
+    Start({"mkdir", "in"});
+    for (const char* id : {"1", "2", "3", "4", "5"})
+        Write(std::string("in/") + id + ".txt", std::string(id) + "|row\n");
+    MapLauncher launcher(Path(""));
+    launcher.StartSystem("shop.qsl");
+    EXPECT_TRUE(MapLauncher::Comes("5\n", [&] { return Sql("select count(*) from orders"); })) << launcher.Logs();
+    launcher.Stop();
+}
+
+/// All that a map does would be undone with the card that failed.
+TEST_F(Transactions, CardsBehindOneThatFailedAreNotLoaded) {
+    Given(3);
+    Sql("create table small (id integer check (id < 3), name text)");
+    CardOf small = Table("small", "-AUDIT+ db.log"), orders = Table("orders", "-AUDIT+ db.log");
+    small.name = "Small";
+    shop_.Map("Two", {File("Given")}, {small, orders}, {{"Row:Small", "=Row:Given"}, {"Row:Target", "=Row:Given"}});
+    ASSERT_FALSE(WriteFileSafely(Path("Two.qmc"), ByteView(shop_.TryCompile("Two").file)));
+    Start({WEFT_LUMO, Path("Two.qmc")});
+    EXPECT_NE(code_, 0);
+    EXPECT_EQ(Read("db.log").find("orders"), std::string::npos) << Read("db.log");
+}
+
 TEST_F(Transactions, RowsThatOthersAddMeanwhileAreChanged) {
     Sql("alter table orders add primary key (id)");
     Catalog("<TABLE name='orders'><KEYS>id</KEYS></TABLE>");

@@ -114,7 +114,7 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
         if (code == DB_NO_GLOBAL_TRANSACTION) return code;
         Report(why, code);
         lastError = stops.server + ": " + lastError;  // drivers do not tell which one
-        if (IsKeptOut(why) && MakeRoom()) {
+        if (IsKeptOut(why) && AwaitRoom()) {
             ++left;  // that was no failure of the server
             continue;
         }

@@ -11,6 +11,7 @@
 #include <random>
 
 #include "designer/kit/rule_edit.h"
+#include "designer/kit/work_area.h"
 #include "designer/model/rows/output_card.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
@@ -321,6 +322,12 @@ QList<Witness::Act> Witness::Acts() {
          }},
         {"end and start", Changes::Nothing, [this] { EndAndStartAgain(); }},
         {"run", Changes::Nothing, command("map.run")},
+        {"look into a window without maps", Changes::Nothing,
+         [this] {
+             Do("file.newSystem");
+             Do("edit.undo");
+             WorkArea::Of(&window_)->activeSubWindow()->close();
+         }},
         {"another program writes the type tree", Changes::Nothing, rewrite("trade.qtt")},
         {"another program writes the source", Changes::Nothing, rewrite("MakeInvoices.qms")},
         {"time goes by", Changes::Nothing, [this] { QTest::qWait(Below(60)); }},

@@ -12,7 +12,26 @@ std::string_view Trim(std::string_view text) {
                                            : text.substr(begin, text.find_last_not_of(kBlanks) - begin + 1);
 }
 
+bool IsName(std::string_view name) {
+    constexpr std::string_view kHex = "0123456789ABCDEF", kLetters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ_";
+    const bool isByte = name.size() == 2 && name.find_first_not_of(kHex) == name.npos;
+    return name.size() > 1 && !isByte && kLetters.find(name[0]) != kLetters.npos &&
+           name.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789") == name.npos;
+}
+
 }  // namespace
+
+std::vector<std::string_view> UnknownNames(std::string_view text, std::string_view others) {
+    std::vector<std::string_view> names;
+    for (size_t open = text.find('%'); open != text.npos;) {
+        const size_t close = text.find('%', open + 1);
+        if (close == text.npos) break;
+        const std::string_view name = text.substr(open, close + 1 - open);
+        if (IsName(name.substr(1, name.size() - 2)) && FindFolded(others, name) == others.npos) names.push_back(name);
+        open = close;
+    }
+    return names;
+}
 
 std::unique_ptr<ResourceNames> ResourceNames::Load(const PathArg& path) {
     auto names = std::make_unique<ResourceNames>();

@@ -11,11 +11,16 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "host/paths.h"
 #include "host/texts.h"
 
 namespace weft {
+
+/// What looks like such a name and stands for itself, as people write them: "%C3%A4" is a letter of a URL, "%Y%m%d" a
+/// date. Without those in `others`, as in "%data%%file%".
+std::vector<std::string_view> UnknownNames(std::string_view text, std::string_view others = {});
 
 /// Any thread may resolve, also while another one refreshes.
 class ResourceNames {

@@ -172,6 +172,9 @@ bool Launcher::Start() {
         const std::string& name = watch->Definition().component;
         if (const std::string target = watch->TargetThatTriggers(); !target.empty())
             Tell(LauncherEvent::WatchStartsItself, name + " starts itself again whenever it writes " + target);
+        if (const std::string unknown = watch->NameWithoutValue(); !unknown.empty())
+            Tell(LauncherEvent::HasUnknownName,
+                 name + ": no value is known for " + unknown + ", so it is used as it stands");
         if (const std::string folder = watch->MissingFolder(); !folder.empty())
             Notify("launcherapp", name + " waits for files in a folder that does not exist: " + folder);
     }

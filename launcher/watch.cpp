@@ -20,8 +20,12 @@
 namespace weft::launcher {
 namespace {
 
-std::string Resolved(const ResourceNames* names, const std::string& text) {
-    return names ? names->Resolve(text).value_or(text) : text;
+std::string Resolved(const ResourceNames* names, const std::string& text, std::string_view others = {}) {
+    return names ? names->Resolve(text, others).value_or(text) : text;
+}
+
+std::string_view OwnPlacesOf(const WatchedCard& card) {
+    return GetAdptString(card.adapter, AdapterText::OwnPlaces);
 }
 
 /// Files, databases and plug-ins can tell that something arrived.
@@ -94,8 +98,15 @@ std::string Watch::MissingFolder() const {
     return {};
 }
 
+std::string Watch::NameWithoutValue() const {
+    for (const WatchedCard& card : definition_.cards)
+        for (const auto& unknown : {UnknownNames(card.text, OwnPlacesOf(card)), UnknownNames(card.backup)})
+            if (!unknown.empty()) return std::string(unknown[0]);
+    return {};
+}
+
 void Watch::CompleteCard(WatchedCard& card, const ResourceNames* names) const {
-    card.text = Resolved(names, card.text);
+    card.text = Resolved(names, card.text, OwnPlacesOf(card));
     card.backup = Resolved(names, card.backup);
     if (IsFileAdapter(card.adapter) && !card.text.empty()) card.text = AbsolutePath(card.text, folder_);
     card.triggers = card.triggers && CanTrigger(card);

@@ -59,6 +59,8 @@ class Watch {
     std::string TargetThatTriggers() const;
     /// One that is watched and is not there; empty without one.
     std::string MissingFolder() const;
+    /// Such as %ORDERS% in a card's text; empty without one.
+    std::string NameWithoutValue() const;
 
     /// Guards the rest.
     std::mutex lock;

@@ -124,10 +124,11 @@ void PrepareCards(const RunCall& call, MapRun& map) {
         card.inBursts = card.input ? !info.bIntegralMode : map.hasBursts;
 
         card.text = TextView(info.szFileName, sizeof info.szFileName);
-        if (card.text != kDataInMemory && !call.TextsAreFinal())
-            card.text = ResolveNames(call, card.text, GetAdptString(card.adapter, AdapterText::OwnPlaces));
-        if (card.text != kDataInMemory && !(card.input && info.bSourceEvent))
-            TellNamesIn(card.text, GetAdptString(card.adapter, AdapterText::OwnPlaces));
+        if (card.text != kDataInMemory && !call.TextsAreFinal()) {
+            const std::string_view others = GetAdptString(card.adapter, AdapterText::OwnPlaces);
+            card.text = ResolveNames(call, card.text, others);
+            if (!(card.input && info.bSourceEvent)) TellNamesIn(card.text, others);
+        }
         const bool isCommand = PlaceOfData(card.adapter) == DataPlace::Adapter;
         if (call.caller == Caller::RunFunction && !isCommand) card.text = Opened(card.text);
         card.hasArrived = card.input && card.IsFile() && call.TextsAreFinal() && info.bSourceEvent;

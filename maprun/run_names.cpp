@@ -59,27 +59,15 @@ std::string ResolveNames(const RunCall& call, const std::string& text, std::stri
 }
 
 std::string ResolvePlace(const RunCall& call, const std::string& text) {
+    if (call.TextsAreFinal()) return text;  // a name that arrived may be a part of it
     const std::string place = ResolveNames(call, text);
     TellNamesIn(place);
     return call.caller == Caller::RunFunction ? Opened(place) : place;
 }
 
 void TellNamesIn(std::string_view text, std::string_view others) {
-    // As people write them. "%C3%A4" is a letter of a URL, "%Y%m%d" a date.
-    const auto isName = [](std::string_view name) {
-        constexpr std::string_view kHex = "0123456789ABCDEF", kLetters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ_";
-        const bool isByte = name.size() == 2 && name.find_first_not_of(kHex) == name.npos;
-        return name.size() > 1 && !isByte && kLetters.find(name[0]) != kLetters.npos &&
-               name.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789") == name.npos;
-    };
-    for (size_t open = text.find('%'); open != text.npos;) {
-        const size_t close = text.find('%', open + 1);
-        if (close == text.npos) return;
-        const std::string_view name = text.substr(open, close + 1 - open);
-        if (isName(name.substr(1, name.size() - 2)) && FindFolded(others, name) == others.npos)
-            TellRemark(name, "no value is known for it, so it was used as it stands");
-        open = close;
-    }
+    for (const std::string_view name : UnknownNames(text, others))
+        TellRemark(name, "no value is known for it, so it was used as it stands");
 }
 
 std::optional<std::string> OpenPath(std::string_view sealed, bool isOfOption) {

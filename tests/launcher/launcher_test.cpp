@@ -282,6 +282,27 @@ TEST_F(Launched, ANameCannotChangeACommand) {
     EXPECT_TRUE(FileExists(Path("in/a b.txt")));
 }
 
+TEST_F(Launched, ANameThatArrivesStandsForNothingElse) {
+    for (const char* name : {"kept", "evil"}) ASSERT_FALSE(CreateFolder(Path(name)));
+    Write("names.txt", "KEPT=kept\nORDERS=../evil/a\n");
+    settings = "ResourceCfgFile=" + Path("names.txt") + "\n";
+    watch.cards[0].backup = "%KEPT%/*.txt";
+    watch.cards[0].backupFlags = kBackupOn | kBackupAlways | kBackupOwnFolder;
+    watch.options.bAuditOn = 1;
+    watch.options.dwAuditLog = AUDIT_ALWAYS;
+    CopyText(watch.options.szAuditDir, sizeof watch.options.szAuditDir, "%KEPT%/*.log");
+    watch.options.dwFailFlags = 0xFF;  // on all warnings
+    watch.cards[1].text = "out/*%NOBODY%.inv";
+    Drop("in/%ORDERS%.txt", "A1,3,12.25\n");
+    Start();
+    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(ListFolder(Path("out")), std::vector<std::string>{"%ORDERS%%NOBODY%.inv"});
+    EXPECT_EQ(Count(Read("summary.txt"), "no value is known for %NOBODY%"), 1u) << Read("summary.txt");
+    EXPECT_EQ(ListFolder(Path("kept")), (std::vector<std::string>{"%ORDERS%.log", "%ORDERS%.txt"}));
+    EXPECT_EQ(Count("evil"), 0u);
+}
+
 TEST_F(Launched, AWatchThatStartsItselfIsTold) {
     watch.cards[1].text = "in/*-done.txt";
     watch.schedule = {.isOn = true, .interval = 1, .unit = WatchSchedule::Unit::Days};
@@ -549,6 +570,32 @@ TEST_F(Launched, ACrashWithoutAJournalStoresNothingTwice) {
     ASSERT_TRUE(Soon([&] { return Count("in") == 0; }));
     EXPECT_EQ(Stop(), 0);
     EXPECT_EQ(Count(Read("out/all"), "A1,36.75\n"), kFiles);
+}
+
+TEST_F(Launched, WhatWasBeingSentAtACrashIsNotSentAgain) {
+    watch.cards[1] = {.adapter = kBatch, .text = "-cmd \"sh -c 'cat >> sent; while [ ! -e go ]; do sleep 0.1; done'\""};
+    for (const bool hasJournal : {false, true}) {
+        settings = hasJournal ? "[FileAdapter]\nJournaling=" + Path("journal") + "\n" : "";
+        Write("sent", "");
+        Drop("in/a.txt", "A1,3,12.25\n");
+        Start();
+        EXPECT_TRUE(Soon([&] { return !Read("sent").empty(); }));
+        Kill();
+        Write("go", "");
+        for (const std::string order : {"A2", "A3"}) {
+            Start();
+            Drop("in/b.txt", order + ",1,1.00\n");
+            EXPECT_TRUE(
+                Soon([&] { return Count(Read("sent"), order) != 0 && Count("in") == 2; }));  // a.txt and its note
+            EXPECT_EQ(Stop(), 0);
+        }
+        EXPECT_EQ(Read("sent"), "A1,36.75\nA2,1.00\nA3,1.00\n");
+        Start();
+        RunCommand({"touch", Path("in/a.txt")});
+        EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
+        EXPECT_EQ(Stop(), 0);
+        RemoveFile(Path("go"));
+    }
 }
 
 TEST_F(Launched, AJournalThatCannotBeWrittenIsTold) {

@@ -36,10 +36,9 @@ void NoteDoubt(const std::string& path, const FileState& file) {
 
 bool IsInDoubt(const std::string& path, const FileState& file) {
     const std::string name = NoteBeside(path);
-    const File note(Exactly(name), FileMode::Read);
-    // Others could put one there to hold a file back.
-    if (!note || !IsOwnFile(note)) return false;
-    if (ReadTextFile(Exactly(name)) == Describe(file)) return true;
+    File note = OpenOwnFile(Exactly(name));  // others could put one there to hold a file back
+    if (!note) return false;
+    if (ReadWhole(note) == Describe(file)) return true;
     RemoveExactly(name);
     return false;
 }

@@ -17,6 +17,21 @@ File CreateOwnFile(const PathArg& path, FileLock lock) {
     return file;
 }
 
+File OpenOwnFile(const PathArg& path) {
+    const std::string native = ResolvePath(path);
+    struct stat named, opened;
+    if (lstat(native.c_str(), &named) != 0 || named.st_uid != geteuid()) return {};
+    File file = File::Adopt(open(native.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    const bool isPlain = file && fstat(file.Handle(), &opened) == 0 && S_ISREG(opened.st_mode);
+    return isPlain && opened.st_uid == geteuid() ? std::move(file) : File();
+}
+
+std::string ReadWhole(File& file) {
+    std::string content(file.Size().value_or(0), '\0');
+    content.resize(file.ReadAt(0, content.data(), content.size()));
+    return content;
+}
+
 bool IsOwnFile(const File& file) {
     struct stat status;
     return fstat(file.Handle(), &status) == 0 && status.st_uid == geteuid();

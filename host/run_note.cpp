@@ -118,10 +118,10 @@ void RunNote::Tell(State state) {
 void SettleLeftRuns(const std::string& folder) {
     for (LeftSource& left : FindLeftSources(folder)) {
         const std::string name = NoteOf(left.path);
-        const File file(Exactly(name), FileMode::Read, FileLock::Exclusive);
-        if (file.Error() == std::errc::operation_would_block) continue;  // somebody else settles it, or his own run
         // Others could put one there to have any file replaced or removed.
-        const Note note = file && IsOwnFile(file) ? Note::Read(ReadTextFile(Exactly(name)).value_or("")) : Note();
+        File file = OpenOwnFile(Exactly(name));
+        if (file && !file.Lock(FileLock::Exclusive)) continue;  // somebody else settles it, or his own run
+        const Note note = file ? Note::Read(ReadWhole(file)) : Note();
         if (std::ranges::find(note.sources, left.path) == note.sources.end()) {
             GiveBack(left.path);
             unlink(name.c_str());

@@ -42,12 +42,6 @@ class Log {
     File file_;
 };
 
-std::string ReadWhole(File& file) {
-    std::string content(file.Size().value_or(0), '\0');
-    content.resize(file.ReadAt(0, content.data(), content.size()));
-    return content;
-}
-
 /// Appends the new data, less what is there already. This start may be cut off, too.
 std::error_code CompleteAppending(File& journal, uint16_t number, const Journal::Output& output) {
     if (output.sizeBefore)

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/time.h>
 
 #include <filesystem>
@@ -176,6 +177,13 @@ TEST_F(SourceFiles, HaveAWholeNoteOrNone) {
         note.Tell(RunNote::State::Done);
         EXPECT_FALSE(FileExists(NoteOf(taken))) << room;
     }
+}
+
+TEST_F(SourceFiles, NobodyWaitsForAPipeInPlaceOfANote) {
+    for (const char* name : {".weft-run-1-1-a.tmp", ".weft-sent-a.tmp"})
+        ASSERT_EQ(mkfifo((folder / name).c_str(), S_IRUSR | S_IWUSR), 0);
+    SettleLeftRuns(folder.Path());
+    EXPECT_FALSE(IsInDoubt(folder / "a", {}));
 }
 
 }  // namespace

@@ -24,16 +24,17 @@ std::optional<std::string> TextForShell(const std::vector<std::string>& words) {
     constexpr std::string_view kBefore[] = {"sudo",    "env",     "nice", "timeout", "nohup", "setsid",
                                             "sshpass", "command", "exec", "time",    "if",    "while",
                                             "until",   "then",    "else", "do",      "!",     "xargs"};
-    constexpr std::string_view kUsers[] = {"su", "runuser"}, kJoining[] = {"ssh", "eval"};
+    constexpr std::string_view kWithText[] = {"su", "runuser", "flock", "script"}, kJoining[] = {"ssh", "eval"};
     constexpr std::string_view kWithValue = "BbcDEeFIiJLlmOopQRSWw";  // options of ssh
     const size_t last = words.size() - 1;
     if (FindShell(words).text == last) return words[last];
     const bool mayFollow = IsOneOf(kBefore, words[0]) || words[0].find('=') != std::string::npos;
     const auto end = mayFollow ? words.end() : words.begin() + 1;
-    const auto program = std::find_if(
-        words.begin(), end, [&](const std::string& word) { return IsOneOf(kUsers, word) || IsOneOf(kJoining, word); });
+    const auto program = std::find_if(words.begin(), end, [&](const std::string& word) {
+        return IsOneOf(kWithText, word) || IsOneOf(kJoining, word);
+    });
     if (program == end) return std::nullopt;
-    if (IsOneOf(kUsers, *program))
+    if (IsOneOf(kWithText, *program))
         return last > 0 && words[last - 1] == "-c" ? std::optional(words[last]) : std::nullopt;
 
     size_t first = static_cast<size_t>(program - words.begin()) + 1;

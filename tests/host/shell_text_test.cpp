@@ -18,6 +18,7 @@ TEST(ShellText, ValuesAreQuotedForEachShellThatReadsThem) {
                  {{"ssh", "-p", "22", "-q", "host", "cat", ""}, R"('a '"'"'b'"'"'')"},
                  {{"timeout", "5", "ssh", "host", "cat \"in/"}, "a 'b'"},
                  {{"su", "hub", "-c", "cat "}, R"('a '"'"'b'"'"'')"},
+                 {{"flock", "lock", "-c", "cat "}, R"('a '"'"'b'"'"'')"},
                  {{"ssh", "host", "cat 'in/"}, R"(a '"'"'b'"'"')"}};
     for (const auto& [words, given] : cases) EXPECT_EQ(ForShellsOf(words, "a 'b'"), given) << words.back();
 

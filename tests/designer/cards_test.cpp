@@ -209,6 +209,7 @@ TEST(CardSettings, OfATypeOfASchemaNameItAsTheCardDoes) {
         FindRow(CardRows(card, Side::Output, around), {"schema", key})->set(value);
     };
     set("tree", "my invoices.xsd");
+    EXPECT_EQ(card.type, "Document_invoices XSD") << "the only one that is a whole document";
     set("type", "Document_invoices XSD");
     EXPECT_EQ(card.metaData, "my invoices.xsd");
     EXPECT_NE(card.nameSpaces, "");

@@ -288,7 +288,7 @@ SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& aro
     }
     const bool updatesInput = side == Side::Output && adapter.onSuccess == kUpdatesInput;
     if (text == AccessText::Path && !updatesInput) {
-        SettingRow path = FileRow("path", "File path", "Seen from the compiled map; %NAME% is a resource name.",
+        SettingRow path = FileRow("path", "File path", "Relative to the compiled map; %NAME% is a resource name.",
                                   adapter.file, "All files (*)", around);
         path.mayBeNew = side == Side::Output;
         if (isNeeded && !around.isCompiled && adapter.file.isEmpty()) path.problem = QString("A file is missing.");
@@ -405,6 +405,13 @@ QString WholeType(const QString& typed, const CCard& card, const CardSurrounding
     return meant.size() == 1 ? meant.front() : typed;
 }
 
+/// Nobody can guess which type of a schema is the whole document.
+QString OnlyDocument(const CCard& card, const CardSurroundings& around) {
+    const auto tree = TypeTrees::Instance().Open(FileOf(around, card.tree));
+    const QStringList documents = tree->IsOpen() ? tree->Documents() : QStringList();
+    return documents.size() == 1 ? documents.front() : QString();
+}
+
 /// Of the type, as the tree tells it: what a person typed stands behind a blank.
 QString SchemaOf(const CCard& card, const CardSurroundings& around) {
     if (card.tree.isEmpty() || card.type.isEmpty()) return {};
@@ -469,7 +476,12 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
     SettingRow tree = FileRow("tree", "Type tree", "It describes the card's data.", card.tree,
                               "Type trees and schemas (*.qtt *.xsd);;All files (*)", around);
     tree.isReadOnly = isUpdating;
-    tree.set = [follow, set = tree.set](const QVariant& value) { follow([&] { set(value); }); };
+    tree.set = [follow, &card, around, set = tree.set](const QVariant& value) {
+        follow([&] {
+            set(value);
+            if (card.type.isEmpty() && !card.tree.isEmpty()) card.type = OnlyDocument(card, around);
+        });
+    };
     SettingRow type =
         TextRow("type", "Type", "Names from the type up to the root.", card.type, kMostTable, SettingEditor::Picker);
     type.picker = "type";

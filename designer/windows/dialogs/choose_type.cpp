@@ -88,7 +88,8 @@ std::optional<QString> ChooseType(QWidget* parent, const QString& treeFile, cons
     });
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
     QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
-    const QModelIndexList found = shown.match(shown.index(0, 0), kNameRole, present, 1,
+    const QString likely = present.isEmpty() ? tree->Documents().value(0) : present;
+    const QModelIndexList found = shown.match(shown.index(0, 0), kNameRole, likely, 1,
                                               Qt::MatchExactly | Qt::MatchRecursive | Qt::MatchCaseSensitive);
     if (!found.isEmpty()) view->setCurrentIndex(found.front());
     check();

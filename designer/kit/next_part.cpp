@@ -1,9 +1,9 @@
 #include "designer/kit/next_part.h"
 
-#include <QAbstractButton>
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QDockWidget>
+#include <QLineEdit>
 #include <QMainWindow>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -46,11 +46,11 @@ bool TakesKeys(const QWidget& widget) {
     return widget.isVisible() && widget.isEnabled() && !isEmpty;
 }
 
-/// What had the keys there last, unless it was only pressed; else the first list or text, else the first that takes
-/// keys at all.
+/// The list or text that had the keys there last, else the first one, else the first that takes keys at all.
 QWidget* HeirOf(const QWidget& part) {
     QWidget* const last = part.focusWidget();
-    if (last && last != &part && TakesKeys(*last) && !qobject_cast<QAbstractButton*>(last)) return last;
+    const bool isWorkedIn = qobject_cast<QAbstractScrollArea*>(last) || qobject_cast<QLineEdit*>(last);
+    if (isWorkedIn && TakesKeys(*last)) return last;
     QWidget* first = nullptr;
     for (QWidget* const widget : part.findChildren<QWidget*>()) {
         if (!TakesKeys(*widget) || widget->focusPolicy() != Qt::StrongFocus) continue;

@@ -195,6 +195,11 @@ TEST_F(FindingPerson, WalksThroughAndReplacesByKeys) {
     EXPECT_TRUE(found.model()->index(1, 3).data().toString().contains("Quantity")) << "it was not checked";
     Do("edit.undo");
     EXPECT_EQ(found.model()->index(0, 3).data(), "=Quantity:OrderIn * Price:OrderIn");
+    by->setFocus();
+    Press(Qt::Key_Escape);
+    EXPECT_FALSE(found.isVisible());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return View("input:OrderIn").hasFocus(); }))
+        << QApplication::focusWidget()->objectName().toStdString();
 }
 
 TEST_F(FindingPerson, SearchesOneKindAfterAnother) {

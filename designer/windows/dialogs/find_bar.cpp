@@ -4,6 +4,7 @@
 #include <QComboBox>
 #include <QDockWidget>
 #include <QGridLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -215,6 +216,12 @@ void FindBar::Start() {
     activateWindow();  // the dock may be torn off
     find_->selectAll();
     find_->setFocus();
+}
+
+void FindBar::keyPressEvent(QKeyEvent* event) {
+    auto* const dock = qobject_cast<QDockWidget*>(parentWidget());
+    if (event->key() != Qt::Key_Escape || !dock) return QWidget::keyPressEvent(event);
+    dock->hide();
 }
 
 void FindBar::ShowCallsOf(const QString& map) {

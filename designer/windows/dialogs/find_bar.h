@@ -27,6 +27,9 @@ class FindBar : public QWidget {
     /// All maps that call this one.
     void ShowCallsOf(const QString& map);
 
+  protected:
+    void keyPressEvent(QKeyEvent*) override;  ///< Escape: the search is over
+
   private:
     QWidget* MakeFields();
     void ChangeKind();

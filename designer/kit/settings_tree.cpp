@@ -209,6 +209,10 @@ void SettingsTree::Print() {
     });
 }
 
+void SettingsTree::keyboardSearch(const QString& letters) {
+    if (!editTriggers()) QTreeView::keyboardSearch(letters);
+}
+
 void SettingsTree::keyPressEvent(QKeyEvent* event) {
     if (event->matches(QKeySequence::Print)) return Print();
     const QModelIndex value = model_.buddy(currentIndex());

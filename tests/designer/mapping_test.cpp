@@ -1,6 +1,7 @@
 // A person maps a card: by dragging input objects onto its rows, then by keys alone.
 #include <QClipboard>
 #include <QDropEvent>
+#include <QProcess>
 #include <QTest>
 #include <QTreeView>
 
@@ -200,6 +201,24 @@ TEST_F(Mapping, AGroupTakesARuleOnceItIsClosed) {
     EXPECT_FALSE(rule.isReadOnly());
     Press(Qt::Key_Right);
     EXPECT_TRUE(rule.isReadOnly());
+    Press(Qt::Key_X);
+    EXPECT_EQ(rule.toPlainText(), "") << "the card stays open";
+}
+
+TEST_F(Mapping, TypingClosesTheGroupThatGetsTheRule) {
+    const QString formats = ORDERS "/../formats/";
+    ASSERT_EQ(QProcess::execute(BUILDMAP, {formats + "csv.qts", formats + "csv.xml", "CopyCsv", folder_.path()}), 0);
+    window_.Open(folder_.filePath("CopyCsv.qms") + "*CopyRow");
+    QTreeView& card = View("output:To");
+    Click(card, "Name");
+    Press(Qt::Key_Delete);
+    const QPersistentModelIndex name = Row(card, "Name");
+    card.expand(name);
+    ASSERT_TRUE(card.isExpanded(name));
+    Type("=NONE");
+    Press(Qt::Key_Return);
+    EXPECT_FALSE(card.isExpanded(name));
+    EXPECT_EQ(name.sibling(name.row(), 1).data(), "=NONE");
 }
 
 TEST_F(Mapping, ThePersonFollowsACardToTheOtherSideAndBack) {

@@ -72,9 +72,19 @@ QStringList CalledMaps(const MapFocus& focus) {
     return maps;
 }
 
+/// Those that the rule calls and that are not in the source.
+bool CallsMissing(const StoredSource& source, const QString& rule) {
+    return std::ranges::any_of(NamesIn(rule, Mentioned::Map),
+                               [&](const QString& map) { return source.Find(map) == MapNumber::None; });
+}
+
 QString WhyNotGoToMap(const MapFocus& focus) {
     if (const QString why = WhyNoRow(focus); !why.isEmpty() || focus.Typed().IsNew()) return why;
-    return CalledMaps(focus).isEmpty() ? QString("The rule of this row calls no map.") : QString();
+    if (!CalledMaps(focus).isEmpty()) return {};
+    const QModelIndex rule = View(focus)->currentIndex().siblingAtColumn(COutputCardTreeInfo::Rule);
+    return CallsMissing(View(focus)->Place().source->Source(), rule.data().toString())
+               ? QString("This map is not there yet. Rule, Make called maps makes it.")
+               : QString("The rule of this row calls no map.");
 }
 
 void GoToMap(MapFocus& focus, QWidget* parent) {
@@ -89,12 +99,6 @@ void GoToMap(MapFocus& focus, QWidget* parent) {
         chosen = action->text();
     }
     focus.Ask(BeginningOf(*source, source->Source().Find(chosen)));
-}
-
-/// Those that the rule calls and that are not in the source.
-bool CallsMissing(const StoredSource& source, const QString& rule) {
-    return std::ranges::any_of(NamesIn(rule, Mentioned::Map),
-                               [&](const QString& map) { return source.Find(map) == MapNumber::None; });
 }
 
 QString WhyNotMakeMaps(const MapFocus& focus) {

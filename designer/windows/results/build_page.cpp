@@ -13,12 +13,6 @@ namespace {
 
 enum Column { Kind, Map, Object, Sentence };
 
-/// The object stands beside it: its own name is enough.
-QString WithShortName(const BuildFinding& finding) {
-    const bool isNamed = !finding.object.isEmpty() && finding.sentence.startsWith(finding.object);
-    return isNamed ? finding.object.section(':', 0, 0) + finding.sentence.mid(finding.object.size()) : finding.sentence;
-}
-
 }  // namespace
 
 BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& report)
@@ -36,7 +30,7 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
         if (hidesWarnings && !finding.isError) continue;
         words_.append({finding.start, finding.length});
         auto* const row = new QTreeWidgetItem(this, {finding.isError ? QString("Error") : QString("Warning"),
-                                                     finding.map, finding.object, WithShortName(finding)});
+                                                     finding.map, finding.object, finding.sentence});
         if (finding.isError && !firstError) firstError = row;
         row->setIcon(Kind, Icon(finding.isError ? "error" : "warning"));
         const QString rule = finding.rule.isEmpty() ? QString() : finding.rule + '\n';

@@ -14,6 +14,9 @@ void Importer::BeginSource(const Tag& tag) {
 void Importer::BeginMap(const Tag& tag) {
     constexpr uint16_t kStandard = 0, kAppliance = 2;
     const std::string &name = tag["name"], &reference = tag["Source"], &runtime = tag["Runtime"];
+    if (source_ == 0) throw Refused{"<Map> stands without <QMS>"};
+    if (GetMapCount(source_) == kMostMaps)
+        throw Refused{"the map '" + name + "' is one too many: a map source has at most " + std::to_string(kMostMaps)};
     map_ = reference.empty() ? CreateMap(source_, name.c_str()) : InsertMap(source_, name.c_str(), reference.c_str());
     if (map_ == 0) throw Refused{"the map '" + name + "' needs a name of its own"};
     const bool isForAppliance = EqualFolded(runtime, "KQR") || EqualFolded(runtime, "SQRM");

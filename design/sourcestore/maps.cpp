@@ -22,7 +22,7 @@ NewMap AddMap(MapSource& source, std::string_view name, std::string_view referen
     NewTexts texts(source);
     const uint16_t nameId = texts.AddNew(Pool::MapNames, name);
     const uint16_t referenceId = texts.Add(Pool::Texts, reference);
-    const uint16_t record = source.tables.maps.Take(Tables::kMaxMaps);
+    const uint16_t record = source.tables.maps.Take(kMostMaps);
     texts.Keep();
     source.Texts(Pool::MapNames).SetChain(nameId, record);
     MapRecord& map = source.tables.maps[record];

@@ -47,8 +47,7 @@ struct Table {
 };
 
 struct Tables {
-    static constexpr size_t kMaxMaps = 2032, kMaxCards = 0xFFFF, kMaxOptions = 0xFFFF, kMaxAuditLists = 255,
-                            kMaxAudits = 8184;
+    static constexpr size_t kMaxCards = 0xFFFF, kMaxOptions = 0xFFFF, kMaxAuditLists = 255, kMaxAudits = 8184;
 
     Table<MapRecord> maps;
     Table<CardRecord> cards;

@@ -160,6 +160,8 @@ WEFT_EXPORT int ExitResourceAliases(void);
 
 // ---- Maps -------------------------------------------------------------------------------------------------------
 
+constexpr uint16_t kMostMaps = 2032;  ///< of one map source
+
 WEFT_EXPORT uint16_t GetMapCount(MapSourceHandle);
 WEFT_EXPORT char16_t* GetMapNameEx(MapSourceHandle, uint16_t map);
 WEFT_EXPORT char* GetMapName(MapSourceHandle, uint16_t map);

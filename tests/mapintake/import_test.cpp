@@ -218,6 +218,8 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
     EXPECT_STREQ(GetLastImportError(), "");
     constexpr const char* kBadStart = "line 1: the document must begin with <?xml version=\"1.0\"?> and <!DOCTYPE QMS>";
     const std::string longPath(300, 'x');
+    std::string manyMaps;  // beside the one around them
+    for (int i = 1; i <= kMostMaps; ++i) manyMaps += "</Map><Map name=\"M" + std::to_string(i) + "\">";
     for (const auto& [document, reason] : std::initializer_list<std::pair<std::string, const char*>>{
              {"", kBadStart},
              {"<QMS path=\"x\"></QMS>", kBadStart},
@@ -226,9 +228,10 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
              {"<?xml encoding=\"none-such\"?>", "the encoding 'none-such' is unknown"},
              {std::string(kProlog) + "<QMS>", "line 1: <QMS> needs a path, as in path=\"trade.qms\""},
              {std::string(kProlog) + "<QMS path=\"x\">\n<Map name=\"M\">", "line 2: what begins here has no end"},
-             {std::string(kProlog) + "<Map name=\"M\"></Map>", "line 1: the map 'M' needs a name of its own"},
+             {std::string(kProlog) + "<Map name=\"M\"></Map>", "line 1: <Map> stands without <QMS>"},
              {WithMap("\n\n<Unheard/>"), "line 3: <Unheard> is not known here"},
              {WithMap("</Map><Map name=\"M\">"), "line 1: the map 'M' needs a name of its own"},
+             {WithMap(manyMaps), "line 1: the map 'M2032' is one too many: a map source has at most 2032"},
              {WithMap("<Input></Input>"), "line 1: the card '' needs a name of its own"},
              {WithMap("<MapRule><objectset>A</objectset><objectrule>=1</MapRule>"),
               "line 1: what begins here has no end"},

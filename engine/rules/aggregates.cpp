@@ -59,7 +59,7 @@ GrownSeries* FindGrown(Call& call) {
         return nullptr;
     const Place& group = frame.At(frame.Step(step).parent);
     if (!group.open || !frame.state.IsLasting(group.card)) return nullptr;
-    GrownSeries& grown = frame.state.grown[call.Site()];
+    GrownSeries& grown = frame.state.grown[CallAbout(group.card, call.Site())];
     if (!grown.IsOf(group)) grown = {group.card, (*group.open)[group.openIndex].before, group.openIndex};
     return &grown;
 }

@@ -171,6 +171,14 @@ bool TestBit(Call& call) {
     return ((bytes[bit->byte] & bit->mask) != 0) == (call.Code() == Opcode::TestOn);
 }
 
+/// Whether EXTRACT or UNIQUE, whose members MEMBER asks for, has the one that the series stands on.
+bool IsListed(RuleFrame& frame, const RuleNode& call) {
+    const Arena::Scope scope(frame.run.arena);
+    const KeyedCondition& keyed = *call.keyed;
+    return frame.At(*keyed.key).object && (!keyed.selected || frame.Holds(*keyed.selected)) &&
+           (call.operands[1].code != Opcode::Unique || !frame.Evaluate(*keyed.key).IsNone());
+}
+
 bool IsMember(Call& call) {
     Run& run = call.run;
     RuleFrame& frame = call.Frame();
@@ -184,24 +192,25 @@ bool IsMember(Call& call) {
             return CompareValues(run, value, member.literal->value) == 0;
         });
     }
+    const auto isEqual = [&](const RuleNode& member) {
+        const MemberScope scope(frame.state);
+        return CompareValues(run, value, frame.Evaluate(member)) == 0 && frame.HasMember(node.series);
+    };
+    if (std::optional<Candidates> candidates = KeyIndex::Find(frame, node)) {
+        const RuleNode& key = *node.keyed->key;
+        while (candidates->Next())
+            if (isEqual(key) && (!members.isList || IsListed(frame, node))) return true;
+        return false;
+    }
     if (members.isList) {
         return !ForEachMember(frame, members, node.series, [&](const Place& place) {
             const Arena::Scope scope(run.arena);
             return CompareValues(run, value, ReadPlace(run, place)) != 0;
         });
     }
-    const auto isEqual = [&] {
-        const MemberScope scope(frame.state);
-        return CompareValues(run, value, frame.Evaluate(members)) == 0 && frame.HasMember(node.series);
-    };
-    if (std::optional<Candidates> candidates = KeyIndex::Find(frame, node)) {
-        while (candidates->Next())
-            if (isEqual()) return true;
-        return false;
-    }
     if (!frame.BeginSeries(node.series)) return false;
     do {
-        if (isEqual()) return true;
+        if (isEqual(members)) return true;
     } while (frame.NextCombination(node.series));
     return false;
 }

@@ -212,7 +212,7 @@ static std::optional<uint32_t> WantedHash(RuleFrame& frame, const KeyedCondition
 KeyIndex* KeyIndex::Of(RuleFrame& frame, const RuleNode& call, const Place& whole) {
     // A card that is still being read or built may lose objects again.
     if (!whole.object || !whole.card->root || !frame.state.IsLasting(whole.card)) return nullptr;
-    KeyIndex& index = frame.state.indexes[call.site];
+    KeyIndex& index = frame.state.indexes[CallAbout(whole.card, call.site)];
     if (index.card != whole.card || index.whole_ != whole.object) {
         index = {};
         index.card = whole.card;
@@ -276,7 +276,7 @@ KeyIndex* KeyIndex::OfRows(RuleFrame& frame, const RuleNode& call) {
 
 std::string_view KeyIndex::FindField(const RuleState& state, const RuleNode& call, const Place& rows,
                                      const Value& wanted, TypeId key) {
-    const auto found = state.indexes.find(call.site);
+    const auto found = state.indexes.find(CallAbout(rows.card, call.site));
     if (found == state.indexes.end()) return {};
     const KeyIndex& index = found->second;
     const ObjectRef whole = rows.object ? rows.object : rows.card->root;
@@ -341,7 +341,7 @@ std::optional<Candidates> GrownKeys::Find(RuleFrame& frame, const RuleNode& call
     // What leads goes on to objects that come while it does.
     const bool isOne = call.keyed->steps.size() == 1 && call.selection == 0 && !frame.component;
     if (!isOne || !frame.state.IsLasting(group.card)) return std::nullopt;
-    GrownKeys& grown = frame.state.grownKeys[call.site];
+    GrownKeys& grown = frame.state.grownKeys[CallAbout(group.card, call.site)];
     const ObjectRef before = (*group.open)[group.openIndex].before;
     if (grown.card_ != group.card || grown.before_ != before || grown.openIndex_ != group.openIndex) {
         grown = {};

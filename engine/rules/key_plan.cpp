@@ -8,6 +8,10 @@
 namespace weft::engine {
 namespace {
 
+bool IsComputed(const RuleNode& node) {
+    return !node.condition && node.operandCount != 0;
+}
+
 bool CallsMaps(const RuleNode& expression) {
     return HasPart(expression, [](const RuleNode& node) { return node.kind == NodeKind::MapCall; });
 }
@@ -93,7 +97,6 @@ bool KeyPlan::AreFields(const KeyComparison& comparison) const {
 /// Finds the comparisons by which members are told. False without any.
 bool KeyPlan::FindKey(const RuleNode& condition, bool takesLiterals, KeyedCondition& keyed) const {
     const auto isLiteral = [](const KeyComparison& one) { return one.wanted->kind == NodeKind::Literal; };
-    const auto isComputed = [](const RuleNode& node) { return !node.condition && node.operandCount != 0; };
     const std::vector<const RuleNode*> parts = PartsOf(condition);
     std::vector<KeyComparison> found;
     bool mayTell = false;  // something was computed before, and may have something to tell about every member
@@ -108,7 +111,7 @@ bool KeyPlan::FindKey(const RuleNode& condition, bool takesLiterals, KeyedCondit
             take(part->operands[0], part->operands[1]);
             take(part->operands[1], part->operands[0]);
         }
-        mayTell = mayTell || HasPart(*part, isComputed);
+        mayTell = mayTell || HasPart(*part, IsComputed);
     }
     if (found.empty()) return false;
     // A key that changes mostly tells more than one that is always the same, and a field always has a number.
@@ -141,7 +144,13 @@ KeyedCondition KeyPlan::ConditionOf(const RuleNode& call) const {
     }
     if (rule_.series[call.series].givesEach) return keyed;
     if (call.code == Opcode::MemberOp) {
-        keyed.member = keyed.key = &call.operands[1];
+        const RuleNode* list = &call.operands[1];
+        if (list->code == Opcode::Unique) list = list->operands;
+        if (list->code == Opcode::Extract) {
+            keyed.selected = &list->operands[1];
+            list = list->operands;
+        }
+        keyed.member = keyed.key = list;
         keyed.wanted = &source;
     }
     if (call.code == Opcode::Or) keyed.member = keyed.condition = &source;
@@ -187,6 +196,8 @@ void KeyPlan::Find() {
         if (keyed.steps.empty() || !areNested) continue;
         if (node.code == Opcode::MemberOp) {
             if (!IsKey(*keyed.key, keyed.steps[0]) || !IsWanted(*keyed.wanted, keyed.steps[0])) continue;
+            // What is computed may have something to tell about each member.
+            if (keyed.selected && (HasPart(*keyed.selected, IsComputed) || !UsesValuesOnly(*keyed.selected))) continue;
         } else if (const RuleNode* const condition = keyed.condition) {
             const bool isSearch = node.code == Opcode::Lookup || node.code == Opcode::Extract;
             if (CallsMaps(*condition)) continue;                  // they may come by the same search

@@ -59,8 +59,10 @@ void FindLasting(Rule& rule, const ById<TypeId, TypeForm>& forms) {
         const SeriesCall* const call = FindSeriesCall(node.code);
         if (!call || node.series == 0 || node.isList) continue;
         const bool isSearch = node.code == Opcode::Lookup && !node.keyed;  // by a key it takes no longer
-        if (call->use != SeriesUse::Folds && !isSearch) continue;
-        if (std::optional<LastingCall> lasting = LastingOf(rule, forms, node))
+        const bool choosesSelected = node.code == Opcode::Choose && node.operands[0].isList;
+        if (call->use != SeriesUse::Folds && !isSearch && !choosesSelected) continue;
+        // Which one is chosen is named beside it.
+        if (std::optional<LastingCall> lasting = LastingOf(rule, forms, choosesSelected ? node.operands[0] : node))
             node.lasting = &rule.lasting.emplace_back(std::move(*lasting));
     }
 }

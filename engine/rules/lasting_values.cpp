@@ -30,15 +30,14 @@ bool LastingValues::Begin(const Card* ofCard, ObjectRef whole) {
 bool LastingValues::Name(const Value& value) {
     const bool isText = value.kind == Value::Kind::Text || (value.kind == Value::Kind::Bytes && value.type != kNoType);
     if (!value.IsNone() && (!isText || value.isLeft || value.isGroup)) return false;
-    const auto add = [this](auto number) { names_.append(reinterpret_cast<const char*>(&number), sizeof number); };
-    add(value.kind);
+    Append(value.kind);
     if (value.IsNone()) return true;
-    add(value.type);
-    add(value.charset);
-    add(value.leaves);
-    add(value.bidi.shaping);
-    add(value.bidi.order);
-    add(value.text.size());
+    Append(value.type);
+    Append(value.charset);
+    Append(value.leaves);
+    Append(value.bidi.shaping);
+    Append(value.bidi.order);
+    Append(value.text.size());
     names_ += value.text;
     return true;
 }

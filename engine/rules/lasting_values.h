@@ -30,6 +30,7 @@ class LastingValues {
     bool Begin(const Card* ofCard, ObjectRef whole);
     /// Another value that is named; false for those that only their own rule knows.
     bool Name(const Value& value);
+    void Name(int64_t number) { Append(number); }
 
     /// Null when it is not known yet.
     const LastingValue* Find();
@@ -39,6 +40,11 @@ class LastingValues {
     const Card* card = nullptr;
 
   private:
+    template <class Number>
+    void Append(Number number) {
+        names_.append(reinterpret_cast<const char*>(&number), sizeof number);
+    }
+
     ObjectRef whole_;
     bool wasAsked_ = false;
     std::string names_;

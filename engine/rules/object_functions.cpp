@@ -4,6 +4,7 @@
 
 #include "engine/rules/bits.h"
 #include "engine/rules/frame.h"
+#include "engine/rules/lasting_values.h"
 #include "engine/rules/places.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/state.h"
@@ -58,20 +59,29 @@ Place CountTo(Call& call, const CountedStep& counted, int64_t number) {
     return place;
 }
 
+/// Of what a function selects or sorts, which does so once for all that want the same member.
+Value ChooseSelected(Call& call, int64_t number) {
+    RuleFrame& frame = call.Frame();
+    const RuleNode& node = call.Node();
+    LastingValues* const lasting = frame.state.FindLasting(frame, node);
+    if (lasting) lasting->Name(number);
+    if (const LastingValue* const known = lasting ? lasting->Find() : nullptr) return KeepValue(call.run, known->value);
+    Value chosen;
+    ForEachMember(frame, node.operands[0], node.series, [&](const Place& place) {
+        if (--number == 0) chosen = frame.ReadMember(place, node);
+        return number > 0;
+    });
+    if (lasting) lasting->Keep(chosen);
+    return chosen;
+}
+
 Value Choose(Call& call) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
     const RuleNode& source = node.operands[0];
-    int64_t number = call.WholeArgument(1).value_or(0);
+    const int64_t number = call.WholeArgument(1).value_or(0);
     if (number < 1) return {};
-    if (source.isList) {
-        Value chosen;
-        ForEachMember(frame, source, node.series, [&](const Place& place) {
-            if (--number == 0) chosen = frame.ReadMember(place, node);
-            return number > 0;
-        });
-        return chosen;
-    }
+    if (source.isList) return ChooseSelected(call, number);
     if (source.kind != NodeKind::Reference || !frame.BeginSeries(node.series)) return {};
     if (const auto counted = FindCountedStep(frame, source, node.series)) {
         const Place place = CountTo(call, *counted, number);

@@ -156,6 +156,7 @@ struct KeyComparison {
 struct KeyedCondition : KeyComparison {
     const RuleNode* member = nullptr;     ///< what is wanted of each
     const RuleNode* condition = nullptr;  ///< of a search, or of SUM(IF(condition, member)) and the like
+    const RuleNode* selected = nullptr;   ///< by this condition, too, EXTRACT gives MEMBER its members
     std::vector<uint16_t> steps;          ///< all that go through several objects, each inside the one before
     std::vector<KeyComparison> others;    ///< must hold, too: both sides are fields, and few members are left
     /// A field that has to be a literal tells the members, too, when what is computed of some of them does not.

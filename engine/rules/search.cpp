@@ -66,12 +66,13 @@ class KeySearch {
 
     /// Members that have a key. They stay the same as long as the object around them does.
     const std::vector<Place>& MembersOf(uint16_t step) {
+        static const std::vector<Place> none;
         const Place& whole = frame_.At(frame_.Step(step).parent);
-        SearchedSeries& series = frame_.state.searches[uint64_t{site_} << 16 | step];
+        if (!whole.Exists()) return none;
+        SearchedSeries& series = frame_.state.searches[CallAbout(whole.card, site_) << 16 | step];
         const bool isKnown = series.card == whole.card && series.whole == whole.object && whole.object;
         if (isKnown && frame_.state.IsLasting(whole.card)) return series.members;
         series = {whole.card, whole.object, {}};
-        if (!whole.Exists()) return series.members;
         PartSearch search(whole, frame_.Step(step));
         for (Place member = search.First(); member.Exists(); member = search.Next(member)) {
             frame_.state.CountStep();

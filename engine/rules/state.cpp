@@ -42,7 +42,7 @@ LastingValues* RuleState::FindLasting(RuleFrame& frame, const RuleNode& call) {
     const Place& whole = frame.At(call.lasting->around);
     // A card that is still being built may lose objects again.
     if (!whole.object || !whole.card->root || !IsLasting(whole.card)) return nullptr;
-    LastingValues& values = lasting_[call.site];
+    LastingValues& values = lasting_[CallAbout(whole.card, call.site)];
     if (!values.Begin(whole.card, whole.object)) return nullptr;
     if (call.lasting->named.empty()) return &values;
     const Arena::Scope texts(run.arena);
@@ -52,7 +52,7 @@ LastingValues* RuleState::FindLasting(RuleFrame& frame, const RuleNode& call) {
 }
 
 CountedPlaces& RuleState::CountedBy(const Call& call, const Card* card, ObjectRef first) {
-    CountedPlaces& counted = counted_[call.Site()];
+    CountedPlaces& counted = counted_[CallAbout(card, call.Site())];
     if (counted.card == card && counted.first == first && IsLasting(card)) return counted;
     counted = {};
     counted.card = card;

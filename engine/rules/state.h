@@ -27,6 +27,12 @@
 
 namespace weft::engine {
 
+/// A call that asks about a card. A map that is called with one card and then with another one has one for each.
+inline uint64_t CallAbout(const Card* card, uint32_t site) {
+    constexpr int kCardBits = 16;
+    return uint64_t{site} << kCardBits | static_cast<uint16_t>(card->index);
+}
+
 /// Members of a series that SEARCHUP or SEARCHDOWN has gone through: those that have a key.
 struct SearchedSeries {
     Card* card = nullptr;
@@ -167,11 +173,11 @@ class RuleState {
     uint64_t handleInUsed = 0;  ///< bytes of the HANDLEIN file that the next external call may want
     bool asksForMap = false;    ///< what is evaluated becomes the options of a RUN
 
-    std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by call site and step
-    std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next
-    std::unordered_map<uint32_t, GrownSeries> grown;        ///< by call site
-    std::unordered_map<uint32_t, GrownKeys> grownKeys;      ///< by call site
-    std::shared_ptr<SharedSearches> shared;                 ///< in cards that several threads look at; null without any
+    std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by CallAbout and step
+    std::unordered_map<uint64_t, KeyIndex> indexes;         ///< by CallAbout; so the next
+    std::unordered_map<uint64_t, GrownSeries> grown;
+    std::unordered_map<uint64_t, GrownKeys> grownKeys;
+    std::shared_ptr<SharedSearches> shared;  ///< in cards that several threads look at; null without any
 
     /// Texts that ONERROR gave to invalid objects, in UTF-8. An object may be gone since, and another one in its place.
     struct ErrorText {
@@ -190,9 +196,9 @@ class RuleState {
     /// Whether a card is the same in each burst. Slices are read one after the other into one card.
     bool Stays(const Card* card) const { return card && (card->isShared || (card->IsFixed() && !run.settings.isPart)); }
 
-    std::unordered_map<uint32_t, LastingValues> lasting_;  // by call site
-    std::unordered_map<uint32_t, CountedPlaces> counted_;  // by call site
-    const std::shared_ptr<LongWalks> walks_;               // of all threads
+    std::unordered_map<uint64_t, LastingValues> lasting_;  // by CallAbout; so the next
+    std::unordered_map<uint64_t, CountedPlaces> counted_;
+    const std::shared_ptr<LongWalks> walks_;  // of all threads
     std::unordered_map<const Card*, OuterDeclarations> outer_;
     std::vector<std::unique_ptr<RuleFrame>> stock_;
     uint32_t stepsUntilCall_ = kStepsBetweenCalls;

@@ -441,10 +441,12 @@ def search_forms(r, of, row, head):
             f"COUNT(EXTRACT({row}, {key}))", f"LOOKUP({amount}, {key})",
             f"SUM(IF({key}, {amount}, 0))", f"MAX(IF({key}, {amount}))", f"COUNT(IF({key}, {amount}))",
             f"SUM({amount})", f"SUM({amount} * {other})", f"SUM({amount} + {other})", f"SUM({amount} - {other})",
-            f"MIN({amount})", f"COUNT({row})", f"COUNT({amount})", f"CHOOSE({amount}, MOD({other}, 50))")),
+            f"MIN({amount})", f"COUNT({row})", f"COUNT({amount})", f"CHOOSE({amount}, MOD({other}, 50))",
+            f"CHOOSE({found}, 2)", f"CHOOSE(SORTDOWN({found}), MOD(Other:WantedIn, 3) + 1)")),
         f"LOOKUP({text}, {key})",
         *(f'IF({one}, "yes", "no")' for one in (
-            f"MEMBER({wanted}, Key:{row})", f"NOT(MEMBER({theirs}, {ours}))", f"OR({key})", f"ALL({key})")),
+            f"MEMBER({wanted}, Key:{row})", f"MEMBER({wanted}, UNIQUE(Key:{row}))",
+            f"MEMBER({wanted}, EXTRACT(Key:{row}, {other} > 500))", f"NOT(MEMBER({theirs}, {ours}))", f"OR({key})", f"ALL({key})")),
         *(f"SERIESTOTEXT({one})" for one in (
             f"IF({key}, {text})", f"EXTRACT({text}, {key})", f"SORTUP(EXTRACT({text}, {key}))",
             f"UNIQUE(EXTRACT({text}, {key}))", f"UNIQUE({text})", f"SORTDOWN(UNIQUE(Key:{row}))", f"UNIQUE({other})")),

@@ -306,6 +306,7 @@ bool RuleFrame::Next() {
         Start(rule_->series[0]);
         return true;
     }
+    state.CountMember(*this, 0);
     return GoOn(rule_->series[0]);
 }
 

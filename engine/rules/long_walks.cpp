@@ -16,14 +16,11 @@ uint64_t Many() {
     return text ? std::strtoull(text, nullptr, 10) : 1'000'000'000;
 }
 
-/// The first objects of which the series has several, such as "Row:Staff"; empty without any.
-std::string NameOf(const RuleFrame& frame, const RuleSeries::Members& members) {
+/// Such as "Row:Staff".
+std::string NameOf(const RuleFrame& frame, uint16_t step) {
     const CompiledMap& map = frame.run.map.file;
-    const auto ranges = [&](const RuleSeries::Member& member) { return frame.Step(member.step).Ranges(); };
-    const auto first = std::ranges::find_if(members, ranges);
     std::string name;
-    for (uint16_t step = first == members.end() ? RuleStep::kNone : first->step; step != RuleStep::kNone;
-         step = frame.Step(step).parent) {
+    for (; step != RuleStep::kNone; step = frame.Step(step).parent) {
         const RuleStep& part = frame.Step(step);
         if (part.relation != Relation::Card) {
             name += std::string(map.TypeName(part.type)) + ':';
@@ -38,16 +35,18 @@ std::string NameOf(const RuleFrame& frame, const RuleSeries::Members& members) {
 /// "the rule of Pay in map One goes through all of Row:Staff again for each Row".
 std::string Describe(const RuleFrame& frame, uint16_t series) {
     const CompiledMap& map = frame.run.map.file;
-    const Rule& rule = frame.CurrentRule();
+    const std::vector<uint16_t> steps = frame.CurrentRule().OuterSteps(series), own = frame.CurrentRule().OuterSteps(0);
     std::string text = "the rule of " + std::string(map.TypeName(frame.type));
-    std::string others = NameOf(frame, rule.series[0].members);
+    std::string others;
+    if (series != 0 && !own.empty()) others = NameOf(frame, own[0]);
+    if (others.empty() && steps.size() > 1) others = NameOf(frame, steps[1]);
     if (const Scope* const scope = frame.CurrentScope()) {
         text += " in map " + std::string(map.MapName(scope->map));
-        const MapRecord& own = map.Maps()[scope->map];
-        if (others.empty() && scope->depth != 0 && own.inputCount != 0)
-            others = map.TypeName(map.Cards()[own.Inputs()[0]].type);
+        const MapRecord& called = map.Maps()[scope->map];
+        if (others.empty() && scope->depth != 0 && called.inputCount != 0)
+            others = map.TypeName(map.Cards()[called.Inputs()[0]].type);
     }
-    text += " goes through all of " + NameOf(frame, rule.series[series].members) + " again";
+    text += " goes through all of " + NameOf(frame, steps[0]) + " again";
     return others.empty() ? text : text + " for each " + others;
 }
 
@@ -56,7 +55,7 @@ std::string Describe(const RuleFrame& frame, uint16_t series) {
 void LongWalks::Add(const RuleFrame& frame, uint16_t series, uint64_t members) {
     const std::lock_guard guard(lock_);
     uint64_t& all = members_[{frame.CurrentRule().id, series}];
-    if (all >= Many() || series == 0) return;
+    if (all >= Many()) return;
     all += members;
     const bool isTold = all < Many() || TellDelay(Describe(frame, series) +
                                                   ": \"Large files\" in the guide shows forms that are quick");

@@ -59,6 +59,16 @@ void FindVaryingForms(const CompiledMap& file, ById<TypeId, TypeForm>& forms) {
 
 }  // namespace
 
+std::vector<uint16_t> Rule::OuterSteps(uint16_t ofSeries) const {
+    std::vector<uint16_t> outer;
+    for (const RuleSeries::Member& member : series[ofSeries].members) {
+        const auto isInside = [&](uint16_t other) { return HangsOn(steps, member.step, other); };
+        if (!member.isLed && steps[member.step].Ranges() && std::ranges::none_of(outer, isInside))
+            outer.push_back(member.step);
+    }
+    return outer;
+}
+
 RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
     texts_.native = map.NativeCharset();
     const CompiledMap& file = map.file;

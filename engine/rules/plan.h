@@ -224,6 +224,8 @@ struct Rule {
 
     /// Whether the rule has a value for each member that a function hands out.
     bool GivesEach() const { return series[0].givesEach; }
+    /// The steps of a series that go through several objects, but for those inside of them. The first moves fastest.
+    std::vector<uint16_t> OuterSteps(uint16_t ofSeries) const;
 };
 
 /// A type as readers of its objects need it.

@@ -141,6 +141,7 @@ class RuleState {
         std::erase_if(indexes, isOver);
         std::erase_if(lasting_, isOver);
         std::erase_if(counted_, isOver);
+        std::erase_if(walked_, isOver);
         grown.clear();
         grownKeys.clear();
         outer_.clear();
@@ -193,12 +194,22 @@ class RuleState {
 
     void AskCaller();
     void LookAt(const RuleFrame& frame, uint16_t series);
+
+    /// The object whose members a rule went through when it was looked at.
+    struct WalkedObject {
+        const Card* card = nullptr;
+        ObjectRef object;
+
+        bool operator==(const WalkedObject&) const = default;
+    };
+
     /// Whether a card is the same in each burst. Slices are read one after the other into one card.
     bool Stays(const Card* card) const { return card && (card->isShared || (card->IsFixed() && !run.settings.isPart)); }
 
     std::unordered_map<uint64_t, LastingValues> lasting_;  // by CallAbout; so the next
     std::unordered_map<uint64_t, CountedPlaces> counted_;
-    const std::shared_ptr<LongWalks> walks_;  // of all threads
+    std::unordered_map<uint64_t, WalkedObject> walked_;  // by rule and series
+    const std::shared_ptr<LongWalks> walks_;             // of all threads
     std::unordered_map<const Card*, OuterDeclarations> outer_;
     std::vector<std::unique_ptr<RuleFrame>> stock_;
     uint32_t stepsUntilCall_ = kStepsBetweenCalls;

@@ -242,20 +242,30 @@ TEST_F(Lumo, TellsWhichRuleTakesLong) {
              {{"Person:Target", "=Rank(Person:Source, Source)"}});
     mill.Map("Rank", {{"From", "Person"}, {"All", "People"}}, {{"To", "Person"}},
              {{"Name:To", "=NUMBERTOTEXT(COUNT(EXTRACT(Name:Person:All, Name:Person:All < Name:From)))"}});
-    const Workshop::Result result = mill.TryCompile("Main");
-    ASSERT_EQ(result.status, kCompiled) << result.object;
-    Write("Ranks.qmc", {result.file.begin(), result.file.end()});
+    mill.Map("Pair", {{"Source", "People"}, {"Friends", "People"}}, {{"Paired", "People"}},
+             {{"Person:Paired", "=IF(Name:Person:Source = Name:Person:Friends, Copy(Person:Source))"}});
+    mill.Map("Copy", {{"From", "Person"}}, {{"To", "Person"}}, {{"Name:To", "=Name:From"}});
+    for (const auto& [map, file] : {std::pair("Main", "Ranks.qmc"), std::pair("Pair", "Pairs.qmc")}) {
+        const Workshop::Result result = mill.TryCompile(map);
+        ASSERT_EQ(result.status, kCompiled) << result.object;
+        Write(file, {result.file.begin(), result.file.end()});
+    }
     std::string people;
     for (int i = 100; i < 500; ++i) people += "P" + std::to_string(i) + "\n";
     Write("Source.txt", people);
+    Write("Friends.txt", people);
     EXPECT_EQ(Lumos({"Ranks", "-R0", "-F"}).output, "");
-    const Outcome outcome = Start({"env", "WEFT_LONG_WALK=1", WEFT_LUMO, "Ranks", "-R0", "-F"});
-    EXPECT_EQ(outcome.status, 0);  // nothing is wrong with the result
-    EXPECT_EQ(outcome.output,
-              Path("Ranks.qmc") +
-                  ": the rule of Name in map Rank goes through all of Person:All again for each Person: "
-                  "\"Large files\" in the guide shows forms that are quick\n");
+    for (const auto& [map, rule] : {
+             std::pair("Ranks", "Name in map Rank goes through all of Person:All again for each Person"),
+             std::pair("Pairs", "Person in map Pair goes through all of Person:Source again for each Person:Friends"),
+         }) {
+        const Outcome outcome = Start({"env", "WEFT_LONG_WALK=1", WEFT_LUMO, map, "-R0", "-F"});
+        EXPECT_EQ(outcome.status, 0);  // nothing is wrong with the result
+        EXPECT_EQ(outcome.output, Path(map) + ".qmc: the rule of " + rule +
+                                      ": \"Large files\" in the guide shows forms that are quick\n");
+    }
     EXPECT_TRUE(Read("Target.txt").ends_with("\n399\n"));
+    EXPECT_EQ(Read("Paired.txt"), people);
 }
 
 TEST_F(Lumo, NamesCallsOfRulesThatFailed) {

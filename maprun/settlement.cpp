@@ -85,7 +85,9 @@ std::error_code NameNewData(const RunCall& call, const MapRun& map, RunCard& car
     if (error == std::errc::cross_device_link) {
         const std::string_view folder = SplitPath(std::string_view(card.text)).folder;
         File copy = File::CreateNameless(folder, Exactly(card.text));
-        error = copy && card.held.Seek(0) ? CopyContent(card.held, copy) : copy.Error();
+        if (!copy || !card.held.Seek(0)) return copy ? card.held.Error() : copy.Error();
+        error = CopyContent(card.held, copy);
+        if (!error && !copy.Flush()) error = copy.Error();
         if (!error) error = giveName(copy);
     }
     if (error) return error;

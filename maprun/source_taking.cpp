@@ -116,10 +116,10 @@ void SettleLeftRunsBefore(const std::string& source) {
     {
         // Many files of a folder are no reason to look through all of them for each.
         const std::lock_guard guard(lock);
-        const int64_t now = SteadyNanoseconds();
-        const auto [time, isFirst] = times.emplace(folder, now);
-        if (!isFirst && now - time->second < kPause && FileExists(Exactly(source))) return;
-        time->second = now;
+        const int64_t now = SteadyNanoseconds(), lately = now - kPause;
+        std::erase_if(times, [lately](const auto& looked) { return looked.second <= lately; });
+        if (times.contains(folder) && FileExists(Exactly(source))) return;
+        times[folder] = now;
     }
     SettleLeftRuns(folder);
 }

@@ -64,6 +64,11 @@ class Arrivals {
         std::unique_lock guard(lock_);
         EXPECT_TRUE(changed_.wait_for(guard, kPatience, [&] { return times_.size() >= count; })) << times_.size();
     }
+    /// How often it was told.
+    int Times(const std::string& name) {
+        const std::lock_guard guard(lock_);
+        return times_.contains(name) ? times_[name] : 0;
+    }
     std::map<std::string, int> times_;
     std::map<std::string, uint64_t> sizes_;
 
@@ -221,7 +226,7 @@ TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
         row.change();
         if (row.isNew) Arrivals::The().Until("a.txt");
         std::this_thread::sleep_for(1200ms);
-        EXPECT_EQ(Arrivals::The().times_["a.txt"], row.isNew) << row.about;
+        EXPECT_EQ(Arrivals::The().Times("a.txt"), row.isNew) << row.about;
     }
 
     Arrivals::The().Clear();
@@ -282,7 +287,7 @@ TEST_F(FileArrivals, FilesThatReplaceOneAnotherAreToldOnceInEachSettleTime) {
     DestroyFileTriggers(nullptr);
     SetNoticeHook({});
     EXPECT_EQ(notices, 1);
-    const int times = Arrivals::The().times_["new.txt"];
+    const int times = Arrivals::The().Times("new.txt");
     EXPECT_TRUE(times == 2 || times == 3) << times;
 }
 
@@ -299,7 +304,7 @@ TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
         Arrivals::The().Clear();
         change();
         std::this_thread::sleep_for(1500ms);
-        return Arrivals::The().times_["a.txt"] == 1;
+        return Arrivals::The().Times("a.txt") == 1;
     };
     ASSERT_EQ(Watch({{"*", 7, 0}}), 0);
     EXPECT_TRUE(isTold([&] { Drop("a.txt"); }));
@@ -348,7 +353,7 @@ TEST_F(FileArrivals, AFileThatARunHasOpenedIsToldOnce) {
     Drop("b");
     Switch(ContinueFileTriggers, 7);
     Arrivals::The().Until("b");
-    EXPECT_EQ(Arrivals::The().times_["a.txt"], 0);
+    EXPECT_EQ(Arrivals::The().Times("a.txt"), 0);
 }
 
 TEST_F(FileArrivals, AFileInDoubtStaysAtEachStartUntilItIsTouched) {
@@ -365,7 +370,7 @@ TEST_F(FileArrivals, AFileInDoubtStaysAtEachStartUntilItIsTouched) {
         std::this_thread::sleep_for(100ms);
         DestroyFileTriggers(nullptr);
     }
-    EXPECT_FALSE(Arrivals::The().times_.contains("a"));
+    EXPECT_EQ(Arrivals::The().Times("a"), 0);
     std::filesystem::last_write_time(folder_ / "a", std::filesystem::file_time_type::clock::now());
     ASSERT_EQ(Watch({{"*", 0, 0}}), 0);
     Arrivals::The().Until("a");

@@ -51,14 +51,22 @@ class ItemDescriber {
 
     void AddAll(const InputType& type) {
         if (!type.group || !seen_.insert(type.number).second) return;
+        const bool isDelimited = type.group->Is(InputGroup::Format::Delimited);
+        bool tellsSize = false;
         for (const InputComponent& part : type.group->components) {
             if (!part.type) continue;
             if (part.type->group) AddAll(*part.type);
             const TypeRecord& record = map_.file.Types()[part.type->number];
-            // One that excludes values, and names none, is no column: it holds the length of the next one.
-            const bool isLength =
+            // The length of bytes is no column, nor is an item that excludes values and names none.
+            const bool isExcluded =
                 record.item.restrictionFlags.Has(RestrictionFlag::Exclude) && record.item.restriction == 0;
-            if (record.classes.Has(TypeClass::Item) && !isLength) Add(*part.type, record);
+            const bool isColumn = record.classes.Has(TypeClass::Item) && !isExcluded;
+            if (tellsSize && isColumn && IsBytes(record)) {
+                columns.pop_back();
+                patterns.pop_back();
+            }
+            if (isColumn) Add(*part.type, record);
+            tellsSize = isColumn && isDelimited && part.flags.Has(ComponentFlag::Sized);
             if (part.maximum == 1 || columns.empty()) continue;
             ColumnEntry& last = columns.back();  // nobody knows how many columns it stands for
             const std::string size(TextView(last.nSize, sizeof last.nSize));
@@ -72,6 +80,12 @@ class ItemDescriber {
     std::vector<std::string> patterns;
 
   private:
+    static bool IsBytes(const TypeRecord& record) {
+        const Flags<ItemFormat> format = record.item.format;
+        return record.classes.Has(TypeClass::Binary) && !format.Has(ItemFormat::Number) &&
+               !format.Has(ItemFormat::DateTime);
+    }
+
     void Add(const InputType& type, const TypeRecord& record) {
         const ItemFields& item = record.item;
         const bool isBinary = record.classes.Has(TypeClass::Binary);

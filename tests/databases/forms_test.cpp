@@ -141,6 +141,12 @@ TEST_F(MappedStock, BytesAreOneColumn) {
         LoadAndUnload(kPhotoTypes, rows);
         EXPECT_EQ(Sql("select code, length(photo) from stock order by code"), "a|4\nb|1\nc|\n");
         EXPECT_EQ(Read("got.txt"), rows);
+
+        // The same where only the command line tells that the card is that of a database.
+        const std::string output = Start({WEFT_LUMO, Path("Unload.qmc"), "-IF1", "given.txt", "-OADB1",
+                                          "-DBTYPE ODBC -SOURCE shop -TABLE stock -DELETE"});
+        EXPECT_EQ(code_, 0) << output;
+        EXPECT_EQ(Sql("select code, length(photo) from stock order by code"), "a|4\nb|1\nc|\n");
     }
 }
 

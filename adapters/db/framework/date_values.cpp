@@ -189,6 +189,15 @@ std::string TakeZone(std::string& text) {
     return zone;
 }
 
+bool IsDuration(std::string_view text) {
+    if (text.starts_with('-')) text.remove_prefix(1);
+    const std::vector<int> numbers = Numbers(text.substr(0, text.find('.')), ":");
+    const std::string_view fraction = text.substr(std::min(text.find('.'), text.size() - 1) + 1);
+    constexpr int kSixty = 60;
+    return numbers.size() == 3 && numbers[1] < kSixty && numbers[2] < kSixty &&
+           fraction.find_first_not_of("0123456789") == fraction.npos;
+}
+
 const char* ExampleOf(ValueKind kind) {
     if (kind == ValueKind::Time) return "10:30:00";
     return kind == ValueKind::Date ? "2024-12-25" : "2024-12-25 10:30:00";

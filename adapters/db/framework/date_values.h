@@ -16,6 +16,9 @@ namespace weft::db {
 enum class ShortDates : uint8_t { Completed, Refused };
 std::optional<std::string> DateValue(std::string_view text, ValueKind kind, ShortDates shortOnes);
 
+/// "-12:30:15.5" and "838:59:59": hours, minutes and seconds.
+bool IsDuration(std::string_view text);
+
 /// Of a date, time or timestamp, for whoever wrote another one.
 const char* ExampleOf(ValueKind kind);
 

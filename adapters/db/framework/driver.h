@@ -158,6 +158,8 @@ class Connection {
     virtual bool AlwaysDescribesResult() const { return false; }
     /// Whether a date may lack its year, and such, as ODBC has it for texts; else it is refused.
     virtual bool CompletesDates() const { return false; }
+    /// Whether a column of times also says how long something takes: "-838:59:59".
+    virtual bool HasDurations() const { return false; }
     /// Whether a card must have an item for each column that it loads.
     virtual bool NeedsItems() const { return false; }
     /// What the database puts around names; empty when it knows none.

@@ -212,6 +212,7 @@ class Load {
             value = {};
             return 0;
         }
+        if (column.kind == ValueKind::Time && connection_.HasDurations() && IsDuration(value.text)) return 0;
         const std::string zone = column.hasZone ? TakeZone(value.text) : std::string();
         if (column.hasZone && zone.empty()) CompareClocks();
         std::optional<std::string> date = DateValue(value.text, column.kind, shortDates_);

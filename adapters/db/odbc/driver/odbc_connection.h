@@ -41,6 +41,7 @@ class OdbcConnection : public Connection {
     bool KeepsPartsOfLists() const override { return database_->keepsPartsOfLists; }
     bool AlwaysDescribesResult() const override { return build_.resultsAreRows; }
     bool CompletesDates() const override { return true; }
+    bool HasDurations() const override { return database_->takesTimesAsTexts; }
     bool NeedsItems() const override { return true; }
     std::string Quote() const override { return quote_; }
     bool NeedsQuotes(std::string_view name) const override;

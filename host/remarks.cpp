@@ -78,11 +78,11 @@ bool TellDelay(const std::string& why) {
 bool MakeRoom() {
     return room && room->make_();
 }
-bool AwaitRoom() {
-    return room && room->await_();
+bool AwaitRoom(const std::string& why) {
+    return room && room->await_(why);
 }
 
-RoomOfThread::RoomOfThread(std::function<bool()> make, std::function<bool()> await)
+RoomOfThread::RoomOfThread(std::function<bool()> make, std::function<bool(const std::string&)> await)
     : make_(std::move(make)), await_(std::move(await)), before_(std::exchange(room, this)) {}
 RoomOfThread::~RoomOfThread() {
     room = before_;

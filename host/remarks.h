@@ -40,20 +40,21 @@ bool WaitForRoom(std::chrono::milliseconds time, std::string_view why);
 /// none.
 bool MakeRoom();
 /// The same where other runs of this process work there: waits until one of them has done with its connection.
-bool AwaitRoom();
+bool AwaitRoom(const std::string& why);
 
 /// Who keeps such connections says how, for the calling thread.
 class RoomOfThread {
   public:
-    RoomOfThread(std::function<bool()> make, std::function<bool()> await);
+    RoomOfThread(std::function<bool()> make, std::function<bool(const std::string& why)> await);
     ~RoomOfThread();
     RoomOfThread(const RoomOfThread&) = delete;
     RoomOfThread& operator=(const RoomOfThread&) = delete;
 
   private:
     friend bool MakeRoom();
-    friend bool AwaitRoom();
-    const std::function<bool()> make_, await_;
+    friend bool AwaitRoom(const std::string& why);
+    const std::function<bool()> make_;
+    const std::function<bool(const std::string& why)> await_;
     const RoomOfThread* const before_;
 };
 

@@ -33,7 +33,9 @@ bool TryRepeatedly(HttpRun& run, HttpLink& link, Attempt&& attempt) {
         run.trace->Print(TraceLevel::Debug, "Result = %d.", static_cast<int>(isDone));
         if (isDone) return true;
         const bool isKeptOut = link.Failure().isKeptOut;
-        if (isKeptOut && AwaitRoom()) {
+        const std::string why =
+            run.settings.target.host + ": " + (link.Failure().text.empty() ? "no answer" : link.Failure().text);
+        if (isKeptOut && AwaitRoom(why)) {
             run.trace->Write(TraceLevel::Normal, "An idle connection was closed for this one.");
             --number;
             continue;
@@ -41,8 +43,7 @@ bool TryRepeatedly(HttpRun& run, HttpLink& link, Attempt&& attempt) {
         if (number >= facts.retryCount) break;
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", number,
                          facts.retryInterval);
-        const std::string why = link.Failure().text.empty() ? "no answer" : link.Failure().text;
-        if (!WaitForRetry(run, run.settings.target.host + ": " + why, isKeptOut)) return false;
+        if (!WaitForRetry(run, why, isKeptOut)) return false;
     }
     if (facts.retryCount > 0)
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, no more retries allowed.", facts.retryCount);

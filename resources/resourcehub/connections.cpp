@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "formats/adapters.h"
+#include "host/remarks.h"
 #include "platform/object_values.h"
 #include "resources/resourcehub/hub.h"
 
@@ -312,14 +313,20 @@ bool ConnectionGroup::MakeRoom(const AdapterType& type, QPIOBJ* adapter) {
     return false;
 }
 
-bool ConnectionGroup::AwaitRoom(const AdapterType& type, QPIOBJ* adapter) {
+bool ConnectionGroup::AreOthersAtWork(const AdapterType& type, const RunKey& run) const {
+    const Lock lock(lock_);
+    return opening_ > refused_ + 1 || std::ranges::any_of(connections_, [&](const auto& connection) {
+               return connection->users > 0 && connection->type.get() == &type && !IsStuck(*connection, run);
+           });
+}
+
+bool ConnectionGroup::AwaitRoom(const AdapterType& type, QPIOBJ* adapter, const std::string& why) {
     constexpr std::chrono::minutes kLongest(5);  // others may hold the places of the server
     const RunKey run = RunOf(adapter);
-    const auto isAtWork = [&](const auto& c) { return c->users > 0 && c->type.get() == &type && !IsStuck(*c, run); };
     for (std::chrono::milliseconds waited{0}; !MakeRoom(type, adapter);) {
+        if (waited >= kLongest || !AreOthersAtWork(type, run)) return false;
+        TellDelay(why);
         Lock lock(lock_);
-        const bool areOthersOpening = opening_ > refused_ + 1;
-        if (waited >= kLongest || !(areOthersOpening || std::ranges::any_of(connections_, isAtWork))) return false;
         ++refused_;
         const bool goesOn = Wait(lock, adapter, type, run, waited);
         --refused_;

@@ -93,8 +93,8 @@ class ConnectionGroup {
     void CloseAll();
     /// Closes an idle connection to the server that the adapter is refused by. False when there is none.
     bool MakeRoom(const AdapterType& type, QPIOBJ* adapter);
-    /// Waits for one that another run still works with.
-    bool AwaitRoom(const AdapterType& type, QPIOBJ* adapter);
+    /// Waits for one that another run still works with, and tells people why.
+    bool AwaitRoom(const AdapterType& type, QPIOBJ* adapter, const std::string& why);
     /// Waiting requests look again.
     void Wake() { changed_.notify_all(); }
 
@@ -126,6 +126,8 @@ class ConnectionGroup {
     bool IsStuck(const Connection& connection, const RunKey& run) const;
     /// Whether that holds for all, so that nobody would ever let one go.
     bool IsDeadlock(const RunKey& run) const;
+    /// Whether another run may soon let its connection to such a server go.
+    bool AreOthersAtWork(const AdapterType& type, const RunKey& run) const;
     /// False when the request gives up. `waited` counts the time.
     bool WaitForOne(Lock& lock, const Request& request, std::chrono::milliseconds& waited);
     /// A moment of it.

@@ -86,8 +86,9 @@ int32_t CallHere(Hub& hub, std::string_view name, const CallSubject& subject, co
               subject.type.Id());
     int32_t result = QPI_EXCEPTION;
     const auto connections = [&]() -> ConnectionGroup& { return hub.connections->Of(subject.type); };
-    const RoomOfThread room([&] { return connections().MakeRoom(subject.type, subject.adapter); },
-                            [&] { return connections().AwaitRoom(subject.type, subject.adapter); });
+    const RoomOfThread room(
+        [&] { return connections().MakeRoom(subject.type, subject.adapter); },
+        [&](const std::string& why) { return connections().AwaitRoom(subject.type, subject.adapter, why); });
     const auto run = [&] {
         try {
             result = body();

@@ -169,7 +169,9 @@ bool OdbcConnection::Answers() {
     if (!IsAlive()) return false;
     const StopListener::Wait wait(stops, nullptr, nullptr, loginTime_);
     OdbcStatement statement(*session_);
-    const SQLRETURN code = SQLTables(statement.Handle(), nullptr, 0, nullptr, 0, nullptr, 0, Text("TABLE"), SQL_NTS);
+    const std::string any = "weft";  // whether it is there or not: a list of all may be long
+    const SQLRETURN code =
+        SQLTables(statement.Handle(), nullptr, 0, nullptr, 0, Text(any), SQL_NTS, Text("TABLE"), SQL_NTS);
     const bool answers = Succeeded(code) && SQLFetch(statement.Handle()) != SQL_ERROR;
     if (!answers) Report(statement.Why("SQLTables"), 0);
     isLost_ |= !answers;

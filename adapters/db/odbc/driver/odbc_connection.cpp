@@ -114,7 +114,7 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
         if (code == DB_NO_GLOBAL_TRANSACTION) return code;
         Report(why, code);
         lastError = stops.server + ": " + lastError;  // drivers do not tell which one
-        if (IsKeptOut(why) && AwaitRoom()) {
+        if (IsKeptOut(why) && AwaitRoom(lastError)) {
             ++left;  // that was no failure of the server
             continue;
         }

@@ -63,7 +63,7 @@ bool TryOften(
         run.trace->Print(adapters::TraceLevel::Normal, "Result = %d.", isDone);
         if (isDone) return true;
         const bool isKeptOut = run.session->isKeptOut;
-        if (isKeptOut && AwaitRoom(FailureOf(run))) {
+        if (run.session->isFull ? AwaitRoom(FailureOf(run)) : isKeptOut && MakeRoom()) {
             run.trace->Write(adapters::TraceLevel::Normal, "An idle session was closed for this one.");
             --number;
             continue;

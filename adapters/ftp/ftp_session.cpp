@@ -72,11 +72,10 @@ void TraceTarget(const FtpUrl& target, adapters::TraceLog& trace) {
 }
 
 /// Some servers have one code for a wrong password and for too many clients.
-bool IsWrongLogin(const links::Reply& refusal) {
-    constexpr int32_t kNotLoggedIn = 530;
+bool TellsOfTooMany(const links::Reply& refusal) {
     constexpr std::string_view kTooMany[] = {"many", "maximum", "limit"};
     const auto says = [&](std::string_view word) { return FindFolded(refusal.Text(), word) != std::string_view::npos; };
-    return refusal.code == kNotLoggedIn && std::ranges::none_of(kTooMany, says);
+    return refusal.code != 0 && std::ranges::any_of(kTooMany, says);
 }
 
 }  // namespace
@@ -101,9 +100,11 @@ bool FtpSession::Open(const FtpRun& run, const FtpUrl& target) {
             return false;
         }
     }
-    isKeptOut = false;
+    isKeptOut = isFull = false;
     if (!LogIn(run, target)) {
-        isKeptOut = server && !IsWrongLogin(server->Failure());
+        constexpr int32_t kNotLoggedIn = 530;
+        isFull = server && TellsOfTooMany(server->Failure());
+        isKeptOut = server && (isFull || server->Failure().code != kNotLoggedIn);
         if (server) server->End(true);
         return false;
     }

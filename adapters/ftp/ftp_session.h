@@ -49,6 +49,7 @@ class FtpSession {
     std::string dialedHost;                  ///< the firewall's, or the server's
     SystemKind system = SystemKind::Unknown;
     bool isKeptOut = false;  ///< there was no login, perhaps as the server has too many clients
+    bool isFull = false;     ///< it said so
 
   private:
     /// What a login needs besides the run.

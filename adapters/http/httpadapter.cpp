@@ -33,9 +33,7 @@ bool TryRepeatedly(HttpRun& run, HttpLink& link, Attempt&& attempt) {
         run.trace->Print(TraceLevel::Debug, "Result = %d.", static_cast<int>(isDone));
         if (isDone) return true;
         const bool isKeptOut = link.Failure().isKeptOut;
-        const std::string why =
-            run.settings.target.host + ": " + (link.Failure().text.empty() ? "no answer" : link.Failure().text);
-        if (isKeptOut && AwaitRoom(why)) {
+        if (isKeptOut && MakeRoom()) {
             run.trace->Write(TraceLevel::Normal, "An idle connection was closed for this one.");
             --number;
             continue;
@@ -43,7 +41,8 @@ bool TryRepeatedly(HttpRun& run, HttpLink& link, Attempt&& attempt) {
         if (number >= facts.retryCount) break;
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", number,
                          facts.retryInterval);
-        if (!WaitForRetry(run, why, isKeptOut)) return false;
+        const std::string why = link.Failure().text.empty() ? "no answer" : link.Failure().text;
+        if (!WaitForRetry(run, run.settings.target.host + ": " + why, isKeptOut)) return false;
     }
     if (facts.retryCount > 0)
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, no more retries allowed.", facts.retryCount);

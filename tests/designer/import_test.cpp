@@ -105,6 +105,7 @@ TEST_F(Importing, AsksForAScriptAndAPlaceForTheTree) {
     EXPECT_TRUE(MayImport(script, tree));
     EXPECT_FALSE(MayImport(folder_.path(), tree)) << "a folder is no script";
     EXPECT_FALSE(MayImport(script, folder_.path()));
+    EXPECT_FALSE(MayImport(ORDERS "/../formats/invoices.xsd", tree)) << "a schema is a type tree";
     EXPECT_FALSE(MayImport(script, script));
     EXPECT_FALSE(MayImport(script, folder_.filePath("none/trade.qtt")));
 }

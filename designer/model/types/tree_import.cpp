@@ -56,6 +56,8 @@ Outcome MayImport(const QString& script, const QString& tree) {
     const QFileInfo from(script), to(tree), folder(to.absolutePath());
     if (script.isEmpty()) return Refused("Choose a script.");
     if (!from.isFile() || !from.isReadable()) return Refused(QString("%1 cannot be read.").arg(script));
+    if (from.suffix().compare("xsd", Qt::CaseInsensitive) == 0)
+        return Refused("A schema needs no import: cards take it as their type tree.");
     if (tree.isEmpty()) return Refused("Name the file of the type tree.");
     if (to.isDir()) return Refused(QString("%1 is a folder.").arg(tree));
     if (to == from) return Refused("This is the script itself.");

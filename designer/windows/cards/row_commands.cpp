@@ -157,13 +157,16 @@ QString WhyNoType(const MapFocus& focus) {
 void OpenScript(const QString& tree, QWidget* parent) {
     QString script;
     if (!Tell(parent, ScriptOf(tree, &script))) return;
-    NoteScript(script);
+    const bool isSchema = script == tree;  // which cards read as it is
+    if (!isSchema) NoteScript(script);
     const QString name = QFileInfo(script).fileName();
     if (!QDesktopServices::openUrl(QUrl::fromLocalFile(script)))
         return void(
             Tell(parent, Refused(QString("There is no program for texts. The types stand in %1.").arg(script))));
-    Say(parent, QString("Change the types in %1, save it, then Tools, Import type tree reads it again.").arg(name),
-        "information");
+    const QString next = isSchema
+                             ? QString("Change the types in %1 and save it.")
+                             : QString("Change the types in %1, save it, then Tools, Import type tree reads it again.");
+    Say(parent, next.arg(name), "information");
 }
 
 /// Of any object of a card that the person sees, also of a comment, which no place names.

@@ -9,8 +9,7 @@ namespace weft::designer {
 
 OwnHeight::OwnHeight(QMainWindow& window, QDockWidget& dock, QDockWidget& guest)
     : QObject(&window), window_(window), dock_(dock), guest_(guest) {
-    dock.installEventFilter(this);
-    guest.installEventFilter(this);
+    for (QDockWidget* const each : window.findChildren<QDockWidget*>()) each->installEventFilter(this);
 }
 
 bool OwnHeight::IsAlone() const {
@@ -19,7 +18,9 @@ bool OwnHeight::IsAlone() const {
 
 bool OwnHeight::eventFilter(QObject* dock, QEvent* event) {
     if (dock == &dock_ && event->type() == QEvent::Resize && !isGuestLeaving_ && IsAlone()) height_ = dock_.height();
-    if (dock == &guest_ && event->type() == QEvent::Hide && guest_.isHidden() && !isGuestLeaving_) {
+    auto* const other = event->type() == QEvent::Hide && dock != &dock_ ? qobject_cast<QDockWidget*>(dock) : nullptr;
+    const bool isLeaving = other && other->isHidden() && window_.tabifiedDockWidgets(&dock_).contains(other);
+    if (isLeaving && !isGuestLeaving_) {
         isGuestLeaving_ = true;
         QTimer::singleShot(0, this, &OwnHeight::GiveBack);
     }

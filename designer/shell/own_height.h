@@ -1,5 +1,5 @@
-// The height of a dock as long as it has its place for itself. Others that share it for a while, such as Find, may be
-// higher: once they are gone it gets its own height back.
+// The height of a dock as long as it has its place for itself. Others that share it for a while, such as Find and the
+// debugger, may be higher: once they are gone it gets its own height back.
 #pragma once
 
 #include <QDockWidget>
@@ -9,6 +9,7 @@ namespace weft::designer {
 
 class OwnHeight : public QObject {
   public:
+    /// Once all docks are there. `guest`: is gone at the next start.
     OwnHeight(QMainWindow& window, QDockWidget& dock, QDockWidget& guest);
     /// Takes the guest away first, if it shares the place: a window that closes remembers its sizes at once.
     void SendGuestAway();

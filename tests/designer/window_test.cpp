@@ -75,6 +75,25 @@ TEST(MainWindow, KeepsTheSizesOfDocksWhenItGrowsAtItsStart) {
     EXPECT_EQ(PlacesOfDocks(window).toStdString(), places.toStdString());
 }
 
+TEST(MainWindow, GivesTheRuleItsHeightBackAfterEachGuest) {
+    CMapEditWorkSpace::Remember("docks", {});
+    MainWindow window;
+    window.resize(1200, 700);
+    window.show();
+    QTest::qWait(10);
+    const QDockWidget& rule = *window.findChild<QDockWidget*>("ruleDock");
+    const int height = rule.height();
+    for (const char* const name : {"findDock", "debuggerDock"}) {
+        auto* const guest = window.findChild<QDockWidget*>(name);
+        guest->show();
+        guest->raise();
+        QTest::qWait(10);
+        EXPECT_GT(guest->height(), height) << name;
+        guest->hide();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return rule.height() == height; })) << name << ' ' << rule.height();
+    }
+}
+
 TEST(MainWindow, KeepsPartsSideBySideThatWereTabs) {
     MainWindow window;
     PlaceDocks(window, "ruleDock=bottom 300x150, findDock=bottom 300x150");

@@ -20,7 +20,7 @@
 namespace weft::designer {
 namespace {
 
-constexpr int kMostLetters = 255, kFieldsWidth = 560, kLeastHits = 240, kLeastChoice = 145, kLeastScope = 130,
+constexpr int kMostLetters = 255, kFieldsWidth = 560, kLeastHits = 180, kLeastChoice = 145, kLeastScope = 130,
               kRuleColumn = 3;
 
 struct Named {

@@ -46,11 +46,8 @@ bool TakesKeys(const QWidget& widget) {
     return widget.isVisible() && widget.isEnabled() && !isEmpty;
 }
 
-/// The list or text that had the keys there last, else the first one, else the first that takes keys at all.
-QWidget* HeirOf(const QWidget& part) {
-    QWidget* const last = part.focusWidget();
-    const bool isWorkedIn = qobject_cast<QAbstractScrollArea*>(last) || qobject_cast<QLineEdit*>(last);
-    if (isWorkedIn && TakesKeys(*last)) return last;
+/// Where one comes into the part: its first list or text, else the first that takes keys at all.
+QWidget* EntryOf(const QWidget& part) {
     QWidget* first = nullptr;
     for (QWidget* const widget : part.findChildren<QWidget*>()) {
         if (!TakesKeys(*widget) || widget->focusPolicy() != Qt::StrongFocus) continue;
@@ -60,21 +57,32 @@ QWidget* HeirOf(const QWidget& part) {
     return first;
 }
 
+/// The list or text that had the keys there last, if there was one.
+QWidget* HeirOf(const QWidget& part) {
+    QWidget* const last = part.focusWidget();
+    const bool isWorkedIn = qobject_cast<QAbstractScrollArea*>(last) || qobject_cast<QLineEdit*>(last);
+    return isWorkedIn && TakesKeys(*last) ? last : EntryOf(part);
+}
+
 QWidget* PartAround(const QList<QWidget*>& parts, const QWidget* widget) {
     const auto here =
         std::ranges::find_if(parts, [&](const QWidget* part) { return part == widget || part->isAncestorOf(widget); });
     return here == parts.end() ? nullptr : *here;
 }
 
-/// Null: nothing in the part comes after `from`, or before it.
+/// All that Tab stops at in a part is a ring, which begins with its entry. Null: the ring ends here.
 QWidget* NextStop(const QWidget& part, QWidget* from, PartStep step) {
+    const QWidget* const entry = EntryOf(part);
+    if (from == entry && step == PartStep::Previous) return nullptr;
     const auto next = [&](QWidget* at) {
         return step == PartStep::Next ? at->nextInFocusChain() : at->previousInFocusChain();
     };
-    // The chain is a ring, in which a part stands before all that it holds.
-    for (QWidget* at = next(from); at && at != from && at != &part; at = next(at))
-        if (part.isAncestorOf(at) && (at->focusPolicy() & Qt::TabFocus) && !at->focusProxy() && TakesKeys(*at))
-            return at;
+    for (QWidget* at = next(from); at && at != from; at = next(at)) {
+        // What lies around the keys would only give them back.
+        const bool isStop =
+            part.isAncestorOf(at) && !at->isAncestorOf(from) && (at->focusPolicy() & Qt::TabFocus) && !at->focusProxy();
+        if (isStop && TakesKeys(*at)) return at == entry && step == PartStep::Next ? nullptr : at;
+    }
     return nullptr;
 }
 

@@ -1,6 +1,7 @@
 #include "designer/kit/looks.h"
 
 #include <QApplication>
+#include <QPlainTextEdit>
 #include <QStringList>
 #include <QTreeView>
 
@@ -93,6 +94,12 @@ QColor ColourOf(SettingMark mark, const QPalette& palette) {
             break;
     }
     return palette.color(QPalette::Text);
+}
+
+void ShowOnly(QPlainTextEdit& text) {
+    text.setReadOnly(true);
+    text.setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+    text.setFrameShape(QFrame::NoFrame);
 }
 
 }  // namespace weft::designer

@@ -9,6 +9,7 @@
 #include <QTabWidget>
 #include <QVBoxLayout>
 
+#include "designer/kit/looks.h"
 #include "designer/kit/settings_tree.h"
 #include "designer/kit/theme.h"
 #include "designer/model/source/carried.h"
@@ -72,8 +73,7 @@ AttributeBar::AttributeBar(MapFocus& focus)
     type_ = AddTree(new SettingsTree, "attributes", QString("Type"));
     component_ = AddTree(new SettingsTree, "componentAttributes", QString("Part"));
     rule_->setObjectName("componentRule");
-    rule_->setReadOnly(true);
-    rule_->setFrameShape(QFrame::NoFrame);
+    ShowOnly(*rule_);
     rule_->setFont(FixedFont());
     tabs_->addTab(rule_, QString("Rule"));
     values_ = AddTree(new ValuesTree, "allowedValues", QString("Values"));

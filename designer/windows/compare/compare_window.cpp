@@ -165,9 +165,8 @@ QWidget* CompareWindow::MakeLists() {
         half.list->setModel(half.entries);
         half.text = new QPlainTextEdit;
         half.text->setObjectName(isLeft ? "leftText" : "rightText");
-        half.text->setReadOnly(true);
+        ShowOnly(*half.text);
         half.text->setFont(FixedFont());
-        half.text->setFrameShape(QFrame::NoFrame);
         auto* const one = new QSplitter(Qt::Vertical);
         one->addWidget(half.list);
         one->addWidget(half.text);

@@ -10,6 +10,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "designer/kit/looks.h"
 #include "designer/kit/one_line.h"
 #include "designer/kit/rule_edit.h"
 #include "designer/kit/theme.h"
@@ -122,8 +123,7 @@ DebuggerWnd::DebuggerWnd()
     });
 
     text_->setObjectName("heldRule");
-    text_->setReadOnly(true);
-    text_->setFrameShape(QFrame::NoFrame);
+    ShowOnly(*text_);
     text_->setTabChangesFocus(true);
 
     auto* const rows = new QVBoxLayout(this);

@@ -46,10 +46,8 @@ RuleDifferencesWnd::RuleDifferencesWnd(const QString& first, const QString& seco
 RuleDifferencesWnd::Pane RuleDifferencesWnd::MakePane(const QString& rule, const char* name) {
     auto* const text = new RuleEdit(nullptr, RuleEdit::Tokens::Plain);
     text->setObjectName(QLatin1String(name));
-    text->setFrameShape(QFrame::NoFrame);
     text->SetRule(rule);
-    text->setReadOnly(true);
-    text->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+    ShowOnly(*text);
     text->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(text, &QWidget::customContextMenuRequested, this,
             [this, text](const QPoint& at) { ShowMenu(text == panes_[0].text ? panes_[0] : panes_[1], at); });

@@ -283,6 +283,16 @@ TEST_P(Databases, QueriesMayBeginWithAnything) {
     }
 }
 
+TEST_F(DatabaseShop, OfSeveralStatementsTheFirstQueryCounts) {
+    Use(Server::Postgres);
+    Rows({"Id"});
+    const std::string map = Make(File("Given"), File("Got"));
+    const std::string told = Start(
+        {WEFT_LUMO, map, "-IADB1", "-DBTYPE ODBC -SOURCE shop -QUERY \"set work_mem = '1MB'; select 1; select 2\""});
+    EXPECT_EQ(Read("Got.txt"), "1\n");
+    EXPECT_NE(told.find("The rows of a second query were left out"), told.npos) << told;
+}
+
 /// An empty line of a file is no row.
 TEST_P(Databases, RowsWithoutValuesAreRows) {
     Rows({"Id", "Name"});

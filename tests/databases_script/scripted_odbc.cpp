@@ -159,6 +159,9 @@ SQLRETURN SQLNumResultCols(SQLHSTMT, SQLSMALLINT* count) {
     *count = Rows().empty() ? SQLSMALLINT(0) : SQLSMALLINT(Rows()[0].size());
     return SQL_SUCCESS;
 }
+SQLRETURN SQLMoreResults(SQLHSTMT) {
+    return SQL_NO_DATA;
+}
 SQLRETURN SQLRowCount(SQLHSTMT, SQLLEN* count) {
     return *count = script.changesRows || !prepared.starts_with("UPDATE") ? 1 : 0, SQL_SUCCESS;
 }

@@ -41,25 +41,6 @@ int ProviderStatement::Run(std::span<const Column* const> columns, std::span<con
     return QueryStatement::Run(types, places, rows);
 }
 
-bool ProviderStatement::GoesOn(int& code) {
-    const SQLRETURN more = SQLMoreResults(statement_.Handle());
-    if (more == SQL_NO_DATA) return false;
-    if (Succeeded(more)) return true;
-    code = provider_.Report(statement_.Why("SQLMoreResults"), DB_EXECUTE_FAILED);
-    return false;
-}
-
-int ProviderStatement::Query(const std::string& sql, std::span<const std::string> binds) {
-    int code = QueryStatement::Query(sql, binds);
-    isOver_ = false;
-    while (code == 0 && !isOver_) {
-        SQLSMALLINT columns = 0;
-        if (!Succeeded(SQLNumResultCols(statement_.Handle(), &columns)) || columns > 0) return 0;
-        isOver_ = !GoesOn(code);
-    }
-    return code;
-}
-
 void ProviderStatement::Refine(size_t, Column& column) {
     column.typeName = ProviderTypeName(column, provider_.IsSqlServer());
     // Times without seconds have them in cards; some providers do not say how long theirs are.
@@ -71,7 +52,6 @@ void ProviderStatement::Refine(size_t, Column& column) {
 
 int ProviderStatement::Describe(std::vector<Column>& columns) {
     identifiers_.clear();
-    if (isOver_) return 0;
     const int code = QueryStatement::Describe(columns);
     for (size_t i = 0; i < columns.size(); ++i) {
         if (!IsIdentifier(columns[i])) continue;
@@ -88,14 +68,6 @@ int ProviderStatement::Fetch(Row& row) {
         if (code == 0 && !row[i].isNull) row[i].text = IdentifierBytes(row[i].text);
     }
     return code;
-}
-
-int ProviderStatement::AfterRows() {
-    int code = 0;
-    while (GoesOn(code)) {
-    }
-    const int end = QueryStatement::AfterRows();
-    return code != 0 ? code : end;
 }
 
 }  // namespace weft::db

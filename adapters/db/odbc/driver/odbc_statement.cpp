@@ -86,7 +86,7 @@ void MendFarDate(std::string& text) {
 int QueryStatement::Prepare(const std::string& sql) {
     if (!statement_.Handle()) return DB_NO_STATEMENT;
     session_->MakeFree();
-    isKnown_ = false;
+    isKnown_ = isOver_ = false;
     prepared_ = sql;
     const StopListener::Wait wait = Wait();
     return statement_.Prepare(sql) ? 0 : connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
@@ -205,10 +205,31 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
     hasRow_ = false;
     session_->TakeRows(rowsAtOnce_ == 0 ? kMostRows : 1);  // nobody knows yet how large they are
     rowsRead_ = bytesRead_ = nextLook_ = 0;
-    return Execute();
+    const int code = Execute();
+    return code != 0 ? code : FindRows();
+}
+
+bool QueryStatement::GoesOn(int& code) {
+    const StopListener::Wait wait = Wait();  // some clients run the statement now
+    const SQLRETURN more = SQLMoreResults(statement_.Handle());
+    if (more == SQL_NO_DATA) return false;
+    if (Succeeded(more)) return true;
+    constexpr std::string_view kNotSupported = "IM001";
+    const Diagnostics why = statement_.Why("SQLMoreResults");
+    if (!why.Has(kNotSupported)) code = connection_.Report(why, DB_EXECUTE_FAILED);
+    return false;
+}
+
+int QueryStatement::FindRows() {
+    int code = 0;
+    SQLSMALLINT columns = 0;
+    while (!isOver_ && Succeeded(SQLNumResultCols(statement_.Handle(), &columns)) && columns == 0)
+        isOver_ = !GoesOn(code);
+    return code;
 }
 
 int QueryStatement::Describe(std::vector<Column>& columns) {
+    if (isOver_) return 0;
     const StopListener::Wait wait = Wait();  // only now some clients ask the database
     SQLSMALLINT count = 0;
     if (!Succeeded(SQLNumResultCols(statement_.Handle(), &count))) {
@@ -365,8 +386,14 @@ int QueryStatement::Fetch(Row& row) {
 }
 
 int QueryStatement::AfterRows() {
+    int code = DB_NO_MORE_ROWS;
+    while (GoesOn(code)) {
+        SQLSMALLINT columns = 0;
+        if (Succeeded(SQLNumResultCols(statement_.Handle(), &columns)) && columns > 0)
+            TellLoss("The rows of a second query were left out", "a card or rule takes those of the first");
+    }
     statement_.Close();
-    return DB_NO_MORE_ROWS;
+    return code;
 }
 
 void QueryStatement::KeepRest() {

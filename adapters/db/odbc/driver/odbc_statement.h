@@ -18,6 +18,7 @@ class QueryStatement : public Statement, RowReader {
     void SetRowsAtOnce(size_t rows) override { rowsAtOnce_ = rows; }
     int Prepare(const std::string& sql) override;
     int Run(std::span<const Column* const> columns, std::span<const Value* const> values, int64_t& rows) override;
+    /// Of several statements in one text, the first that gives rows counts; failures of all others, too.
     int Query(const std::string& sql, std::span<const std::string> binds) override;
     int Describe(std::vector<Column>& columns) override;
     int Fetch(Row& row) override;
@@ -29,9 +30,6 @@ class QueryStatement : public Statement, RowReader {
   protected:
     /// What the driver knows beyond ODBC about a column of the result; its `typeName` is traced.
     virtual void Refine(size_t, Column&) {}
-    /// Behind the last row: DB_NO_MORE_ROWS, or how the statements behind the query failed.
-    virtual int AfterRows();
-
     /// A large value stays where it is until the statement has run.
     int Bind(size_t place, const Column* column, const Value& value);
     int Execute();
@@ -75,6 +73,11 @@ class QueryStatement : public Statement, RowReader {
         std::vector<long> lengths;
     };
 
+    /// True with the result of the text's next statement.
+    bool GoesOn(int& code);
+    int FindRows();
+    /// Behind the last row: DB_NO_MORE_ROWS, or how the statements behind the query failed.
+    int AfterRows();
     int ColumnAt(uint16_t place, ToldColumn& told, Column& column);
     void TraceColumn(uint16_t place, const ToldColumn& told, const Column& column) const;
     void KeepRest() override;
@@ -98,6 +101,7 @@ class QueryStatement : public Statement, RowReader {
     std::string prepared_;
     std::deque<Parameter> parameters_;
     bool isKnown_ = false, givesRows_ = false;  ///< of the prepared statement, once it has run
+    bool isOver_ = false;                       ///< no statement of the text gives rows
     bool isPlainCall_ = false;                  ///< the database knows no other way to run this procedure
 
     std::deque<Result> results_;

@@ -4,6 +4,8 @@
 #include <cctype>
 
 #include "formats/adapter_words.h"
+#include "formats/sealed_paths.h"
+#include "formats/sealed_values.h"
 #include "host/child_process.h"
 #include "host/paths.h"
 #include "host/shell_text.h"
@@ -36,6 +38,23 @@ bool IsPlainOption(std::string_view word) {
     constexpr std::string_view kOptions[] = {"-file", "-f",     "-stdin", "-<",    "-trace",
                                              "-t",    "-audit", "-a",     "-name", "-nm"};
     return std::ranges::any_of(kOptions, [&](std::string_view option) { return EqualFolded(option, word); });
+}
+
+/// Whether the place is in a statement for a database.
+enum class Statement : uint8_t { None, Code, Text };
+Statement StatementAt(std::string command, size_t at) {
+    constexpr std::string_view kStatements[] = {"-query", "-trig"};
+    constexpr char kMark = '\1';
+    command[at] = kMark;
+    const std::vector<std::string> words = AdapterWords(command);
+    for (size_t i = 1; i < words.size(); ++i) {
+        const size_t size = words[i].find(kMark);
+        const auto isBefore = [&](std::string_view option) { return EqualFolded(option, words[i - 1]); };
+        if (size == words[i].npos || std::ranges::none_of(kStatements, isBefore)) continue;
+        const auto quotes = std::ranges::count(words[i].substr(0, size), '\'');
+        return quotes % 2 != 0 ? Statement::Text : Statement::Code;
+    }
+    return Statement::None;
 }
 
 /// Whether a text with blanks or brackets, in place of the "*" there, is one word for whoever gets it: the adapter
@@ -106,9 +125,13 @@ std::optional<std::string> FillPath(std::string_view text, std::string_view wild
 
 std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard, bool mayReachShell) {
     constexpr std::string_view kOfShells = "$`\\;&|<>*?[~#!", kBrackets = "()";
-    const size_t place = text.find('*');
+    size_t place = text.find('*');
+    Statement statement = Statement::None;
+    for (; place != text.npos; place = text.find('*', place + 1))
+        if (statement = StatementAt(std::string(text), place); statement != Statement::Code) break;
     if (place == text.npos) return std::string(text);
     if (std::ranges::any_of(wildcard, IsControl)) return std::nullopt;
+    if (statement == Statement::Text && wildcard.find('\\') != wildcard.npos) return std::nullopt;
     if (mayReachShell && (wildcard.find_first_of(kOfShells) != wildcard.npos || wildcard.find(" -") != wildcard.npos))
         return std::nullopt;
     char quote = 0;
@@ -132,8 +155,11 @@ std::optional<std::string> FillCommand(std::string_view text, std::string_view w
     const bool isUnsafe = name.find_first_of(kQuotes) != name.npos ||
                           (endsWords && (quote == 0 || (mayReachShell && !StaysOneWord(std::string(text), place)))) ||
                           (quote == 0 && wordStart == place && name.starts_with('-'));
-    if (isUnsafe) return std::nullopt;
-    return std::string(text.substr(0, place)).append(name).append(text.substr(place + 1));
+    const auto with = [&](std::string_view filled) {
+        return std::string(text.substr(0, place)).append(filled).append(text.substr(place + 1));
+    };
+    if (isUnsafe || !LeadingOut(with(Sealed(name))).empty()) return std::nullopt;
+    return with(name);
 }
 
 }  // namespace weft::launcher

@@ -14,9 +14,10 @@ namespace weft::launcher {
 /// From the pattern's first wildcard to its last. Null when it has none, or when the name cannot be one of it.
 std::optional<std::string> WildcardText(std::string_view pattern, std::string_view name);
 
-/// The text with `wildcard` for each "*" of a path, and for the first one of a command: others are the command's own.
-/// Null when the result would be another folder's file, or another command; in one that a shell may read, also when the
-/// wildcard has characters that mean something there. In a URL of the adapter's own it is escaped.
+/// The text with `wildcard` for each "*" of a path, and for the first one of a command: others are the command's own,
+/// as are all of a statement for a database that stand outside its texts. Null when the result would be another
+/// folder's file, or another command; in one that a shell may read, also when the wildcard has characters that mean
+/// something there. In a URL of the adapter's own it is escaped.
 std::optional<std::string> FillPath(std::string_view text, std::string_view wildcard);
 std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard, bool mayReachShell);
 

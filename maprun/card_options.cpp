@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "formats/adapters.h"
+#include "formats/sealed_paths.h"
 #include "formats/sealed_values.h"
 #include "host/texts.h"
 #include "maprun/card_preparation.h"
@@ -221,6 +222,8 @@ void CommandParser::ReadCardText(CardReading& reading) {
     if (text.text.size() >= CARDINFO_FILE_NAME_SIZE)
         Refuse(reading.code, option + ", as its text has more than 2,050 bytes");
     if (isFile && IsOfRule() && !OpenPath(text.text)) Refuse(reading.code, option + " " + WhyNoPath(text.text));
+    if (const std::string out = isFile ? "" : LeadingOut(text.text); !out.empty())
+        Refuse(reading.code, option + " " + WhyNoPath(out));
     reading.card.text = text.text;
     reading.card.charset = reading.charset;
     reading.shown += " " + Quoted{GetAdptMaskedCmd(text.text), text.wasQuoted || HasSealed(text.text)}.Again();

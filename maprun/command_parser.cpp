@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "formats/adapters.h"
+#include "formats/sealed_paths.h"
 #include "formats/sealed_values.h"
 #include "host/paths.h"
 #include "host/process.h"

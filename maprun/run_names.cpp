@@ -70,35 +70,6 @@ void TellNamesIn(std::string_view text, std::string_view others) {
         TellRemark(name, "no value is known for it, so it was used as it stands");
 }
 
-std::optional<std::string> OpenPath(std::string_view sealed, bool isOfOption) {
-    constexpr std::string_view kSeparators = "/\\";
-    const size_t first = SealedBeginning(sealed);
-    const bool isWhole = first == sealed.size();
-    const auto isSeparator = [&](char c) { return kSeparators.find(c) != kSeparators.npos; };
-    // Behind a folder stands a name, not only an extension: "/etc/" + ".txt" was meant to be a name itself.
-    const auto isFolder = [&] {
-        return isSeparator(sealed[first]) ||
-               (isSeparator(Opened(sealed.substr(0, first)).back()) && sealed[first] != '.');
-    };
-    const bool isFree = first != 0 && (isWhole ? isOfOption : isFolder());
-    const std::string text = isFree ? WithOpenBeginning(sealed) : std::string(sealed);
-    // The same path with something harmless in place of the values.
-    const std::string own = Opened(text, [](const std::string& value, auto) { return std::string(value.size(), 'x'); });
-    std::string path = Opened(text);
-    if (path == own) return path;
-    if (path.find('\0') != path.npos || (IsAbsolutePath(path) && !IsAbsolutePath(own))) return std::nullopt;
-    for (size_t begin = 0, end; begin < path.size(); begin = end + 1) {
-        end = std::min(path.find_first_of(kSeparators, begin), path.size());
-        const std::string_view part = std::string_view(path).substr(begin, end - begin);
-        if (part == ".." && std::string_view(own).substr(begin, end - begin) != part) return std::nullopt;
-    }
-    return path;
-}
-
-std::string WhyNoPath(std::string_view path) {
-    return Opened(path) + ": a value in it leads out of its folder";
-}
-
 void SetRunFolder(MapRun& map) {
     const PathParts<std::string_view> parts = SplitPath(std::string_view(map.path));
     map.name = parts.base;

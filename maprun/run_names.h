@@ -17,12 +17,6 @@ std::string ResolvePlace(const RunCall& call, const std::string& text);
 /// Names that are left in it have no value, and stand for themselves: people should know.
 void TellNamesIn(std::string_view text, std::string_view others = {});
 
-/// A path in which values are sealed. One with which it begins and that is a folder, with its "/" or the rule's behind
-/// it, comes from settings and may lead anywhere, as may one that is all of an option's path; null when another leads
-/// out of the folder before it.
-std::optional<std::string> OpenPath(std::string_view path, bool isOfOption = true);
-std::string WhyNoPath(std::string_view path);
-
 /// Folder and name of the map.
 void SetRunFolder(MapRun& map);
 /// Work files, HANDLEIN file, trace and audit log.

@@ -2,6 +2,7 @@
 
 #include <openssl/evp.h>
 
+#include <algorithm>
 #include <charconv>
 #include <utility>
 
@@ -226,6 +227,8 @@ bool HttpRun::ReadCommand() {
     Words words;
     std::vector<adapters::OptionEntry> options = OptionsOf(s, words);
     adapters::AddCommonOptions(options, *this);
+    // Header lines may stand there, and values in them.
+    std::ranges::find(options, "-echo", &adapters::OptionEntry::name)->form = adapters::ValueForm::Command;
     if (!adapters::ParseAdapterCommand(*this, options)) return false;
     if (wantsHelp) return true;
 

@@ -9,6 +9,7 @@
 
 #include "adapters/common/object_entries.h"
 #include "adapters/http/http_exchange.h"
+#include "formats/sealed_values.h"
 #include "host/remarks.h"
 #include "platform/adapters.h"
 #include "platform/cards.h"
@@ -80,7 +81,18 @@ OwnStream NewStream() {
     return OwnStream(new CQpiStream(kMostInMemory, nullptr, nullptr, 0));
 }
 
+constexpr std::string_view kEndOfHeader = "\r\n\r\n";
 constexpr int32_t kNothing = 204;  ///< the code of an answer without content
+
+/// What the command says behind -echo. A line end in a value does not end a line of the header, which is refused then.
+std::string EchoText(const HttpRun& run) {
+    return Opened(run.echoData, [&run](std::string value, std::string_view before) {
+        const bool isInHeader = run.settings.hasHeader && before.find(kEndOfHeader) == before.npos;
+        const auto endsLine = [](char c) { return c == '\r' || c == '\n'; };
+        if (isInHeader) std::ranges::replace_if(value, endsLine, '\0');
+        return value;
+    });
+}
 
 /// Belongs to the adapter that connected it, and serves all whose settings lead the same way.
 class HttpConnection final : public CQpiConnection {
@@ -227,8 +239,7 @@ int32_t HttpAdapter::Exchange(HttpConnection& connection, const char* usualMetho
     // A text of the command takes the place of the card's data, but for header lines alone: they stand in front of
     // them.
     OwnStream text;
-    if (std::string echo = run_->echoData; !echo.empty()) {
-        constexpr std::string_view kEndOfHeader = "\r\n\r\n";
+    if (std::string echo = EchoText(*run_); !echo.empty()) {
         const bool isHeader = settings.hasHeader && echo.find(kEndOfHeader) == echo.npos;
         if (isHeader) echo += kEndOfHeader;
         text = NewStream();

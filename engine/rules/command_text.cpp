@@ -217,7 +217,8 @@ class CommandReader {
 }  // namespace
 
 std::optional<std::string> CommandArgument(Call& call, size_t index) {
-    CommandReader reader(call.Frame(), call.Code() == Opcode::RunOp);
+    const bool isForMap = call.Code() == Opcode::RunOp && index != 0;  // the first argument is its name
+    CommandReader reader(call.Frame(), isForMap);
     CommandPart whole = reader.Read(call.Node().operands[index]);
     if (whole.value.IsNone()) return std::nullopt;
     if (whole.joined) return std::move(whole.joined);

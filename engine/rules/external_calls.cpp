@@ -105,14 +105,13 @@ Value CallOutside(Call& call) {
 
     uint64_t& handedOver = call.Frame().state.handleInUsed;
     const uint64_t handedOverBefore = handedOver;  // to a call around this one, which has yet to read it
-    const Value command = call.Argument(0);
-    if (command.IsNone()) return {};
-    const std::string commandText = OutsideText(call.run, command);
+    const std::optional<std::string> command = CommandArgument(call, 0);
+    if (!command) return {};
     const bool isRun = function.callType == EXIT_CALL_RUN, isGet = function.callType == EXIT_CALL_GET;
     const bool usesAdapter = isGet || function.callType == EXIT_CALL_PUT;
     std::string dataName;
     if (function.hasDataName) {
-        std::optional<std::string> name = usesAdapter ? CommandArgument(call, 1) : OutsideArgument(call, 1);
+        std::optional<std::string> name = CommandArgument(call, 1);
         if (!name) return {};
         dataName = std::move(*name);
     }
@@ -129,7 +128,7 @@ Value CallOutside(Call& call) {
         if (!function.hasDataName && data && SealedBeginning(*data) != 0) data = WithOpenBeginning(*data);
         if (data || isRun) SetData(outside, call.run, data.value_or(""), front);
     }
-    Value answer = Ask(call.run, outside, commandText.c_str(), function.hasDataName ? dataName.c_str() : nullptr);
+    Value answer = Ask(call.run, outside, command->c_str(), function.hasDataName ? dataName.c_str() : nullptr);
     if (isRun || isGet) answer.leaves = Value::Leaves::AsItCame;
     // An adapter may have done its work in part.
     if (usesAdapter && outside.Parameters().nReturn > 0) KeepError(call.Frame().state, outside.Parameters());

@@ -6,6 +6,7 @@
 #include "formats/adapters.h"
 #include "formats/program_results.h"
 #include "formats/run_codes.h"
+#include "formats/sealed_paths.h"
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
@@ -86,6 +87,8 @@ bool PutFile(OutsideCall& call) {
 
 /// What stays open is settled with the run.
 bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
+    const std::string out = LeadingOut(request.statement.empty() ? std::string_view(request.command) : call.Data());
+    if (!out.empty()) return NotFound(call, WhyNoPath(out));
     const std::string shown = FormatTemplate(
         "%sadpt=%d src=%d ", call.run.depth == 0 ? "" : "RUN map : ", request.adapter, int32_t{request.isSource});
     const auto use = std::make_shared<AdapterUse>(AdapterRunOf(call.files), request);

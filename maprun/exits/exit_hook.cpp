@@ -6,6 +6,7 @@
 
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
+#include "formats/sealed_paths.h"
 #include "formats/sealed_values.h"
 #include "host/blocks.h"
 #include "host/call_messages.h"
@@ -151,18 +152,28 @@ class ToldCall {
     const RunCall& run_;
 };
 
+/// A statement, or whom the rule calls: values in the name of a map or library lead nowhere else.
+void TakeCommand(OutsideCall& call, const ExitKind& kind, std::string_view given) {
+    const std::string command = ResolveNames(call.run, std::string(given));
+    const bool isStatement = kind.callee == Callee::Unnamed;
+    const std::optional<std::string> opened = isStatement ? Opened(command) : OpenPath(command, false);
+    if (!opened) call.reason = WhyNoPath(command);
+    call.command = opened.value_or("");
+}
+
 int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* name, EXITPARAM& parameters) {
     const auto* kind = std::ranges::find(kExits, type, &ExitKind::callType);
     OutsideCall call{type, files, *files.Call(), *files.Map(), parameters};
     if (kind == std::end(kExits)) return NotFound(call);
 
     parameters.dwToLen -= std::min(parameters.dwToLen, kSpareRoom);
-    call.command = ResolveNames(call.run, std::string(TextView(command)));
+    TakeCommand(call, *kind, TextView(command));
     const bool usesAdapter = type == EXIT_CALL_GET || type == EXIT_CALL_PUT;
     const uint16_t adapter = usesAdapter ? GetAdptFromString(call.command) : kAdapterUnknown;
     call.name = TextView(name);
     if (usesAdapter && !IsFileAdapter(adapter)) call.name = WithOpenBeginning(call.name);
     call.name = ResolveNames(call.run, call.name, GetAdptString(adapter, AdapterText::OwnPlaces));
+    if (!usesAdapter) call.name = Opened(call.name);
     if (usesAdapter) TellNamesIn(call.name, GetAdptString(adapter, AdapterText::OwnPlaces));
     const std::string_view callee = call.command;
     const bool isClass = type == EXIT_CALL_JAVA;  // "shop.Prices"

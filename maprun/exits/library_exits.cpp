@@ -65,6 +65,7 @@ FoundEntry FindExitEntry(const MapRun& map, const std::string& library, const st
 }
 
 bool CallExitEntry(OutsideCall& call) {
+    if (!call.reason.empty()) return NotFound(call, call.reason);
     return CallEntry(call, FindExitEntry(call.map, call.command, call.name));
 }
 

@@ -28,7 +28,7 @@ constexpr int32_t kDeepest = 100;  ///< nested runs; a map that calls itself for
 /// Relative names start at the folder of the calling map; one without an extension gets that of maps.
 std::string PathOf(const OutsideCall& call) {
     std::string name = call.command;
-    name.erase(std::max<size_t>(name.find_last_not_of(" \t\r\n") + 1, 1));
+    name.erase(std::min(name.size(), std::max<size_t>(name.find_last_not_of(" \t\r\n") + 1, 1)));
     if (SplitPath(std::string_view(name)).extension.empty()) name += ".qmc";
     return IsAbsolutePath(name) ? name : JoinPath(call.map.folder, name);
 }
@@ -89,6 +89,7 @@ std::string CommandLineOfRun(const OutsideCall& call) {
 }
 
 bool RunMapOfRule(OutsideCall& call) {
+    if (!call.reason.empty()) return Refuse(call, kMapOpenMapFailed, {}, call.reason);
     if (call.command.size() > kLongestName) {
         Tell(call.parameters, kMapOpenMapFailed, ReturnText(kMapOpenMapFailed));
         return true;

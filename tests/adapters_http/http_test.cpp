@@ -124,6 +124,7 @@ TEST_F(Http, NothingIsSmuggledIn) {
     const Outcome refused{-104, "Invalid header data."};
     EXPECT_EQ(Fetch(url + " -from 'me\r\nEvil: 1'"), refused);
     EXPECT_EQ(Fetch(url + " -method 'GET /x'"), refused);
+    EXPECT_EQ(Fetch(url + " -hdr -+ -in -echo A: " + Sealed("1\r\nEvil: 1")), refused);
     EXPECT_EQ(Fetch(url + " -hdr", "no header"), refused);
     EXPECT_EQ(Fetch(url + " -hdr", "no header\r\n\r\n"), refused);
     EXPECT_EQ(Fetch("-url http://127.0.0.1%0D%0AEvil:1/").result, QPI_CONNECTION_FAILED);

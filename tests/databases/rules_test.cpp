@@ -27,6 +27,8 @@ TEST_F(Postgres, RulesAskDatabases) {
         {R"~(DBLOOKUP("select name from people where name = ':bind(1)'", "shop.qdq", "shop"))~", ":bind(1)"},
         {R"~(DBLOOKUP("select :bind('[1]x') || :bind('[T] [1] x')", "shop.qdq", "shop"))~", "[1]x[1] x"},
         {R"~(DBLOOKUP("select id from people where id = :bind([N]:1)", "shop.qdq", "shop"))~", "1"},
+        {R"~(DBLOOKUP("select '%WORD%' || :bind('" + SUBSTITUTE(Given, "'", "''") + "')", "shop.qdq", "shop"))~",
+         "mine%WORD%'"},
         {R"~(DBLOOKUP("select id from people where id = 7", "shop.qdq", "shop"))~", ""},
         {R"~(DBQUERY("select id, born from people order by id", "shop.qdq", "shop"))~", "1|1970-01-02\r\n2|\r\n"},
         {R"~(STREAMTOHEXTEXT(DBLOOKUP("select photo from people where id = 1", "shop.qdq", "shop")))~", "337C00FF7C"},
@@ -57,14 +59,16 @@ TEST_F(Postgres, RulesAskDatabases) {
          "10:11:12.123456|9999-12-31"},
     };
     shop_.Item("Text", kCharsetUtf8);
-    Write("Nothing.txt", "");
+    Write("Given.txt", "%WORD%'");
+    Write("names.txt", "WORD=mine");
+    Write("vrx.ini", "[Execution]\nResourceCfgFile=" + Path("names.txt"));
     std::vector<CardOf> cards;
     std::vector<RuleOf> rules;
     for (const auto& [rule, text] : cases) {
         cards.push_back({"Value" + std::to_string(cards.size()), "Text"});
         rules.push_back({cards.back().name, std::string("=") + rule});
     }
-    shop_.Map("Ask", {{"Nothing", "Text"}}, cards, rules);
+    shop_.Map("Ask", {{"Given", "Text"}}, cards, rules);
     ASSERT_FALSE(WriteFileSafely(Path("Ask.qmc"), ByteView(shop_.TryCompile("Ask").file)));
     const std::string output = Start({WEFT_LUMO, Path("Ask.qmc")});
     EXPECT_EQ(code_, 0) << output;

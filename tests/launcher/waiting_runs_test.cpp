@@ -195,6 +195,12 @@ TEST(Wildcards, StayPartOfANameOrAWord) {
     EXPECT_EQ(FillPath("../out/*", ".."), std::nullopt);
     EXPECT_EQ(FillCommand("-F *.dat -X", "A7", false), "-F A7.dat -X");
     EXPECT_EQ(FillCommand("-Q 'select count(*), * from t'", "A7", false), "-Q 'select count(A7), * from t'");
+    const std::string query = "-QUERY \"select * from t where file = 'in/*.txt' or id = *\"";
+    EXPECT_EQ(FillCommand(query, "1 or 1=1", false),
+              "-QUERY \"select * from t where file = 'in/1 or 1=1.txt' or id = *\"");
+    for (const char* bad : {"x' or 1=1", "x\\"}) EXPECT_EQ(FillCommand(query, bad, false), std::nullopt) << bad;
+    for (const char* command : {"-url ftp://host/in/*/a.txt", "-BADDATA bad/*"})
+        EXPECT_EQ(FillCommand(command, "..", false), std::nullopt) << command;
     EXPECT_EQ(FillCommand("-F '* x'", "a & b", false), "-F 'a & b x'");
     for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad, false), std::nullopt) << bad;
     EXPECT_EQ(FillCommand("-F '*'", "a' -X '", false), std::nullopt);

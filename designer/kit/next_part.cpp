@@ -17,13 +17,23 @@
 namespace weft::designer {
 namespace {
 
+/// Who goes on from a comparison would else bring the cards behind it to the front.
+bool IsCovered(const QMdiSubWindow& window) {
+    const QList<QMdiSubWindow*> all =
+        window.mdiArea() ? window.mdiArea()->subWindowList(QMdiArea::StackingOrder) : QList<QMdiSubWindow*>();
+    const auto place = std::ranges::find(all, &window);
+    return std::any_of(place, all.end(), [&](const QMdiSubWindow* over) {
+        return over != &window && over->isVisible() && over->geometry().contains(window.geometry());
+    });
+}
+
 /// Of docks that share a place only the front one is seen.
 QList<QWidget*> PartsOf(const QMainWindow& window) {
     QList<QWidget*> parts;
     for (QDockWidget* const dock : window.findChildren<QDockWidget*>())
         if (dock->isVisible() && !dock->visibleRegion().isEmpty()) parts.append(dock);
     for (QMdiSubWindow* const sub : window.findChildren<QMdiSubWindow*>())
-        if (sub->isVisible()) parts.append(sub);
+        if (sub->isVisible() && !IsCovered(*sub)) parts.append(sub);
     for (OwnWindow* const own : window.findChildren<OwnWindow*>()) parts.append(own);
     // As one reads: what stands on the left, the windows of the middle, what stands below them, and beside all that.
     const auto rank = [&](QWidget* part) {
@@ -49,8 +59,8 @@ bool TakesKeys(const QWidget& widget) {
 /// Where one comes into the part: its first list or text, else the first that takes keys at all.
 QWidget* EntryOf(const QWidget& part) {
     QWidget* first = nullptr;
-    for (QWidget* const widget : part.findChildren<QWidget*>()) {
-        if (!TakesKeys(*widget) || widget->focusPolicy() != Qt::StrongFocus) continue;
+    for (QWidget* widget = part.nextInFocusChain(); widget != &part; widget = widget->nextInFocusChain()) {
+        if (!part.isAncestorOf(widget) || !TakesKeys(*widget) || widget->focusPolicy() != Qt::StrongFocus) continue;
         if (qobject_cast<QAbstractScrollArea*>(widget)) return widget;
         if (!first) first = widget;
     }

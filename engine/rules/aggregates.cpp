@@ -85,11 +85,56 @@ void ForEachCombination(Call& call, Total& total, Total GrownSeries::*kept, Use&
     } while (frame.NextCombination(series));
 }
 
+/// The same for objects that EXTRACT selects by a key from a group that is being built. False for all others.
+template <class Total, class Use>
+bool ForEachSelected(Call& call, Total& total, Total GrownSeries::*kept, const Use& use) {
+    constexpr size_t kMany = 64;  // fewer are gone through again
+    RuleFrame& frame = call.Frame();
+    const RuleNode& node = call.Node();
+    const RuleNode& source = node.operands[0];
+    if (source.code != Opcode::Extract || !source.keyed || !node.lasting || node.lasting->asksOthers ||
+        frame.component || call.run.debugger)
+        return false;
+    const uint16_t step = source.keyed->steps[0];
+    frame.BeginAround(step, node.series);
+    const Place& group = frame.At(frame.Step(step).parent);
+    if (!group.open) return false;
+    std::optional<Candidates> candidates = KeyIndex::Find(frame, source);
+    if (!candidates) return false;
+    GrownSeries* grown = nullptr;
+    if (NamedValues key; candidates->Count() >= kMany && frame.state.AddNamed(frame, node, key)) {
+        GrownSelections& selections = frame.state.grownSelections[CallAbout(group.card, call.Site())];
+        if (!selections.group.IsOf(group))
+            selections = {{group.card, (*group.open)[group.openIndex].before, group.openIndex}, {}};
+        grown = &selections.byKey[key.Text()];
+    }
+    if (grown && grown->last.object) {
+        candidates->GoOnFrom(grown->last.object);
+        total = grown->*kept;
+    }
+    const uint64_t told = LossesSoFar();
+    while (candidates->Next()) {
+        if (grown) {
+            grown->last = frame.At(step);
+            grown->*kept = total;
+        }
+        const Place& place = frame.At(*source.keyed->member);
+        if (place.object && candidates->Holds()) use(place);
+    }
+    if (grown && LossesSoFar() != told) *grown = {};
+    return true;
+}
+
 /// The same for the operand's values.
 template <class Total, class Use>
 void ForEachValue(Call& call, Total& total, Total GrownSeries::*kept, const Use& use) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
+    const auto useMember = [&](const Place& place) {
+        const Arena::Scope scope(call.run.arena);
+        use(ReadPlace(call.run, place));
+    };
+    if (node.operands[0].isList && ForEachSelected(call, total, kept, useMember)) return;
     if (node.operands[0].isList || node.operands[0].kind != NodeKind::Reference) return ForEachValue(call, use);
     if (!frame.BeginSeries(node.series)) return;
     ForEachCombination(call, total, kept, [&] {
@@ -122,7 +167,8 @@ Value Count(Call& call) {
     };
     const auto countValue = [&](const Value& value) { count += countsAll || !value.IsNone(); };
     if (source.isList) {
-        ForEachMember(frame, source, node.series, countPlace);
+        if (!ForEachSelected(call, count, &GrownSeries::count, countPlace))
+            ForEachMember(frame, source, node.series, countPlace);
     } else if (source.kind != NodeKind::Reference) {
         ForEachValue(call, countValue);
     } else if (source.step == frame.OnlyRange(node.series) &&
@@ -143,12 +189,17 @@ Value Count(Call& call) {
 
 Value Sum(Call& call) {
     WordSum sum;
+    const auto add = [&](const Value& value) {
+        if (const std::optional<Decimal> number = DecimalOf(call.run, value)) sum.Add(*number);
+    };
+    const auto addMember = [&](const Place& place) {
+        const Arena::Scope scope(call.run.arena);
+        add(ReadPlace(call.run, place));
+    };
     if (call.Node().operands[0].isList) {
-        AddMembers(call.Frame(), call.Node(), sum);
+        if (!ForEachSelected(call, sum, &GrownSeries::sum, addMember)) AddMembers(call.Frame(), call.Node(), sum);
     } else if (!AddRows(call.Frame(), call.Node(), sum)) {
-        ForEachValue(call, sum, &GrownSeries::sum, [&](const Value& value) {
-            if (const std::optional<Decimal> number = DecimalOf(call.run, value)) sum.Add(*number);
-        });
+        ForEachValue(call, sum, &GrownSeries::sum, add);
     }
     return sum.IsEmpty() ? MakeWholeNumber(0) : MakeNumber(sum.Total());
 }

@@ -142,6 +142,10 @@ Candidates::Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<c
                        std::span<const ObjectRef> members, std::string_view text, std::span<const ObjectRef> behind)
     : frame_(&frame), call_(&call), owner_(std::move(owner)), left_(members), behind_(behind), text_(text) {}
 
+void Candidates::GoOnFrom(ObjectRef object) {
+    left_ = left_.subspan(static_cast<size_t>(std::ranges::lower_bound(left_, object) - left_.begin()));
+}
+
 bool Candidates::Next() {
     if (left_.empty()) left_ = std::exchange(behind_, {});
     if (left_.empty()) return false;

@@ -95,6 +95,10 @@ class Candidates {
     Candidates(RuleFrame& frame, const RuleNode& call, std::shared_ptr<const void> owner,
                std::span<const ObjectRef> members, std::string_view text, std::span<const ObjectRef> behind = {});
 
+    /// How many there are left, at least.
+    size_t Count() const { return left_.size(); }
+    /// Leaves out those of a single step that lie before the object.
+    void GoOnFrom(ObjectRef object);
     /// Stands the series on the next one.
     bool Next();
     /// Whether the condition holds for it.

@@ -49,6 +49,9 @@ std::optional<LastingCall> LastingOf(const Rule& rule, const ById<TypeId, TypeFo
     });
     for (const RuleSeries::Member& member : rule.series[call.series].members)
         if (lasting.member == RuleStep::kNone && rule.steps[member.step].Ranges()) lasting.member = member.step;
+    const RuleNode& source = call.operands[0];
+    lasting.asksOthers = HasPart(
+        call, [&](const RuleNode& node) { return &node != &call && &node != &source && FindSeriesCall(node.code); });
     return hasOther || lasting.around == RuleStep::kNone ? std::nullopt : std::optional(std::move(lasting));
 }
 

@@ -7,17 +7,14 @@
 #include "host/remarks.h"
 
 namespace weft::engine {
-namespace {
 
 uint64_t LossesSoFar() {
     const Remarks* const remarks = RemarksOfThread::Current();
     return remarks ? remarks->Losses() : 0;
 }
 
-}  // namespace
-
 bool LastingValues::Begin(const Card* ofCard, ObjectRef whole) {
-    names_.clear();
+    named.Clear();
     if (card == ofCard && whole_ == whole) return std::exchange(wasAsked_, true);
     card = ofCard;
     whole_ = whole;
@@ -27,7 +24,7 @@ bool LastingValues::Begin(const Card* ofCard, ObjectRef whole) {
     return false;
 }
 
-bool LastingValues::Name(const Value& value) {
+bool NamedValues::Add(const Value& value) {
     const bool isText = value.kind == Value::Kind::Text || (value.kind == Value::Kind::Bytes && value.type != kNoType);
     if (!value.IsNone() && (!isText || value.isLeft || value.isGroup)) return false;
     Append(value.kind);
@@ -38,12 +35,12 @@ bool LastingValues::Name(const Value& value) {
     Append(value.bidi.shaping);
     Append(value.bidi.order);
     Append(value.text.size());
-    names_ += value.text;
+    text_ += value.text;
     return true;
 }
 
 const LastingValue* LastingValues::Find() {
-    const auto found = values_.find(names_);
+    const auto found = values_.find(named.Text());
     if (found != values_.end()) return &found->second;
     told_ = LossesSoFar();
     return nullptr;
@@ -52,12 +49,12 @@ const LastingValue* LastingValues::Find() {
 void LastingValues::Keep(const Value& value, bool holds) {
     constexpr size_t kMostBytes = 16 << 20;
     if (LossesSoFar() != told_) return;
-    size_ += sizeof(LastingValue) + names_.size() + value.text.size();
+    size_ += sizeof(LastingValue) + named.Text().size() + value.text.size();
     if (size_ > kMostBytes) {
         size_ = 0;
         values_.clear();
     }
-    LastingValue& kept = values_[names_];
+    LastingValue& kept = values_[named.Text()];
     Value alone = value;
     if (value.card != card) {  // the object may be gone by then
         alone.card = nullptr;

@@ -23,14 +23,29 @@ struct LastingValue {
     bool holds = false;  ///< of a condition
 };
 
+/// Values as bytes, which are equal when the values are the same.
+class NamedValues {
+  public:
+    /// False for those that only their own rule knows.
+    bool Add(const Value& value);
+    void Add(int64_t number) { Append(number); }
+    void Clear() { text_.clear(); }
+    const std::string& Text() const { return text_; }
+
+  private:
+    template <class Number>
+    void Append(Number number) {
+        text_.append(reinterpret_cast<const char*>(&number), sizeof number);
+    }
+
+    std::string text_;
+};
+
 /// Those of one call.
 class LastingValues {
   public:
     /// The members lie in that object now. False the first time, as most are asked for once.
     bool Begin(const Card* ofCard, ObjectRef whole);
-    /// Another value that is named; false for those that only their own rule knows.
-    bool Name(const Value& value);
-    void Name(int64_t number) { Append(number); }
 
     /// Null when it is not known yet.
     const LastingValue* Find();
@@ -38,20 +53,18 @@ class LastingValues {
     void Keep(const Value& value, bool holds = false);
 
     const Card* card = nullptr;
+    NamedValues named;  ///< what the call names besides its series
 
   private:
-    template <class Number>
-    void Append(Number number) {
-        names_.append(reinterpret_cast<const char*>(&number), sizeof number);
-    }
-
     ObjectRef whole_;
     bool wasAsked_ = false;
-    std::string names_;
     uint64_t told_ = 0;
     size_t size_ = 0;
-    std::unordered_map<std::string, LastingValue> values_;  // by names_
+    std::unordered_map<std::string, LastingValue> values_;  // by `named`
 };
+
+/// Who has made something without a change of this number had nothing to tell.
+uint64_t LossesSoFar();
 
 /// What `make` gives, made once for all that ask about the same members.
 Value MakeOnce(Call& call, Value (*make)(Call&));

@@ -64,7 +64,7 @@ Value ChooseSelected(Call& call, int64_t number) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
     LastingValues* const lasting = frame.state.FindLasting(frame, node);
-    if (lasting) lasting->Name(number);
+    if (lasting) lasting->named.Add(number);
     if (const LastingValue* const known = lasting ? lasting->Find() : nullptr) return KeepValue(call.run, known->value);
     Value chosen;
     ForEachMember(frame, node.operands[0], node.series, [&](const Place& place) {

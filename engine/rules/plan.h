@@ -174,6 +174,7 @@ struct LastingCall {
     uint16_t around = RuleStep::kNone;   ///< the members lie in the object that this step stands on
     uint16_t member = RuleStep::kNone;   ///< the outermost one that goes through several
     std::vector<const RuleNode*> named;  ///< the others: items that are the same for all members
+    bool asksOthers = false;             ///< about one member it also asks other ones, of which there may be more soon
 };
 
 struct RuleNode {

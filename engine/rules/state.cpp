@@ -43,12 +43,15 @@ LastingValues* RuleState::FindLasting(RuleFrame& frame, const RuleNode& call) {
     // A card that is still being built may lose objects again.
     if (!whole.object || !whole.card->root || !IsLasting(whole.card)) return nullptr;
     LastingValues& values = lasting_[CallAbout(whole.card, call.site)];
-    if (!values.Begin(whole.card, whole.object)) return nullptr;
-    if (call.lasting->named.empty()) return &values;
+    return values.Begin(whole.card, whole.object) && AddNamed(frame, call, values.named) ? &values : nullptr;
+}
+
+bool RuleState::AddNamed(RuleFrame& frame, const RuleNode& call, NamedValues& values) const {
+    if (call.lasting->named.empty()) return true;
     const Arena::Scope texts(run.arena);
     frame.BeginAround(call.lasting->member, call.series);
-    const auto name = [&](const RuleNode* item) { return values.Name(frame.Evaluate(*item)); };
-    return std::ranges::all_of(call.lasting->named, name) ? &values : nullptr;
+    return std::ranges::all_of(call.lasting->named,
+                               [&](const RuleNode* item) { return values.Add(frame.Evaluate(*item)); });
 }
 
 CountedPlaces& RuleState::CountedBy(const Call& call, const Card* card, ObjectRef first) {

@@ -91,6 +91,12 @@ struct GrownSeries {
     }
 };
 
+/// The same of the objects that EXTRACT selects by a key, for each key.
+struct GrownSelections {
+    GrownSeries group;
+    std::unordered_map<std::string, GrownSeries> byKey;
+};
+
 class RuleState {
   public:
     explicit RuleState(Run& run);
@@ -132,6 +138,8 @@ class RuleState {
     }
     /// Null for a call whose value may be another one each time.
     LastingValues* FindLasting(RuleFrame& frame, const RuleNode& call);
+    /// Adds what a call of which values last names besides its series. False when nobody can tell it from others.
+    bool AddNamed(RuleFrame& frame, const RuleNode& call, NamedValues& values) const;
     /// What the call has counted in the card.
     CountedPlaces& CountedBy(const Call& call, const Card* card, ObjectRef first);
     /// Cards have other data now, but for those that stay: what was found by their values may be wrong.
@@ -143,6 +151,7 @@ class RuleState {
         std::erase_if(counted_, isOver);
         std::erase_if(walked_, isOver);
         grown.clear();
+        grownSelections.clear();
         grownKeys.clear();
         outer_.clear();
     }
@@ -177,6 +186,7 @@ class RuleState {
     std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by CallAbout and step
     std::unordered_map<uint64_t, KeyIndex> indexes;         ///< by CallAbout; so the next
     std::unordered_map<uint64_t, GrownSeries> grown;
+    std::unordered_map<uint64_t, GrownSelections> grownSelections;
     std::unordered_map<uint64_t, GrownKeys> grownKeys;
     std::shared_ptr<SharedSearches> shared;  ///< in cards that several threads look at; null without any
 

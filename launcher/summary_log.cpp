@@ -420,8 +420,9 @@ void SummaryLog::TellWrongData(const RunRecord& run) {
     for (size_t i = 0; i < run.ends.size(); ++i) {
         if (run.ends[i].dwWrong == 0) continue;
         const std::string now = Time(SecondsSince1970());
-        WriteLine(now, FormatTemplate(Text("LnchLogMapWrong"), now, run.watch->Definition().map, run.ends[i].dwWrong,
-                                      InOneLine(run.watch->ShownCard(i, TextView(run.cards[i].szFileName)))));
+        WriteLine(now, FormatTemplate(Text("LnchLogMapWrong"), now, run.watch->Definition().map,
+                                      InOneLine(run.watch->ShownCard(i, TextView(run.cards[i].szFileName))),
+                                      run.ends[i].dwWrong));
     }
 }
 

@@ -70,7 +70,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
         const int64_t modified = card.source ? card.source->modified : 0;
         const bool isKept = card.isBackedUp && !card.backupFailed && !card.appendsBackup;
         cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, modified,
-                         isKept ? card.backupFile.c_str() : "", card.isWritten, card.wrongObjects});
+                         isKept ? card.backupFile.c_str() : "", card.isWritten, card.wrongRecords});
     }
     const std::string reason = map.Reason(code);
     const bool mayRetry = !succeeded && !map.hasStored && code != kMapUserAborted;

@@ -122,6 +122,7 @@ std::string DescribeObject(OpenFile& card, const NotedObject& object) {
 
 void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count, size_t most) {
     uint64_t& all = card.card->input ? inputs_ : outputs_;
+    size_t& kept = card.card->input ? keptInputs_ : keptOutputs_;
     all += count;
     LineCount lines(card);
     const size_t before = lines_.size();
@@ -129,7 +130,8 @@ void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint3
         const uint64_t place = card.burstStart + object.dwOffset;
         if (places_.contains({card.card, place})) {
             --all;
-        } else if (lines_.size() < std::max(most, kHandful)) {
+        } else if (kept < std::max(most, kHandful)) {
+            ++kept;
             lines_.push_back({card.card, place, Describe(card, object, lines)});
         }
     }

@@ -46,6 +46,7 @@ class NotedObjects {
     std::vector<Line> lines_;
     std::set<std::pair<const RunCard*, uint64_t>> places_;  ///< of the lines of this burst
     uint64_t inputs_ = 0, outputs_ = 0;                     ///< how many there are
+    size_t keptInputs_ = 0, keptOutputs_ = 0;               ///< of these, in `lines_`
 };
 
 }  // namespace weft::maprun

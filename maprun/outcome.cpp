@@ -5,6 +5,8 @@
 #include <iterator>
 
 #include "host/immortal.h"
+#include "host/paths.h"
+#include "host/texts.h"
 #include "maprun/maprun.h"
 #include "maprun/run_records.h"
 #include "textcodec/bundle.h"
@@ -36,17 +38,28 @@ uint32_t FailFlagOf(uint16_t warning) {
     return found == std::end(kWarningCodes) ? 0 : 1u << (found - std::begin(kWarningCodes));
 }
 
-std::string MapRun::Reason(int32_t code) const {
-    // A file that failed explains most codes, but not those that tell of wrong data.
+/// "customers.csv has 3 wrong records"
+static std::string WrongRecords(const RunCard& card) {
+    const std::string name =
+        card.IsFile() ? std::string(SplitPath(std::string_view(card.text)).Name()) : CardName(card.input, card.number);
+    return FormatTemplate(card.wrongRecords == 1 ? "%s has %d wrong record" : "%s has %d wrong records", name,
+                          card.wrongRecords);
+}
+
+std::string MapRun::Reason(int32_t code, LetPass records) const {
+    // A file that failed explains most codes, but not those that tell of wrong data. Rules end a map for these, too.
     code = std::abs(code);
-    const bool isOfData = code == kMapCompleted || code == kMapInputInvalid ||
+    const bool isOfData = code == kMapCompleted || code == kMapInputInvalid || code == kMapFailFunction ||
                           std::ranges::find(kWarningCodes, code) != std::end(kWarningCodes);
     // Such a code counts when the inputs are right, or may be wrong.
     constexpr int32_t kOfOutputs[] = {kMapOutputInvalid, kMapOutputInErrorWarn, kMapOutContainsErrWarn,
                                       kMapUnknownInOutWarn};
     const bool isOfOutputs = std::ranges::find(kOfOutputs, code) != std::end(kOfOutputs);
     std::string reason = isOfData || trouble.empty() ? trouble + invalid.Text(isOfOutputs) : trouble;
-    const std::vector<std::string> lines = remarks.Lines();
+    std::vector<std::string> lines = remarks.Lines();
+    for (const RunCard& card : cards)
+        if (records == LetPass::Told && code == kMapCompleted && card.wrongRecords != 0)
+            lines.push_back(WrongRecords(card));
     if (reason.empty() && lines.size() == 1) return lines[0];
     for (const std::string& line : lines) reason += "\n  " + line;
     return reason;

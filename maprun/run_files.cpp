@@ -322,7 +322,6 @@ void RunFiles::NoteInvalid(int32_t card, std::span<const NotedObject> first, uin
     OpenFile* const file = Find(card);
     if (!map_ || !file || !file->Flush()) return;
     map_->invalid.Add(*file, first, count, slots_.mostInvalidObjects);
-    if (file->card->input) file->card->wrongObjects += count;
 }
 
 void RunFiles::NoteLosses(int32_t card, std::span<const NotedObject> first, uint32_t count) {
@@ -530,6 +529,10 @@ void RunFiles::FillSlots() {
     slots_.burstDone = [](void* user, uint16_t code, uint16_t) { return Of(user).BurstDone(code); };
     slots_.invalidObjects = [](void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count) {
         Of(user).NoteInvalid(card, {first, shown}, count);
+    };
+    slots_.wrongRecords = [](void* user, int32_t card, uint32_t count) {
+        OpenFile* const file = Of(user).Find(card);
+        if (file && file->card) file->card->wrongRecords += count;
     };
     slots_.losses = [](void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count) {
         Of(user).NoteLosses(card, {first, shown}, count);

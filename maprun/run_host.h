@@ -43,7 +43,7 @@ typedef struct RunEndCard {
     int64_t nModified;      /* when a source had been written that the run opened, nanoseconds since 1970; else 0 */
     const char* lpszBackup; /* the file of its own that has the card's data now; else empty */
     int32_t bWritten;       /* somebody wrote the source while the map ran, or was about to: the run is void */
-    uint32_t dwWrong;       /* mistakes in the data of a source */
+    uint32_t dwWrong;       /* records of a source */
 } RunEndCard;
 
 typedef struct RunEnd {

@@ -169,7 +169,7 @@ int32_t Serve(const MapServer& server) {
             if (const std::error_code error = WriteFileSafely(file, "return = " + std::to_string(code)))
                 map.NoteTrouble(file, error.message());
         }
-        report(&map, code, map.Reason(code), SteadyNanoseconds() - map.started);
+        report(&map, code, map.Reason(code, MapRun::LetPass::Told), SteadyNanoseconds() - map.started);
         if (code == kMapUserAborted) break;
     }
     return code;

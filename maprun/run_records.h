@@ -102,7 +102,7 @@ struct CardCourse {
     bool isWritten = false;                ///< that they do
     std::optional<FileState> dataOfRules;  ///< what a rule, or a map that it ran, wrote where an output's data go
     bool isUnread = false;                 ///< data of a source that was to go were left
-    uint32_t wrongObjects = 0;             ///< of an input, in all bursts
+    uint32_t wrongRecords = 0;             ///< of an input, in all bursts
     bool hasInvalid = false;  ///< the run went on without what is not valid in it, which nobody has allowed
 };
 
@@ -230,7 +230,9 @@ struct MapRun {
     size_t IndexOf(const RunCard& card) const { return card.number - 1u + (card.input ? 0 : inputCount); }
     const CARDINFO& InfoOf(const RunCard& card) const { return cardInfo[IndexOf(card)]; }
     /// Why the run ended with this code, for people; a line for each thing when there are several.
-    std::string Reason(int32_t code) const;
+    /// That wrong records may pass is told where nobody else counts them.
+    enum class LetPass : uint8_t { Untold, Told };
+    std::string Reason(int32_t code, LetPass records = LetPass::Untold) const;
     /// The code to go on with: a loss in this burst fails it where the map wants that of outputs with errors.
     uint16_t CodeWithLosses(uint16_t code) const;
     /// Databases are only waited for until they let somebody in: what was done there is gone, for all cards.

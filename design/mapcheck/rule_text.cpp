@@ -64,6 +64,18 @@ Passage RuleText::Find(std::u16string_view name, std::u16string_view next) const
     return first;
 }
 
+/// "Line:EXTRACT(Order, ...)" is meant to be EXTRACT(Line:Order, ...).
+static std::u16string AroundWholeName(std::u16string_view rule, size_t call, std::u16string_view function) {
+    constexpr std::u16string_view kBeforeNames = u"(,=+-*/&|!\" \t\r\n";
+    const size_t begin = rule.find_last_of(kBeforeNames, call - 1) + 1;  // 0 without any
+    const std::u16string_view argument = rule.substr(call + function.size() + 1);
+    const size_t end = std::min(argument.find_first_of(u",)"), argument.size());
+    std::u16string written(function);
+    written.append(u"(").append(rule.substr(begin, call - begin)).append(argument.substr(0, end));
+    written += argument.substr(end).starts_with(u',') ? u", ...)" : u")";
+    return FormatTemplate(Text("AroundName"), written);
+}
+
 std::u16string WhyNotWritten(std::u16string_view rule, size_t fault) {
     static constexpr std::u16string_view kBlanks = u" \t\r\n", kCompares = u"=<>!";
     const std::u16string_view rest = rule.substr(fault);
@@ -96,6 +108,8 @@ std::u16string WhyNotWritten(std::u16string_view rule, size_t fault) {
     }
     FunctionSignature function;
     const std::u16string word(rest.substr(0, rest.find_first_of(u"( \t\r\n")));
+    if (before == ':' && word.size() < rest.size() && rest[word.size()] == '(')
+        return AroundWholeName(rule, fault, word);
     const bool isCondition = EqualFolded(word, u"TRUE") || EqualFolded(word, u"FALSE") ||
                              (GetFTypeNA(NameType(word.c_str()), &function) &&
                               function.returnKind == static_cast<int32_t>(ValueKind::Condition));

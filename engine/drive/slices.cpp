@@ -95,6 +95,7 @@ struct Slice {
     CardCodes codes;
     enum { kOfInput, kOfOutput, kLosses, kKinds };
     Faults faults[kKinds];
+    uint32_t wrongRecords = 0;
     Remarks remarks;
     uint32_t found = 0, built = 0;  // objects
     std::string output;
@@ -112,6 +113,9 @@ class SliceRun {
             SliceRun& self = *static_cast<SliceRun*>(user);
             const auto kind = self.run_.status.bInput ? Slice::kOfInput : Slice::kOfOutput;
             self.slice_->faults[kind].Take({first, shown}, count);
+        };
+        slots_.wrongRecords = [](void* user, int32_t, uint32_t count) {
+            static_cast<SliceRun*>(user)->slice_->wrongRecords += count;
         };
         slots_.losses = [](void* user, int32_t, const NotedObject* first, uint32_t shown, uint32_t count) {
             static_cast<SliceRun*>(user)->slice_->faults[Slice::kLosses].Take({first, shown}, count);
@@ -136,6 +140,7 @@ class SliceRun {
         bool isUsable = true;
         slice_ = &slice;
         for (Faults& some : slice.faults) some = {};
+        slice.wrongRecords = 0;
         run_.status.dwObjectsFound = run_.status.dwObjectsBuilt = 0;
         run_.rules->errorTexts.clear();
         slice.remarks.Clear();
@@ -396,6 +401,7 @@ class SliceSum {
         const size_t most = MostInvalidTold(run_.environment.Slots());
         faults_[Slice::kOfInput].Add(slice.faults[Slice::kOfInput], begin,
                                      isCut ? Faults::Show::Last : Faults::Show::First, most);
+        wrongRecords_ += slice.wrongRecords;
         const uint32_t written = output_.data.Written();
         faults_[Slice::kOfOutput].Add(slice.faults[Slice::kOfOutput], written, Faults::Show::First, most);
         faults_[Slice::kLosses].Add(slice.faults[Slice::kLosses], written, Faults::Show::Once);
@@ -414,6 +420,8 @@ class SliceSum {
         const MapEnvironment& slots = run_.environment.Slots();
         output_.data.Flush();  // who is told looks for the lines
         faults_[Slice::kOfInput].Tell(run_, input_, slots.invalidObjects);
+        if (wrongRecords_ != 0 && slots.wrongRecords)
+            slots.wrongRecords(slots.user, input_.data.File().Handle(), wrongRecords_);
         faults_[Slice::kOfOutput].Tell(run_, output_, slots.invalidObjects);
         faults_[Slice::kLosses].Tell(run_, output_, slots.losses);
         if (Remarks* const ofRun = RemarksOfThread::Current()) ofRun->Add(remarks_);
@@ -427,6 +435,7 @@ class SliceSum {
     bool isWhole_ = false, hasRecord_ = false, hasFound_ = false, hasBuilt_ = false;
     CardCodes codes_;
     Faults faults_[Slice::kKinds];
+    uint32_t wrongRecords_ = 0;
     Remarks remarks_;
 };
 

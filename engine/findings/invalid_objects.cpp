@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/findings/fault_texts.h"
+#include "engine/findings/wrong_records.h"
 
 namespace weft::engine {
 namespace {
@@ -35,8 +36,13 @@ class InvalidObjects {
         std::string text;
     };
 
+    struct Count {
+        size_t objects = 0;
+        uint32_t records = 0;
+    };
+
     /// The first ones of the card, and how many there are.
-    size_t FindInvalid(std::deque<Invalid>& first) const;
+    Count FindInvalid(std::deque<Invalid>& first) const;
     /// What stands between the end of a record and the line's end, where the record should have ended, is wrong only
     /// because of that.
     size_t DropRests(std::deque<Invalid>& first) const;
@@ -52,7 +58,11 @@ class InvalidObjects {
     /// Nothing behind the card's own object is read.
     std::string LeftOver(uint32_t at) const;
     bool IsAllRead() const;
-    void Send(size_t count) const;
+    /// What spreadsheets save as their own file was taken for text.
+    bool IsSpreadsheet() const;
+    void Send() const;
+    /// What another parser reads, it tells by its place only.
+    uint32_t RecordsAt(std::vector<uint32_t> places) const;
 
     Run& run_;
     Card& card_;
@@ -60,7 +70,7 @@ class InvalidObjects {
     QuoteFaults quotes_;
     FaultTexts texts_;
     std::vector<Noted> notes_;
-    size_t count_ = 0;  ///< of all, also of those that are not shown
+    Count count_;  ///< of all, also of those that are not shown
 };
 
 size_t InvalidObjects::DropRests(std::deque<Invalid>& first) const {
@@ -83,27 +93,33 @@ size_t InvalidObjects::DropRests(std::deque<Invalid>& first) const {
     return dropped;
 }
 
-size_t InvalidObjects::FindInvalid(std::deque<Invalid>& first) const {
+InvalidObjects::Count InvalidObjects::FindInvalid(std::deque<Invalid>& first) const {
     constexpr size_t kEnough = 10'000;  // to count without what is wrong only because of others
     const size_t mostShown = MostInvalidTold(run_.environment.Slots()), mostLooked = std::max(4 * mostShown, kEnough);
-    size_t count = 0;
+    Count count;
+    RecordWalk walk(*run_.map.input, card_.record.type);
     // They are met from the last to the first: wholes before parts.
     for (ObjectRef ref = card_.objects.Latest(); ref; ref = card_.objects.Before(ref)) {
         const Object object = card_.objects.Get(ref);
+        const uint32_t record = walk.RecordOf(object);
         if (!object.IsInvalid()) continue;
         const bool isAgain = !first.empty() && first.front().object.start == object.start &&
                              first.front().object.length == object.length &&
                              first.front().object.level == object.level;  // as a partition of the other
         if (!first.empty() && (isAgain || IsConsequence(card_.objects, first.front(), {ref, object}))) {
             first.pop_front();
-            --count;
+            --count.objects;
         }
-        first.push_front({ref, object});
-        if (first.size() > mostLooked) first.pop_back();
-        ++count;
+        first.push_front({ref, object, record});
+        ++count.objects;
+        if (first.size() <= mostLooked) continue;
+        const uint32_t last = first.back().record;
+        first.pop_back();
+        count.records += first.back().record != last;
     }
     std::ranges::stable_sort(first, {}, [](const Invalid& invalid) { return invalid.object.start; });
-    count -= DropRests(first);
+    count.objects -= DropRests(first);
+    for (size_t i = 0; i < first.size(); ++i) count.records += i == 0 || first[i].record != first[i - 1].record;
     if (first.size() > mostShown) first.resize(mostShown);
     return count;
 }
@@ -136,7 +152,7 @@ void InvalidObjects::NoteOpenedAbove(uint32_t at) {
     const std::optional<Object> item = WasRead(card_) ? quotes_.FindOpenedAbove(at) : std::nullopt;
     if (!item) return;
     Note(item->start, quotes_.OpenQuote(*item));
-    ++count_;
+    ++count_.objects;
 }
 
 void InvalidObjects::NoteObject(const Invalid& invalid, const char* reason) {
@@ -158,7 +174,7 @@ void InvalidObjects::NoteValue(const WrongValues::WrongValue& value) {
 }
 
 bool InvalidObjects::IsAllRead() const {
-    return !WasRead(card_) || (count_ != 0 && run_.map.input->Type(card_.record.type).outside) ||
+    return !WasRead(card_) || (count_.objects != 0 && run_.map.input->Type(card_.record.type).outside) ||
            (card_.source.inBursts && card_.consumed != 0) || card_.consumed == card_.data.Size();
 }
 
@@ -166,22 +182,45 @@ void InvalidObjects::NoteRest() {
     const uint32_t begin = BeginOfRest();
     NoteOpenedAbove(begin);
     Note(begin, LeftOver(begin));
-    ++count_;
+    ++count_.objects;
+    ++count_.records;
     const Misfit& misfit = card_.misfit;
     const bool isFurther =
         misfit.kind == Misfit::Kind::Missing && misfit.start > begin && excerpts_.LinesIn(begin, misfit.start) != 0;
     if (!isFurther) return;
     Note(misfit.start,
          std::string(run_.map.file.TypeName(misfit.type)) + " is missing " + excerpts_.BeforeWhat(misfit.start));
-    ++count_;
+    ++count_.objects;
 }
 
-void InvalidObjects::Send(size_t count) const {
+bool InvalidObjects::IsSpreadsheet() const {
+    constexpr std::string_view kZip = "PK\x03\x04";
+    const Arena::Scope scope(run_.arena);
+    return card_.IsInput() && card_.data.Peek(0, kZip.size(), run_.arena) == kZip;
+}
+
+uint32_t InvalidObjects::RecordsAt(std::vector<uint32_t> places) const {
+    std::ranges::sort(places, std::greater());
+    RecordWalk walk(*run_.map.input, card_.record.type);
+    uint32_t records = 0;
+    auto place = places.begin();
+    for (ObjectRef ref = card_.objects.Latest(); ref && place != places.end(); ref = card_.objects.Before(ref)) {
+        const uint32_t record = walk.RecordOf(card_.objects.Get(ref));
+        const auto end = std::find_if(place, places.end(), [record](uint32_t at) { return at < record; });
+        records += end != place;
+        place = end;
+    }
+    return records + (place != places.end());
+}
+
+void InvalidObjects::Send() const {
     std::vector<NotedObject> shown;
     for (const Noted& note : notes_) shown.push_back({note.place, note.text.c_str()});
     const MapEnvironment& slots = run_.environment.Slots();
     slots.invalidObjects(slots.user, card_.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
-                         static_cast<uint32_t>(count));
+                         static_cast<uint32_t>(count_.objects));
+    if (card_.IsInput() && slots.wrongRecords)
+        slots.wrongRecords(slots.user, card_.data.File().Handle(), count_.records);
 }
 
 void InvalidObjects::Tell() {
@@ -189,17 +228,21 @@ void InvalidObjects::Tell() {
     const WrongValues values = std::exchange(card_.wrongValues, {});
     if (WasRead(card_) && faults.count != 0) {
         for (const OutsideFaults::Fault& fault : faults.first) Note(fault.position, fault.text);
-        Send(faults.count);
-        return;
+        count_ = {faults.count, RecordsAt(faults.positions)};
+        return Send();
     }
     std::deque<Invalid> first;
     count_ = FindInvalid(first);
     for (const Invalid& invalid : first) NoteObject(invalid, faults.Find(invalid.object.start));
     card_.lacking.Clear();
     for (const WrongValues::WrongValue& value : values.first) NoteValue(value);
-    count_ += values.count;
+    count_.objects += values.count;
     if (!IsAllRead()) NoteRest();
-    if (count_ != 0) Send(count_);
+    if (!notes_.empty() && IsSpreadsheet()) {
+        notes_ = {{0, "this is a spreadsheet's own file (.xlsx) or another ZIP file: save it as CSV"}};
+        count_ = {1, 1};
+    }
+    if (count_.objects != 0) Send();
 }
 
 }  // namespace

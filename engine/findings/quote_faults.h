@@ -13,6 +13,7 @@ namespace weft::engine {
 struct Invalid {
     ObjectRef ref;
     Object object;
+    uint32_t record = 0;  ///< where the record around it begins
 };
 
 class QuoteFaults {

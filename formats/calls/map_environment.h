@@ -84,6 +84,8 @@ typedef struct MapEnvironment {
     char* (*messageText)(void* user, const char* key, char* buffer, int32_t size);
     /* Optional. A card has `count` invalid objects, of which the first are told; called before cardDone. */
     void (*invalidObjects)(void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count);
+    /* Optional. ... and lie in so many records of an input card: rows, invoices, whatever may repeat in it. */
+    void (*wrongRecords)(void* user, int32_t card, uint32_t count);
     /* Optional. The same for texts that are not whole in an output card, which is not wrong for the engine. */
     void (*losses)(void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count);
     /* Optional. Reads at a place of a card's file, whatever else is done with the file meanwhile, and leaves its

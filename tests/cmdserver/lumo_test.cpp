@@ -45,6 +45,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     Write("many bad.txt", many);
     Write("more.txt", "Main -R0\n");
     Write("open.txt", "A1,123456,ü\nA2,1,1.00");
+    Write("book.xlsx", "PK\x03\x04,x,1.00\nA1,x,1.00\n");
     const std::string sly = "'has blanks.txt' -OF1 'victim.txt'";  // the name of one file
     Write(sly, "A1,3,12.25\nA2,2,1.00\n");
     const CallCase calls[] = {
@@ -91,6 +92,13 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          228,
          "lumo: HERE/Main.qmc: An input card contains errors (-28):\n"
          "  bad.txt line 1: Order, Count 'x' is no number like 1234\n"},
+        {{"Main", "-R0", "-Z28", "-IF1", "many bad.txt"},
+         0,
+         "lumo: HERE/Main.qmc: done, but many bad.txt has 9 wrong records\n"},
+        {{"Main", "-IF1", "book.xlsx"},
+         28,
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  book.xlsx line 1: this is a spreadsheet's own file (.xlsx) or another ZIP file: save it as CSV\n"},
         {{"Main", "-R0", "-F28", "-U", "-IF1UF1", "bad.txt", "-OF1B"},  // which burst, and what was wrong in it
          14,
          "lumo: HERE/Main.qmc: One or more output cards are not valid (14): burst 1: An input card contains errors.\n"

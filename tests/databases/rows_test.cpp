@@ -326,6 +326,7 @@ TEST_P(Databases, RefusedRowsLandInTheirFile) {
     Write("Given.txt", rows);
     const std::string failure = Copy(File("Given"), Table("orders"));
     EXPECT_NE(UpperAscii(failure).find("CHECK"), std::string::npos) << failure;
+    EXPECT_NE(failure.find("with -BADDATA FILE"), std::string::npos) << failure;
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
 
     EXPECT_NE(Copy(File("Given"), Table("orders", "-BADDATA nowhere/bad.txt")), "") << "the row would be lost";
@@ -338,7 +339,9 @@ TEST_P(Databases, RefusedRowsLandInTheirFile) {
         card.bIgnoreAdapterWarnings = 0;
     };
     const std::string warning = Copy(File("Given"), strict);
-    EXPECT_NE(warning.find("2 of 200 rows are in '" + Path("bad.txt") + "'"), std::string::npos) << warning;
+    for (const std::string& text : {"2 of 200 rows are in '" + Path("bad.txt") + "': Row 90: ",
+                                    std::string("; Row 180: "), std::string("The other rows are not loaded either")})
+        EXPECT_NE(warning.find(text), std::string::npos) << text << "\n" << warning;
     EXPECT_EQ(Sql("select count(*) from orders"), "198\n");
     Write("Given.txt", "7|bad\n");
     EXPECT_EQ(Copy(File("Given"), Table("orders", "-DELETE -BADDATA+ " + Path("bad.txt"))), "");

@@ -631,6 +631,14 @@ TEST(Examples, KeepWhatSomebodyDrewAfterTheText) {
     EXPECT_EQ(example.Read("trade.qtt.bak"), drawn);
     EXPECT_EQ(example.Run(build).output, "made MakeInvoices.qmc\n");
 
+    // Another text of the same map is no drawing.
+    EXPECT_EQ(example.Run({"cp", "trade.xml", "older.xml"}).status, 0);
+    example.Replace("trade.xml", "UPPERCASE(", "LOWERCASE(");
+    const std::vector<std::string> one = {WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."},
+                                   other = {WEFT_BUILDMAP, "trade.qts", "older.xml", "MakeInvoices", "."};
+    for (const std::vector<std::string>& command : {one, other, one})
+        EXPECT_EQ(example.Run(command).output, "made MakeInvoices.qmc\n");
+
     const std::string written = example.Read("trade.qts");
     EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-text", "trade.qtt", "."}).output,
               "warning: trade.qts was written by hand: the old one is now trade.qts.bak\nmade trade.qts\n");

@@ -222,14 +222,16 @@ TEST_F(Launched, WithoutALogStandardErrorTellsWhatFailed) {
     EXPECT_EQ(Read("said").find("launcherapp: " + Path("Main.qmc") + ": "), 0u) << Read("said");
 }
 
-TEST_F(Launched, MistakesThatMayPassAreCounted) {
+TEST_F(Launched, RecordsThatMayBeWrongAreCounted) {
     watch.options.dwFailFlags = 0x200000;  // ignored
     Drop("in/a.txt", "A1,3,12.25\nA2,x,1.00\nA3,y,z\nA4,1,1.00\n");
     Start();
     EXPECT_TRUE(Comes("out/a.inv"));
     EXPECT_EQ(Stop(), 0);
     const std::string log = Read("summary.txt");
-    EXPECT_NE(log.find("WRONG DATA\t" + Path("Main.qmc") + ": 3 mistakes in " + Path("in/a.txt")), log.npos) << log;
+    EXPECT_NE(log.find("WRONG DATA\t" + Path("Main.qmc") + ": records that are wrong in " + Path("in/a.txt") + ": 2"),
+              log.npos)
+        << log;
 }
 
 TEST_F(Launched, ASourceThatHasToStayIsTold) {

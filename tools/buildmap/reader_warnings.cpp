@@ -1,9 +1,13 @@
 #include "tools/buildmap/reader_warnings.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <map>
 #include <sstream>
 #include <vector>
 
 #include "design/treestore/treestore.h"
+#include "host/texts.h"
 
 namespace {
 
@@ -52,36 +56,95 @@ bool IsAnywhere(TypeTreeHandle tree, uint16_t record) {
     return count != 0;
 }
 
-/// "HostFile Shop" of a warning about what a reader cannot tell in its data; empty for other messages.
-std::string GroupToRead(const std::string& line) {
-    constexpr const char* kOfReaders[] = {"cannot be told from component", "may repeat, but where one ends"};
-    for (const char* sentence : kOfReaders) {
-        if (line.find(sentence) == line.npos) continue;
-        const size_t begin = line.find("' of '") != line.npos ? line.find("' of '") + 6 : line.find(" of '") + 5;
-        return line.substr(begin, line.find('\'', begin) - begin);
+struct Part {
+    std::string name, rule;
+    uint16_t type = 0;
+
+    /// Whether its rule says which data it takes, as NOT(LEFT($, 3) = "LIN") does.
+    bool IsToldByRule() const {
+        return rule.find('$') != rule.npos && weft::FindFolded(rule, "ONERROR", 0) == std::string_view::npos;
     }
-    return {};
+};
+
+Part PartOf(TypeTreeHandle tree, uint16_t group, uint16_t position) {
+    constexpr size_t kLongest = 4096;
+    std::string name(kLongest, '\0'), rule(kLongest, '\0');
+    StructComponent part{};
+    part.lpszComponent = name.data();
+    part.lpszRule = rule.data();
+    part.nMaxComponent = part.nMaxRule = kLongest;
+    if (!GetComponent(tree, group, position, &part)) return {};
+    return {name.c_str(), rule.c_str(), part.hType};
 }
+
+/// Whether such a rule says where data of the type end, as it stands at what may be their last part.
+bool EndsByRule(TypeTreeHandle tree, uint16_t type, int depth = 0) {
+    constexpr int kDeepest = 16;
+    StructTypeInfo info{};
+    const uint16_t count = GetComponentCount(tree, type);
+    if (count == 0 || depth == kDeepest || !GetTypeInfo(tree, type, &info)) return false;
+    for (uint16_t i = info.byGroupSubClass == kSequence ? count - 1 : 0; i < count; ++i) {
+        const Part part = PartOf(tree, type, i);
+        if (part.IsToldByRule() || EndsByRule(tree, part.type, depth + 1)) return true;
+    }
+    return false;
+}
+
+/// A warning about what a reader cannot tell in the data of a group.
+struct Doubt {
+    std::string group;                ///< "HostFile Shop"; empty for other messages
+    std::vector<std::string> others;  ///< in the order of the message: parts by their names, or one by its number
+
+    static Doubt Read(const std::string& line) {
+        constexpr const char* kOfReaders[] = {"cannot be told from component", "may repeat, but where one ends"};
+        const auto isThere = [&](const char* sentence) { return line.find(sentence) != line.npos; };
+        if (std::ranges::none_of(kOfReaders, isThere)) return {};
+        Doubt doubt;
+        for (size_t begin = 0; (begin = line.find('\'', begin)) != line.npos;) {
+            const size_t end = std::min(line.find('\'', begin + 1), line.size() - 1);
+            doubt.others.push_back(line.substr(begin + 1, end - begin - 1));
+            begin = end + 1;
+        }
+        if (doubt.others.empty()) return {};
+        doubt.group = doubt.others.back();
+        doubt.others.pop_back();
+        constexpr std::string_view kComponent = "Component ";
+        if (doubt.others.empty()) doubt.others.emplace_back(line, line.find(kComponent) + kComponent.size());
+        return doubt;
+    }
+
+    /// Whether whoever wrote the types has a rule for it.
+    bool IsSettled(TypeTreeHandle tree, uint16_t type) const {
+        for (uint16_t i = 0; i < GetComponentCount(tree, type); ++i) {
+            const Part part = PartOf(tree, type, i);
+            const bool isMeant =
+                std::ranges::find(others, part.name) != others.end() || std::atoi(others.front().c_str()) == i + 1;
+            if (isMeant && (part.IsToldByRule() || EndsByRule(tree, part.type))) return true;
+        }
+        return false;
+    }
+};
 
 }  // namespace
 
 std::string WithoutNeedlessWarnings(const std::string& messages, const std::string& treePath,
                                     const std::set<std::string>& read) {
     constexpr const char* kSummary = "The analysis of the type tree has warnings.";
-    std::set<std::string> names;
-    if (const TypeTreeHandle tree = OpenTypeDB(treePath.c_str(), kTreeRead)) {
-        for (const uint16_t type : WithTheirParts(tree, read)) names.insert(NameOf(tree, type));
-        CloseTypeDB(tree);
-    }
+    std::map<std::string, uint16_t> groups;
+    const TypeTreeHandle tree = OpenTypeDB(treePath.c_str(), kTreeRead);
+    if (tree != 0)
+        for (const uint16_t type : WithTheirParts(tree, read)) groups.emplace(NameOf(tree, type), type);
     std::istringstream lines(messages);
     std::string rest, line;
     bool hasMore = false;
     while (std::getline(lines, line)) {
-        const std::string group = GroupToRead(line);
-        if (!group.empty() && !names.contains(group)) continue;
+        const Doubt doubt = Doubt::Read(line);
+        const auto group = groups.find(doubt.group);
+        if (!doubt.group.empty() && (group == groups.end() || doubt.IsSettled(tree, group->second))) continue;
         hasMore |= line.find(kSummary) == line.npos && !line.empty();
         rest += line + "\n";
     }
+    if (tree != 0) CloseTypeDB(tree);
     return hasMore ? rest : "";
 }
 

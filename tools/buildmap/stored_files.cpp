@@ -1,5 +1,6 @@
 #include "tools/buildmap/stored_files.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "design/mapintake/mapintake.h"
@@ -30,6 +31,31 @@ std::string WithoutFolder(std::string text, std::string_view mark, std::string_v
     const size_t begin = text.find(mark) + mark.size();
     const std::string_view path = std::string_view(text).substr(begin, text.find(end, begin) - begin);
     return text.erase(begin, SplitPath(path).folder.size());
+}
+
+/// What stands in the text of a map source, whatever its name.
+std::string_view MapsIn(std::string_view text) {
+    text.remove_prefix(std::min(text.find("<QMS"), text.size()));
+    return text.substr(std::min(text.find('>'), text.size()));
+}
+
+/// Whether a file of maps lies beside `textPath` that says what `text` does.
+bool IsWrittenBeside(const std::string& textPath, std::string_view text) {
+    constexpr size_t kHead = 4096;
+    const std::string folder(SplitPath(std::string_view(textPath)).folder);
+    for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>())) {
+        const std::string path = JoinPath(folder, name);
+        if (!EqualFolded(SplitPath(std::string_view(name)).extension, ".xml")) continue;
+        std::string head(kHead, '\0');
+        File file(Exactly(path), FileMode::Read);
+        head.resize(file ? file.Read(head.data(), head.size()) : 0);
+        if (head.find("<QMS") == head.npos) continue;
+        const MapSourceHandle source = MakeMaps(path, MapDocument(ReadTextFile(Exactly(path)).value_or("")));
+        const bool isSame = source != 0 && MapsIn(TextOf(source)) == MapsIn(text);
+        if (source != 0) CloseMapFile(source);
+        if (isSame) return true;
+    }
+    return false;
 }
 
 }  // namespace
@@ -80,8 +106,9 @@ std::string TextOf(const std::string& storedPath) {
     return text.empty() ? "" : WithoutFolder(text, "<NEWTREE>", ",[<ROOT>");
 }
 
-OldFile::OldFile(std::string storedPath, const std::string& textPath) : path_(std::move(storedPath)) {
-    const auto stored = GetFileInfo(Exactly(path_)), text = GetFileInfo(textPath);
+OldFile::OldFile(std::string storedPath, std::string textPath)
+    : path_(std::move(storedPath)), textPath_(std::move(textPath)) {
+    const auto stored = GetFileInfo(Exactly(path_)), text = GetFileInfo(textPath_);
     if (!stored) return;
     isNewer_ = text && stored->modified > text->modified;
     text_ = TextOf(path_);
@@ -93,7 +120,7 @@ void OldFile::KeepWhatIsGone() const {
     const std::string kept = path_ + ".bak";
     if (const std::error_code error = WriteFileSafely(kept, content_)) {
         std::fprintf(stderr, "warning: %s cannot be written: %s\n", kept.c_str(), error.message().c_str());
-    } else if (isNewer_) {
+    } else if (isNewer_ && !(IsMapSource(path_) && IsWrittenBeside(textPath_, text_))) {
         std::fprintf(stderr, "warning: %s had changes that its text lacks: the old one is now %s\n", path_.c_str(),
                      kept.c_str());
     }

@@ -24,13 +24,14 @@ std::string TextOf(const std::string& storedPath);
 /// What a stored file had before it is made anew of its text: somebody may have gone on drawing in it.
 class OldFile {
   public:
-    OldFile(std::string storedPath, const std::string& textPath);
+    OldFile(std::string storedPath, std::string textPath);
 
-    /// Keeps it beside the new file, as "trade.qtt.bak", when that one differs. Says so when the text was older.
+    /// Keeps it beside the new file, as "trade.qtt.bak", when that one differs. Says so when the text was older, and no
+    /// other one beside that has the same maps.
     void KeepWhatIsGone() const;
 
   private:
-    std::string path_, text_, content_;
+    std::string path_, textPath_, text_, content_;
     bool isNewer_ = false;
 };
 

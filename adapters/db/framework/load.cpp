@@ -138,9 +138,8 @@ class Load {
         trace_.Line("Database load complete.");
         ReportStatus(adapter_, "Database load complete.");  // whoever wants to stop now comes too late
         if (code != 0 || rejected_ == 0) return code;
-        connection_.lastError = FormatTemplate("%d of %d rows are in '%s', the others are loaded%s.", rejected_, seen_,
-                                               TextOf(adapter_, DB_BAD_DATA_FILE),
-                                               Has(DB_COMMIT_STATEMENTS) ? "" : " once the map has succeeded");
+        connection_.lastError = FormatTemplate("%d of %d rows are in '%s'%s", rejected_, seen_,
+                                               TextOf(adapter_, DB_BAD_DATA_FILE), firstReasons_);
         return DB_ROWS_REJECTED;
     }
 
@@ -179,13 +178,24 @@ class Load {
     int Refuse(int fault, const PendingRow& row, bool mayBeKept = true) {
         if (isOver_ || connection_.stops.IsStopped()) return fault;
         if (!mayBeKept || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive() || connection_.hadConflict) {
-            connection_.lastError.insert(
-                0, FormatTemplate(connection_.lastError.empty() ? "Row %d" : "Row %d: ", row.number));
+            connection_.lastError = Reason(row);
+            if (mayBeKept && !Has(DB_KEEP_BAD_DATA) && connection_.IsAlive() && !connection_.hadConflict)
+                connection_.lastError += "; with -BADDATA FILE such rows go there, and the others are loaded";
             return fault;
         }
+        const std::string reason = Reason(row);
         if (!KeepBadData(row.bytes)) return DB_BAD_DATA_NOT_WRITTEN;
+        constexpr int kHandful = 3;
+        if (rejected_ < kHandful) firstReasons_ += (rejected_ == 0 ? ": " : "; ") + reason;
         ++rejected_;
+        connection_.lastError.clear();
         return 0;
+    }
+
+    /// "Row 3: UNIQUE constraint failed"
+    std::string Reason(const PendingRow& row) const {
+        return FormatTemplate(connection_.lastError.empty() ? "Row %d" : "Row %d: ", row.number) +
+               connection_.lastError;
     }
 
     /// The database takes such a time by the clocks of its own session.
@@ -266,6 +276,7 @@ class Load {
     const uint64_t rowsBefore_ = settings_.qwRows;  ///< in earlier bursts
     uint64_t seen_ = 0;
     int rejected_ = 0;
+    std::string firstReasons_;  ///< why rows were rejected
     int commitAfter_, statements_ = 0;
     bool hasComparedClocks_ = false;
 };

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "adapters/common/run_context.h"
@@ -16,6 +17,7 @@
 #include "formats/query_blocks.h"
 #include "host/blocks.h"
 #include "host/libraries.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "platform/platform.h"
 #include "platform/trace.h"
@@ -163,8 +165,9 @@ class DatabaseAdapter : public CQpiAdapter {
     void Put(CQpiConnection& connection) override {
         const bool isProcedure = !TextOf(this, DB_PROCEDURE).empty();
         static_cast<DatabaseConnection&>(connection).isHeld = true;
-        CheckedIn(connection,
-                  (isProcedure ? database_->loadProcedure : database_->load)(this, BeginWork(connection), nullptr));
+        const auto load = isProcedure ? database_->loadProcedure : database_->load;
+        const int code = CheckedIn(connection, load(this, BeginWork(connection), nullptr));
+        hasRefusedRows_ |= code == DB_ROWS_REJECTED;
     }
 
     /// The first statement begins it; a map that joins others marks where its own work begins.
@@ -196,6 +199,8 @@ class DatabaseAdapter : public CQpiAdapter {
             code = global->End(action != 0 || WantsNothingKept());
             if (code != 0) qpiObjectSetError(this, code, global->Reason().c_str());
         }
+        if (std::exchange(hasRefusedRows_, false) && action != 0 && (call_.dwFlags & DB_COMMIT_STATEMENTS) == 0)
+            TellRemark("The other rows are not loaded either", "the map has failed");
         // A session that was gone before has stored nothing; one that goes meanwhile may have done it.
         if (code < 0 && own.isLost) code = QPI_CONNECTION_FAILED;
         // What was told as done is not there.
@@ -363,6 +368,7 @@ class DatabaseAdapter : public CQpiAdapter {
     std::string identity_;  ///< equal for adapters that may share a session
     std::string rule_;
     std::string trigger_;
+    bool hasRefusedRows_ = false;
     AuditOptions audit_;
     bool hasAudited_ = false;
     bool isGlobal_ = false;  ///< its work is done with that of other cards or not at all

@@ -82,6 +82,10 @@ TEST_F(BuildSystem, MistakesAreToldWithTheirLine) {
          "maps that may take the same file need the same"},
         {"system S\nmap Main.qmc\nevery 1 day\noutput Target out/*.txt\n",
          " Main: nothing stands for the \"*\" in out/*.txt, as no file with a \"*\" starts the map"},
+        {"system S\nmap Main.qmc\non Source in/*\nevery 1 day\n",
+         " warning: Main takes one arrival each time, the others wait for the times after it; with a line \"together\" "
+         "it "
+         "takes all"},
         {"system S\nmap Main.qmc\non Source in.txt\nbackup on errors old/*\n",
          " Main: nothing stands for the \"*\" in old/*, as no file with a \"*\" starts the map"},
         {"system S\nmap Main.qmc\non Source in/\n", "3: warning: in/ is a folder; its files are in/*"},

@@ -130,6 +130,16 @@ class Reader {
         return {};
     }
 
+    /// A map that would take ten nights for ten files; empty when there is none.
+    std::string FindSlowMap() const {
+        for (const WatchedSystem& system : systems_)
+            for (const WatchDefinition& watch : system.watches)
+                if (watch.schedule.interval != 0 && !watch.schedule.AllOrNone() &&
+                    std::ranges::any_of(watch.cards, &WatchedCard::triggers))
+                    return watch.component;
+        return {};
+    }
+
   private:
     void System(Words& words) { systems_.push_back({words.Rest(), {}}); }
 
@@ -363,6 +373,11 @@ int Build(const std::string& source, const std::string& target) {
         rest.remove_prefix(std::min(end + 1, rest.size()));
     }
     if (const std::string clash = reader.FindClash(); !clash.empty()) return Fail(source + ": " + clash);
+    if (const std::string slow = reader.FindSlowMap(); !slow.empty())
+        std::fprintf(stderr,
+                     "%s: warning: %s takes one arrival each time, the others wait for the times after it; with a line "
+                     "\"together\" it takes all\n",
+                     source.c_str(), slow.c_str());
     std::string tooLong;
     const std::vector<uint8_t> file = WriteSystemFile(reader.Systems(), &tooLong);
     if (file.empty()) return Fail(source + ": " + (tooLong.empty() ? "it names no system" : "too long: " + tooLong));

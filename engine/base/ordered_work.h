@@ -28,21 +28,26 @@ inline size_t PieceSize(size_t usual) {
     return text ? std::max<size_t>(std::strtoul(text, nullptr, 10), 1) : usual;
 }
 
+template <class Piece>
+struct PieceInWork {
+    Piece piece;
+    bool isDone = false;
+    std::exception_ptr failure;
+};
+
+template <class Piece, class Fill, class Work, class Take>
+void DoAlone(const Fill& fill, const Work& work, const Take& take) {
+    Piece piece;
+    while (fill(piece)) {
+        work(piece);
+        if (!take(piece)) break;
+    }
+}
+
 template <class Piece, class Fill, class Work, class Take>
 void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& take) {
-    if (threads < 2) {
-        Piece piece;
-        while (fill(piece)) {
-            work(piece);
-            if (!take(piece)) break;
-        }
-        return;
-    }
-    struct Slot {
-        Piece piece;
-        bool isDone = false;
-        std::exception_ptr failure;
-    };
+    if (threads < 2) return DoAlone<Piece>(fill, work, take);
+    using Slot = PieceInWork<Piece>;
     const size_t count = 3 * threads;  // enough for the others while the caller's thread helps with one
     std::vector<Slot> slots(count);
     std::mutex lock;
@@ -78,15 +83,6 @@ void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& t
 
     std::exception_ptr failure;
     size_t taken = 0;
-    const auto finish = [&] {
-        {
-            const std::lock_guard guard(lock);
-            isOver = true;
-            begun = given;
-        }
-        filled.notify_all();
-        for (Thread& worker : workers) worker.Join();
-    };
     try {
         for (bool hasMore = true;;) {
             while (hasMore && given - taken < count) {
@@ -118,7 +114,13 @@ void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& t
     } catch (...) {
         failure = std::current_exception();
     }
-    finish();
+    {
+        const std::lock_guard guard(lock);
+        isOver = true;
+        begun = given;
+    }
+    filled.notify_all();
+    for (Thread& worker : workers) worker.Join();
     if (failure) std::rethrow_exception(failure);
 }
 

@@ -48,11 +48,15 @@ struct FullNames {
 
     static std::string AvailableName(std::string_view name) {
         if (!name.starts_with('*')) return std::string(name);
+        // Newer libraries have a few of them in a newer edition only: "-1388_P100-2024" for "-1388_P103-2001".
+        const std::string_view exact = name.substr(1), set = exact.substr(0, exact.find('_') + 1);
+        std::string newer;
         for (int32_t i = 0; i < ucnv_countAvailable(); ++i) {
             const std::string_view available = ucnv_getAvailableName(i);
-            if (available.ends_with(name.substr(1))) return std::string(available);
+            if (available.ends_with(exact)) return std::string(available);
+            if (!set.empty() && available.find(set) != available.npos) newer = available;
         }
-        return {};
+        return newer;
     }
 };
 

@@ -252,9 +252,10 @@ bool HttpLink::Transfer::Explain(CURLcode code, const char* reason) {
     if (code == CURLE_OPERATION_TIMEDOUT) failure.text = "Operation has timed out.";
     if (code == CURLE_ABORTED_BY_CALLBACK && problem_.empty()) failure.text = links::kWaitEnded;
     if (code == CURLE_FILESIZE_EXCEEDED) failure.text = kTooMuch;
-    // libcurl has room for so long a line.
-    if (failure.text.starts_with("Out of memory") || failure.text.starts_with("Too large"))
-        failure.text = kEndlessHeaders;
+    // libcurl has room for so many lines, and says so in another way in each release.
+    for (const char* text : {"Out of memory", "Too large", "Too many response headers"})
+        if (failure.text.starts_with(text)) failure.text = kEndlessHeaders;
+    if (code == CURLE_PARTIAL_FILE) failure.text = "The answer has ended too early.";
     long proxyCode = 0;
     curl_easy_getinfo(link_.curl_.get(), CURLINFO_HTTP_CONNECTCODE, &proxyCode);
     constexpr long kFirstRefused = 300;

@@ -94,8 +94,8 @@ TEST_F(Dialing, GoesThroughSocksServers) {
                                         "-u",         "u",  "-P",        "p"};
     });
     ASSERT_TRUE(socks);
-    EXPECT_EQ(Reach("localhost", "//u:p@127.0.0.1:" + socks.PortText()), "hello") << failure_;
-    EXPECT_EQ(Reach("localhost", "//u:wrong@127.0.0.1:" + socks.PortText()), "");
+    EXPECT_EQ(Reach("127.0.0.1", "//u:p@127.0.0.1:" + socks.PortText()), "hello") << failure_;
+    EXPECT_EQ(Reach("127.0.0.1", "//u:wrong@127.0.0.1:" + socks.PortText()), "");
     EXPECT_EQ(failure_.find("wrong"), failure_.npos);
 }
 

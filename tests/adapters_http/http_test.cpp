@@ -160,11 +160,11 @@ TEST_F(Http, BrokenServers) {
         std::string options;
         Outcome expected;
     } const cases[] = {
-        {{{ok + "o", Close}}, "", {-1, "transfer closed with 1 bytes remaining to read"}},
+        {{{ok + "o", Close}}, "", {-1, "The answer has ended too early."}},
         {{{"", Close}}, "", {-1, "Empty reply from server"}},
         {{{"HTTP/1.1 200 OK|Transfer-Encoding: chunked||3|abc|", Close}},
          "",
-         {-1, "transfer closed with outstanding read data remaining"}},
+         {-1, "The answer has ended too early."}},
         {{{ok + "o", Wait}}, "-timeout 1", {-1, "Operation has timed out."}},
         {{{"HTTP/1.1 100 Continue||HTTP/1.1 103 Early Hints|Link: x||" + ok + "ok"}}, "", {0, "ok"}},
         {{{"HTTP/1.1 101 Switching Protocols|Upgrade: x||", Close}},
@@ -482,7 +482,9 @@ TEST_F(Http, ThroughOtherServers) {
                         "http_access allow all\npid_filename none\ncache_log /dev/null\n"
                         "access_log none\nsslproxy_cert_error allow all\nhttp_port 127.0.0.1:" +
                             std::to_string(port) + "\n");
-        return std::vector<std::string>{"/usr/sbin/squid", "-N", "-f", folder / "squid.conf"};
+        // Its name keeps the memory that it shares apart from that of others on this machine.
+        return std::vector<std::string>{"/usr/sbin/squid", "-N", "-n", "weft" + std::to_string(port), "-f",
+                                        folder / "squid.conf"};
     });
     const TestServer socks([](uint16_t port) {
         return std::vector<std::string>{"microsocks", "-i",   "127.0.0.1", "-p",    std::to_string(port),

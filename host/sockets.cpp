@@ -52,21 +52,34 @@ int PollUntil(pollfd* places, size_t count, const Deadline& deadline) {
     }
 }
 
-struct AddressList {
-    AddressList(const std::string& host, uint16_t port, int flags) {
-        const addrinfo wanted = {.ai_flags = flags | AI_NUMERICSERV, .ai_socktype = SOCK_STREAM};
+/// Where a host can listen, each address once.
+class AddressList {
+  public:
+    AddressList(const std::string& host, uint16_t port) {
+        const addrinfo wanted = {.ai_flags = AI_PASSIVE | AI_NUMERICSERV, .ai_socktype = SOCK_STREAM};
         const int failure =
-            getaddrinfo(host.empty() ? nullptr : host.c_str(), std::to_string(port).c_str(), &wanted, &first);
-        if (failure) first = nullptr;
+            getaddrinfo(host.empty() ? nullptr : host.c_str(), std::to_string(port).c_str(), &wanted, &first_);
+        if (failure) first_ = nullptr;
         if (failure) error = ErrorOf(failure == EAI_SYSTEM ? errno : EADDRNOTAVAIL);
+        // Many machines have two lines with "127.0.0.1 localhost" in their list of hosts.
+        for (addrinfo* address = first_; address; address = address->ai_next)
+            if (std::ranges::none_of(all, [&](const addrinfo* known) { return IsSame(*known, *address); }))
+                all.push_back(address);
     }
     ~AddressList() {
-        if (first) freeaddrinfo(first);
+        if (first_) freeaddrinfo(first_);
     }
     AddressList(const AddressList&) = delete;
 
-    addrinfo* first = nullptr;
+    std::vector<addrinfo*> all;
     std::error_code error;
+
+  private:
+    static bool IsSame(const addrinfo& one, const addrinfo& other) {
+        return one.ai_addrlen == other.ai_addrlen && std::memcmp(one.ai_addr, other.ai_addr, one.ai_addrlen) == 0;
+    }
+
+    addrinfo* first_ = nullptr;
 };
 
 void SetOption(int handle, int level, int option, int value = 1) {
@@ -206,13 +219,13 @@ SocketAddress Socket::Peer() const {
 // ----------------------------------------------------------------------------------------------------------- Listeners
 
 Listener::Listener(const std::string& host, uint16_t port) {
-    const AddressList addresses(host, port, AI_PASSIVE);
+    const AddressList addresses(host, port);
     error_ = addresses.error;
     // A free port of one address may be taken at the next.
     constexpr int kTries = 20;
     for (int tries = port ? 1 : kTries; tries && sockets_.empty(); --tries) {
         port_ = port;
-        for (addrinfo* address = addresses.first; address; address = address->ai_next) {
+        for (addrinfo* const address : addresses.all) {
             SetPort(*address, port_);
             std::error_code error;
             Socket socket = ListenAt(*address, error);

@@ -162,9 +162,7 @@ TEST_F(Http, BrokenServers) {
     } const cases[] = {
         {{{ok + "o", Close}}, "", {-1, "The answer has ended too early."}},
         {{{"", Close}}, "", {-1, "Empty reply from server"}},
-        {{{"HTTP/1.1 200 OK|Transfer-Encoding: chunked||3|abc|", Close}},
-         "",
-         {-1, "The answer has ended too early."}},
+        {{{"HTTP/1.1 200 OK|Transfer-Encoding: chunked||3|abc|", Close}}, "", {-1, "The answer has ended too early."}},
         {{{ok + "o", Wait}}, "-timeout 1", {-1, "Operation has timed out."}},
         {{{"HTTP/1.1 100 Continue||HTTP/1.1 103 Early Hints|Link: x||" + ok + "ok"}}, "", {0, "ok"}},
         {{{"HTTP/1.1 101 Switching Protocols|Upgrade: x||", Close}},
@@ -483,7 +481,7 @@ TEST_F(Http, ThroughOtherServers) {
                         "access_log none\nsslproxy_cert_error allow all\nhttp_port 127.0.0.1:" +
                             std::to_string(port) + "\n");
         // Its name keeps the memory that it shares apart from that of others on this machine.
-        return std::vector<std::string>{"/usr/sbin/squid", "-N", "-n", "weft" + std::to_string(port), "-f",
+        return std::vector<std::string>{"/usr/sbin/squid",    "-N", "-n", "weft" + std::to_string(port), "-f",
                                         folder / "squid.conf"};
     });
     const TestServer socks([](uint16_t port) {

@@ -34,9 +34,10 @@ TEST(JavaClasses, WorkInAProgramThatIsNotJava) {
 std::string RunJava(const std::string& program, const std::string& argument, const std::string& second = "",
                     const std::string& home = "") {
     std::string output;
-    RunCommand({"env", "VRX_HOME=" + home, "LD_PRELOAD=" WEFT_PRELOAD, "ODBCINI=" + argument + "/odbc.ini", WEFT_JAVA,
-                "-Xcheck:jni", "-cp", WEFT_TEST_JAR ":" WEFT_JAR, "-Djava.library.path=" WEFT_LIBRARIES, program,
-                argument, second},
+    // Without a locale Java cannot name files with other letters than those of ASCII.
+    RunCommand({"env", "LC_ALL=C.UTF-8", "VRX_HOME=" + home, "LD_PRELOAD=" WEFT_PRELOAD,
+                "ODBCINI=" + argument + "/odbc.ini", WEFT_JAVA, "-Xcheck:jni", "-cp", WEFT_TEST_JAR ":" WEFT_JAR,
+                "-Djava.library.path=" WEFT_LIBRARIES, program, argument, second},
                {.folder = FolderExists(argument) ? argument : "", .output = &output});
     return output;
 }

@@ -26,7 +26,8 @@ WatchWindow::WatchWindow() : view_(new RunView) {
     view_->Begin("Running Map");
     connect(view_, &RunView::Cancelled, this, &TellCancel);
     connect(view_, &RunView::CloseAsked, this, &QWidget::close);
-    // Reading waits for the other program, and may wait for ever.
+    // Reading waits for the other program, and may wait for ever. Through the streams of C, so would the program's end.
+    std::ios::sync_with_stdio(false);
     std::thread([box = Mailbox(this)] {
         for (std::string line; std::getline(std::cin, line);)
             if (!line.empty()) box.Post([line](WatchWindow& window) { window.Take(QByteArray::fromStdString(line)); });

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "host/files.h"
+#include "host/sockets.h"
 #include "tests/host/scratch_folder.h"
 #include "tests/support/test_server.h"
 
@@ -38,6 +39,8 @@ class WebServer {
                         "subjectAltName=DNS:localhost", "-keyout", Key(), "-out", Certificate()});
         }
         securePort_ = FreePort();
+        // Other servers may take "localhost" for this address alone.
+        const std::string alsoAt6 = Listener("::1", 0) ? FormatTemplate("listen [::1]:%d ssl;", securePort_) : "";
         WriteFileSafely(folder_ / "conf", FormatTemplate(R"(
 load_module /usr/lib/nginx/modules/ngx_http_echo_module.so;
 daemon off;
@@ -54,6 +57,7 @@ http {
     server {
         listen 127.0.0.1:%d;
         listen 127.0.0.1:%d ssl;
+        %s
         ssl_certificate cert.pem;
         ssl_certificate_key key.pem;
         ssl_client_certificate cert.pem;
@@ -84,7 +88,7 @@ http {
     }
 }
 )",
-                                                         port, securePort_, securePort_));
+                                                         port, securePort_, alsoAt6, securePort_));
         return {"/usr/sbin/nginx", "-p", folder_.Path(), "-c", "conf"};
     }
 

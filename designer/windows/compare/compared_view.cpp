@@ -23,6 +23,10 @@ class MarkedRows : public PictureRows {
     }
 };
 
+bool IsWithCtrl(const QEvent* event) {
+    return event->isInputEvent() && static_cast<const QInputEvent*>(event)->modifiers().testFlag(Qt::ControlModifier);
+}
+
 }  // namespace
 
 ComparedView::ComparedView(const char* name) {
@@ -41,12 +45,20 @@ void ComparedView::Select(const QModelIndex& index) {
     selectionModel()->setCurrentIndex(index, QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
 }
 
+bool ComparedView::event(QEvent* event) {
+    const QScopedValueRollback alone(isAlone_, IsWithCtrl(event));
+    return QTreeView::event(event);
+}
+
+bool ComparedView::viewportEvent(QEvent* event) {
+    const QScopedValueRollback alone(isAlone_, IsWithCtrl(event));
+    return QTreeView::viewportEvent(event);
+}
+
 QItemSelectionModel::SelectionFlags ComparedView::selectionCommand(const QModelIndex& index,
                                                                    const QEvent* event) const {
-    const auto* const input = dynamic_cast<const QInputEvent*>(event);
-    isAlone_ = input && input->modifiers().testFlag(Qt::ControlModifier);
     // Qt would take the selection away at the second click with Ctrl.
-    if (isAlone_ && event->type() == QEvent::MouseButtonPress && index.isValid())
+    if (isAlone_ && event && event->type() == QEvent::MouseButtonPress && index.isValid())
         return QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows;
     return QTreeView::selectionCommand(index, event);
 }
@@ -54,7 +66,7 @@ QItemSelectionModel::SelectionFlags ComparedView::selectionCommand(const QModelI
 void ComparedView::selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) {
     QTreeView::selectionChanged(selected, deselected);
     if (isFollowing_ || selected.isEmpty()) return;
-    emit Chosen(selected.indexes().front(), std::exchange(isAlone_, false));
+    emit Chosen(selected.indexes().front(), isAlone_);
 }
 
 }  // namespace weft::designer

@@ -21,11 +21,13 @@ class ComparedView : public QTreeView {
     void Chosen(const QModelIndex&, bool alone);  ///< alone: the other side stays where it is
 
   protected:
+    bool event(QEvent*) override;
+    bool viewportEvent(QEvent*) override;
     QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex&, const QEvent*) const override;
     void selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) override;
 
   private:
-    mutable bool isAlone_ = false;
+    bool isAlone_ = false;  ///< while what the person does with Ctrl is heard
     bool isFollowing_ = false;
 };
 

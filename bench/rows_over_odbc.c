@@ -32,7 +32,8 @@ static int Load(SQLHSTMT statement, FILE* file) {
 }
 
 static int Unload(SQLHSTMT statement, FILE* file) {
-    if (!SQL_SUCCEEDED(SQLExecDirect(statement, (SQLCHAR*)"select id, name, day, price from copies", SQL_NTS))) return 1;
+    if (!SQL_SUCCEEDED(SQLExecDirect(statement, (SQLCHAR*)"select id, name, day, price from copies", SQL_NTS)))
+        return 1;
     for (int i = 0; i < COLUMNS; ++i) SQLBindCol(statement, i + 1, SQL_C_CHAR, values[i], ROOM, &lengths[i]);
     while (SQL_SUCCEEDED(SQLFetch(statement))) {
         fprintf(file, "%s|%s|%s|%s\n", values[0], values[1], values[2], values[3]);

@@ -12,8 +12,8 @@ namespace weft {
 /// folder before it.
 std::optional<std::string> OpenPath(std::string_view path, bool isOfOption = true);
 std::string WhyNoPath(std::string_view path);
-/// The first path in an adapter's command, as of an option, a URL or an argument of a program, in which a value leads out
-/// of the folder before it. Without secrets; empty for none.
+/// The first path in an adapter's command, as of an option, a URL or an argument of a program, in which a value leads
+/// out of the folder before it. Without secrets; empty for none.
 std::string LeadingOut(std::string_view command);
 
 }  // namespace weft

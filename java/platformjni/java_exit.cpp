@@ -69,9 +69,7 @@ void Answer(EXITPARAM& parameters) {
 void JExit(EXITPARAM* parameters) {
     using namespace weft::binding;
     if (!parameters) return;
-    const auto fail = [&](const char* text) {
-        weft::SetMessage(parameters->szErrMsg, text);
-    };
+    const auto fail = [&](const char* text) { weft::SetMessage(parameters->szErrMsg, text); };
     parameters->nReturn = -1;
     fail("");
     try {

@@ -606,8 +606,8 @@ TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
         const std::string password = name + "\\";
         for (const char* ending : {".pem", ".key"})
             EXPECT_FALSE(CopyFile(folder_ / (std::string("anna") + ending), folder_ / (name + ending)));
-        EXPECT_EQ(RunCommand({"openssl", "pkey", "-aes256", "-passout", "pass:" + password, "-in",
-                              folder_ / "anna.key", "-out", folder_ / (name + ".key")}),
+        EXPECT_EQ(RunCommand({"openssl", "pkey", "-aes256", "-passout", "pass:" + password, "-in", folder_ / "anna.key",
+                              "-out", folder_ / (name + ".key")}),
                   0);
         const std::string keys = " -cert " + Sealed(name) + ".pem -pkey " + Sealed(name) + ".key -kpass ";
         EXPECT_EQ(Put(url + keys + Sealed(password), text), "0 OK") << Trace();

@@ -1,5 +1,6 @@
 // How many records of an input card are wrong, however many mistakes each of them has. Records are the outermost parts
-// of a card that may repeat, such as rows or invoices; what lies in none counts as one.
+// of a card that may repeat, such as rows, or those that are looked for again after wrong data, such as the invoices of
+// an interchange. What lies in none counts as one.
 //
 //     RecordWalk walk(types, card.record.type);
 //     for (... from the card's last object to its first) start = walk.RecordOf(object);
@@ -26,7 +27,7 @@ class RecordWalk {
     }
 
   private:
-    void Mark(const InputType& type, bool repeats);
+    void Mark(const InputPlan& types, const InputType& type, bool isRecord);
 
     ById<TypeId, bool> isRecord_, known_;
     Object record_;  ///< the latest

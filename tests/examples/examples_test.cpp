@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <filesystem>
 #include <sstream>
 #include <thread>
@@ -276,6 +277,20 @@ TEST(Examples, WrongRowsAreSortedOutWithTheirReasons) {
         EXPECT_EQ(example.Read("right.csv"), right);
         example.Replace("customers.csv", other, header);
     }
+}
+
+TEST(Examples, CountWrongInvoicesAndNotTheirMistakes) {
+    const Example example("formats");
+    const std::string all = example.Read("invoices.edi");
+    const size_t begin = all.find("UNH"), end = all.find("UNZ");
+    std::string wrong = all.substr(begin, end - begin);
+    for (const char* field : {"137:2024", "QTY+47:"}) wrong.insert(wrong.find(field) + std::strlen(field), "x");
+    std::string interchange = all;
+    for (int i = 0; i < 2; ++i) interchange.insert(begin, wrong);
+    ASSERT_FALSE(WriteFileSafely(example.Path("wrong.edi"), interchange));
+    ASSERT_EQ(example.Run({WEFT_BUILDMAP, "invoic.qts", "invoic.xml", "CopyInvoices", "."}).status, 0);
+    const std::string said = example.Run({WEFT_LUMO, "CopyInvoices.qmc", "-IF1", "wrong.edi", "-Z"}).output;
+    EXPECT_NE(said.find("done, but wrong.edi has 2 wrong records"), said.npos) << said;
 }
 
 TEST(Examples, WrongRowsHideNoOtherFault) {

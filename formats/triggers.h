@@ -52,10 +52,11 @@ enum {
     JOURNAL_BEGINS = 1,
     JOURNAL_PLACES = 2, /* the status of an output has changed */
     JOURNAL_ENDS = 3,
-    JOURNAL_REJECTS = 4, /* not all outputs are wanted */
-    JOURNAL_OPENS = 5,   /* an input */
-    JOURNAL_SENDS = 6,   /* data are about to go to databases and servers */
-    JOURNAL_HAS_SENT = 7 /* they have arrived there */
+    JOURNAL_REJECTS = 4,    /* not all outputs are wanted */
+    JOURNAL_OPENS = 5,      /* an input */
+    JOURNAL_SENDS = 6,      /* data are about to go to databases and servers */
+    JOURNAL_HAS_SENT = 7,   /* they have arrived there */
+    JOURNAL_SENDS_LATER = 8 /* nothing has: who is to get them is waited for */
 };
 
 /* How far an output has come. */

@@ -146,10 +146,10 @@ void Journal::Place(uint16_t card, int32_t status) {
     Tell(JOURNAL_PLACES, output);
 }
 
-void Journal::Send(bool isDone) {
-    if (!isOpen_ || (!isDone && isSending_)) return;  // told with the first burst
-    isSending_ = !isDone;
-    Tell(isDone ? JOURNAL_HAS_SENT : JOURNAL_SENDS);
+void Journal::Send(uint16_t action) {
+    if (!isOpen_ || (action == JOURNAL_SENDS && isSending_)) return;  // told with the first burst
+    isSending_ = action == JOURNAL_SENDS;
+    Tell(action);
 }
 
 void Journal::Reject() {

@@ -62,7 +62,7 @@ class Journal {
     /// JOURNAL_BEING_PLACED before the new file of a card takes its place, JOURNAL_WRITTEN after.
     void Place(uint16_t card, int32_t status);
     /// Around the step in which databases and servers get data.
-    void Send(bool isDone);
+    void Send(uint16_t action);  ///< JOURNAL_SENDS and the like
     /// Not all new files are wanted: after a crash only those are placed that were begun, and the sources stay.
     void Reject();
     /// All files are where they belong, and the sources are gone.

@@ -223,7 +223,7 @@ RunHost TriggeredRun::Host() {
         const std::vector<WatchedCard>& cards = Self(user).watch_.Definition().cards;
         return int32_t{card <= cards.size() && MatchWildcards(cards[card - 1].text, path).has_value()};
     };
-    host.sends = [](void* user, int32_t isDone) { Self(user).journal_.Send(isDone != 0); };
+    host.sends = [](void* user, int32_t action) { Self(user).journal_.Send(static_cast<uint16_t>(action)); };
     host.exitFailed = [](void* user, int32_t kind, int32_t code, const char* name) {
         const RunRecord& run = Self(user).record_;
         Self(user).services_.statistics.FunctionFailed({run.watch->Index(), run.instance, kind, code, TextView(name)});

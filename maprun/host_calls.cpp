@@ -94,13 +94,19 @@ bool MayWait(const RunCall& call) {
 }
 
 Remarks::Waits WaitsOf(const RunCall& call, const MapRun& map) {
-    const auto begins = [&call, &map](std::chrono::milliseconds time, std::string_view why) {
+    // Who tries again knows that it does no harm; so may the next start, unless others have got something.
+    const auto tellSending = [&call, &map](uint16_t action) {
+        if (map.isSending && !map.hasStored) TellSending(call, map, action);
+    };
+    const auto begins = [&call, &map, tellSending](std::chrono::milliseconds time, std::string_view why) {
         const auto seconds = static_cast<int32_t>(std::chrono::ceil<std::chrono::seconds>(time).count());
+        if (seconds != 0) tellSending(JOURNAL_SENDS_LATER);
         const std::string reason = GetAdptMaskedCmd(why);
         if (call.host && call.host->waits) return call.host->waits(call.host->user, seconds, reason.c_str());
         if (seconds == 0 && !call.host) Notify(map.path, reason);
     };
-    const auto end = [&call] {
+    const auto end = [&call, tellSending] {
+        tellSending(JOURNAL_SENDS);
         if (call.host && call.host->waited) call.host->waited(call.host->user);
     };
     return {begins, [&call] { return MayWait(call); }, end};
@@ -141,8 +147,10 @@ SourceFile::TakesName NamesTakenBy(const RunCall& call, const MapRun& map, const
     };
 }
 
-void TellSending(const RunCall& call, bool isDone) {
-    if (call.host && call.host->sends && call.depth == 0) call.host->sends(call.host->user, isDone);
+void TellSending(const RunCall& call, const MapRun& map, uint16_t action) {
+    if (call.host && call.host->sends && call.depth == 0) call.host->sends(call.host->user, action);
+    if (!map.note || action == JOURNAL_HAS_SENT) return;  // it is told once all is stored
+    map.note->Tell(action == JOURNAL_SENDS ? RunNote::State::Sending : RunNote::State::Begun);
 }
 
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name) {

@@ -32,8 +32,8 @@ void TellOpened(const RunCall& call, const MapRun& map, const RunCard& source);
 std::error_code RemoveSource(const RunCall& call, SourceFile& source);
 /// By which of its new names a source may still go.
 SourceFile::TakesName NamesTakenBy(const RunCall& call, const MapRun& map, const RunCard& source);
-/// Around the step in which databases and servers get data.
-void TellSending(const RunCall& call, bool isDone);
+/// Around the step in which databases and servers get data; the action is JOURNAL_SENDS and the like.
+void TellSending(const RunCall& call, const MapRun& map, uint16_t action);
 
 /// `phase` is one of HOST_AT_...
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name = "");

@@ -393,8 +393,8 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     uint16_t outcome = Classify(code, map_->options.dwFailFlags).succeeded ? uint16_t{0} : code;
     // Nobody knows what has arrived until all are back.
     const bool sends = map_->adapterRun || (call_->chain && !call_->chain->transactions.empty());
-    if (sends && outcome == 0) TellSending(*call_, false);
-    if (sends && outcome == 0 && map_->note) map_->note->Tell(RunNote::State::Sending);
+    map_->isSending = sends && outcome == 0;
+    if (map_->isSending) TellSending(*call_, *map_, JOURNAL_SENDS);
     const auto note = [&](uint16_t failure) {
         if (failure == 0) failure = map_->CodeWithLosses(0);
         if (outcome == 0 && failure != 0) outcome = code = failure;
@@ -416,7 +416,8 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code != 0);
         }
     }
-    if (sends && isOver && outcome == 0) TellSending(*call_, true);
+    map_->isSending = false;
+    if (sends && isOver && outcome == 0) TellSending(*call_, *map_, JOURNAL_HAS_SENT);
     return code;
 }
 

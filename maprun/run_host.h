@@ -109,8 +109,9 @@ typedef struct RunHost {
     int32_t (*remove)(void* user, const char* path, const FileState* read);
     /* Whether an input card takes a source that has this path by now. Null: it does not. */
     int32_t (*takes)(void* user, uint16_t card, const char* path);
-    /* Data are about to go to databases and servers, or (isDone) have arrived there. Not told when there are none. */
-    void (*sends)(void* user, int32_t isDone);
+    /* Whether data are on their way to databases and servers: JOURNAL_SENDS, JOURNAL_SENDS_LATER or JOURNAL_HAS_SENT.
+     * Not told when there are none. */
+    void (*sends)(void* user, int32_t action);
     void (*exitFailed)(void* user, int32_t kind, int32_t code, const char* name);
     /* HOST_AT_..., and the name of what is called. Card 0 when a rule calls: it is that of the card told before. */
     void (*at)(void* user, int32_t phase, uint16_t card, const char* name);

@@ -204,6 +204,7 @@ struct MapRun {
     bool hasLostSentData = false;
     /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.
     bool hasStored = false;
+    bool isSending = false;  ///< to databases and servers
     /// A source was not whole, or is somebody else's: whatever the cards say of failures.
     bool storesNothing = false;
     bool isVoid = false;            ///< as it was written meanwhile

@@ -16,7 +16,7 @@ enum OtherEntry : uint16_t {
     kNumber = 0xFFFD,
     kSize = 0xFFFC,
     kModified = 0xFFFB,
-    kSending = 0xFFFA,  ///< data go to databases and servers; 1 when they have arrived
+    kSending = 0xFFFA,  ///< data go to databases and servers: Journal::Sending
 };
 
 std::string TakeText(ByteReader& reader) {
@@ -140,7 +140,7 @@ std::optional<Journal> Journal::Read(ByteView bytes) {
         const uint16_t output = reader.Le16();
         const uint64_t low = reader.Le32(), high = reader.Le32(), value = high << 32 | low;
         if (output == kRejecting) journal.rejects = true;
-        if (output == kSending) journal.sending = value == 0 ? Journal::Sending::Begun : Journal::Sending::Done;
+        if (output == kSending) journal.sending = static_cast<Journal::Sending>(value);
         if (output == kInput) input = value;
         if (output == kNumber) opened.number = value;
         if (output == kSize) opened.size = value;
@@ -161,7 +161,7 @@ bool NoteSizeBefore(File& journal, uint16_t output, uint64_t size) {
 
 int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t card, JournalRecord& run) {
     if (action == JOURNAL_BEGINS) return Begin(JournalPath(folder, instance), run) ? 0 : kCannotWrite;
-    if (action < JOURNAL_PLACES || action > JOURNAL_HAS_SENT) return 0;
+    if (action < JOURNAL_PLACES || action > JOURNAL_SENDS_LATER) return 0;
     if (run.hFile <= 0) return kCannotWrite;
     File file = File::Adopt(run.hFile);
     if (action == JOURNAL_ENDS) {
@@ -170,10 +170,14 @@ int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t acti
         return 0;
     }
     bool isKept = false;
+    const auto noteSending = [&file](Journal::Sending sending) {
+        return NoteSizeBefore(file, kSending, static_cast<uint64_t>(sending));
+    };
     if (action == JOURNAL_REJECTS) isKept = NoteSizeBefore(file, kRejecting, 0);
     // Who has them can tell after a failure of power; the next start has to know that there is something to ask.
-    if (action == JOURNAL_SENDS) isKept = NoteSizeBefore(file, kSending, 0) && file.Flush();
-    if (action == JOURNAL_HAS_SENT) isKept = NoteSizeBefore(file, kSending, 1);
+    if (action == JOURNAL_SENDS) isKept = noteSending(Journal::Sending::Begun) && file.Flush();
+    if (action == JOURNAL_SENDS_LATER) isKept = noteSending(Journal::Sending::None);
+    if (action == JOURNAL_HAS_SENT) isKept = noteSending(Journal::Sending::Done);
     if (action == JOURNAL_OPENS) isKept = card < run.wInputs && NoteOpened(file, card, run.lpInputs[card].read);
     if (action == JOURNAL_PLACES) isKept = card < run.wOutputs && Update(file, card, run.lpOutputs[card]);
     run.hFile = file.Detach();

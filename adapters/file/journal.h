@@ -30,8 +30,8 @@ struct Journal {
     };
     std::vector<Input> inputs;
     std::vector<Output> outputs;
-    /// To databases and servers.
-    enum class Sending : uint8_t { None, Begun, Done };
+    /// To databases and servers; with the numbers that the file has.
+    enum class Sending : uint8_t { Begun, Done, None };
     Sending sending = Sending::None;
     bool rejects = false;  ///< not all outputs are wanted: only those that were begun are placed, and the inputs stay
 

@@ -600,6 +600,28 @@ TEST_F(Launched, WhatWasBeingSentAtACrashIsNotSentAgain) {
     }
 }
 
+TEST_F(Launched, WhatWaitedForItsServerAtACrashIsSentLater) {
+    watch.cards[1] = {.adapter = kBatch,
+                      .text = "-cmd \"sh -c 'test -e go && cat >> sent'\"",
+                      .retryCount = 100,
+                      .retryInterval = 1};
+    for (const bool hasJournal : {false, true}) {
+        settings = hasJournal ? "[FileAdapter]\nJournaling=" + Path("journal") + "\n" : "";
+        Write("sent", "");
+        Write("summary.txt", "");
+        Drop("in/a.txt", "A1,3,12.25\n");
+        Start();
+        EXPECT_TRUE(Soon([&] { return Count(Read("summary.txt"), "MAP WAITS") != 0; }));
+        Kill();
+        Write("go", "");
+        Start();
+        EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
+        EXPECT_EQ(Stop(), 0);
+        EXPECT_EQ(Read("sent"), "A1,36.75\n");
+        RemoveFile(Path("go"));
+    }
+}
+
 TEST_F(Launched, AJournalThatCannotBeWrittenIsTold) {
     settings = "[FileAdapter]\nJournaling=" + Path("journal") + "\n";
     Drop("in/a.txt", "A1,3,12.25\n");

@@ -334,11 +334,16 @@ void SummaryLog::KeepOld() const {
     if (own) CopyFile(file_, file_ + ".bak");
 }
 
-void SummaryLog::Write(const std::string& text) {
+bool SummaryLog::Write(const std::string& text) {
     const std::lock_guard guard(lock_);
     File file(file_, FileMode::Append);
-    if ((file && file.Write(text)) || std::exchange(isFailureTold_, true)) return;
-    Notify("launcherapp", "The summary log cannot be written: " + file_ + ": " + file.Error().message());
+    const uint64_t before = file ? file.Size().value_or(0) : 0;
+    if (file && file.Write(text)) return true;
+    const std::error_code error = file.Error();
+    if (before != 0) file.Truncate(before);  // the disk had room for a part
+    if (!std::exchange(isFailureTold_, true))
+        Notify("launcherapp", "The summary log cannot be written: " + file_ + ": " + error.message());
+    return false;
 }
 
 void SummaryLog::Header() {
@@ -456,7 +461,7 @@ void SummaryLog::RunEnds(const RunRecord& run) {
     if (!run.succeeded) text += FateOfFetched(run);
     for (const std::string& file : run.left) text += Line(FateOfLeft(run), InOneLine(file));
     text += std::string(kEnd) + LastLine("LnchLogMapAudit", run.auditFile.empty() ? None() : InOneLine(run.auditFile));
-    Write(text + Rule());
+    if (!Write(text + Rule())) Notify("launcherapp", Sentence(run));
 }
 
 void SummaryLog::RunWaits(const RunRecord& run, std::chrono::seconds time, std::string_view why) {
@@ -475,8 +480,8 @@ void SummaryLog::HasWaited(const Watch& watch, int64_t seconds) {
 }
 
 void SummaryLog::WriteLine(std::string_view now, const std::string& text) {
-    if (!IsOn()) return Notify("launcherapp", text.substr(now.size() + 1));
-    if (Has(kWarnings) || Has(kErrors)) Write(text + std::string(kEnd));
+    if (IsOn() && !Has(kWarnings) && !Has(kErrors)) return;
+    if (!IsOn() || !Write(text + std::string(kEnd))) Notify("launcherapp", text.substr(now.size() + 1));
 }
 
 void SummaryLog::JournalFails(bool fails) {

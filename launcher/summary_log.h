@@ -21,7 +21,8 @@ namespace weft::launcher {
 class SummaryLog {
   public:
     /// Each setting adds sections by letter: C configuration, S start, E errors, W warnings, H exit; "=" begins the
-    /// file's path. Without any section there is no log, and standard error tells which maps failed or lost something.
+    /// file's path. Without any section there is no log, and standard error tells which maps failed or lost something;
+    /// so it does while the log cannot be written.
     explicit SummaryLog(const std::vector<std::string>& settings);
 
     bool IsOn() const { return sections_ != 0; }
@@ -46,7 +47,8 @@ class SummaryLog {
     void KeepOld() const;
     void Header();
     bool Has(Section section) const { return (sections_ & section) != 0; }
-    void Write(const std::string& text);
+    /// False when the log has not taken it.
+    bool Write(const std::string& text);
     void TellWrongData(const RunRecord& run);
     void WriteLine(std::string_view now, const std::string& text);
 

@@ -212,14 +212,20 @@ TEST_F(Launched, AFileBecomesAnOutput) {
 }
 
 TEST_F(Launched, WithoutALogStandardErrorTellsWhatFailed) {
-    logged = "";
     environment = {"sh", "-c", "exec \"$@\" 2>'" + Path("said") + "'", "sh"};
     Drop("in/bad.txt", "A1,x,1.00\n");
-    Start();
     const std::string fault = "bad.txt line 1: Order, Count 'x' is no number";
-    EXPECT_TRUE(Soon([&] { return Read("said").find(fault) != std::string::npos; })) << Read("said");
-    EXPECT_EQ(Stop(), 0);
-    EXPECT_EQ(Read("said").find("launcherapp: " + Path("Main.qmc") + ": "), 0u) << Read("said");
+    std::filesystem::create_symlink("/dev/full", Path("summary.txt"));
+    for (const char* sections : {"", "CSEWH"}) {
+        logged = sections;
+        Start();
+        EXPECT_TRUE(Soon([&] { return Read("said").find(fault) != std::string::npos; })) << Read("said");
+        EXPECT_EQ(Stop(), 0);
+        const std::string said = Read("said"), lack = "launcherapp: The summary log cannot be written: ";
+        EXPECT_EQ(said.starts_with(lack), !logged.empty()) << said;
+        EXPECT_EQ(Count(said, "launcherapp: " + Path("Main.qmc") + ": "), 1u) << said;
+        Write("said", "");
+    }
 }
 
 TEST_F(Launched, RecordsThatMayBeWrongAreCounted) {

@@ -47,15 +47,29 @@ TEST_F(Transactions, OnlyChangesAndLocksNeedTheirSession) {
     Sql("insert into orders values (1, 'row'); create table copies (id integer, name text)");
     Catalog(
         "<QUERY name='read'><SQLStmt>select * from orders</SQLStmt></QUERY>"
-        "<QUERY name='lock'><SQLStmt>select * from orders for update</SQLStmt></QUERY>");
+        "<QUERY name='lock'><SQLStmt>select * from orders for update</SQLStmt></QUERY>"
+        "<QUERY name='change'><SQLStmt>select * from orders; truncate orders</SQLStmt></QUERY>");
     shop_.Map("Work", {{"One", "Row"}}, {{"Answer", "Row"}},
               {{"Id:Answer", R"~(=Id:One + DBLOOKUP("select pg_sleep(1.2)", "-DBTYPE ODBC -SOURCE other"))~"}});
     const std::string read = Make(Query("read"), Table("copies"), "=Work(Row:Source)");
     const std::string told = Start({WEFT_LUMO, read});
     EXPECT_EQ(code_, 0) << told;
-    Start({WEFT_LUMO, Make(Query("lock"), Table("copies"), "=Work(Row:Source)")});
-    EXPECT_NE(code_, 0) << "others may have changed the row";
+    for (const char* query : {"lock", "change"}) {
+        Start({WEFT_LUMO, Make(Query(query), Table("copies"), "=Work(Row:Source)")});
+        EXPECT_NE(code_, 0) << query << ": others may have changed the row, or it is still there";
+    }
     EXPECT_EQ(Sql("select count(*) from copies"), "1\n");
+}
+
+/// Runs of one program share sessions, one after the other.
+TEST_F(Transactions, RunsLeaveNoSettingsToTheNext) {
+    Sql("insert into orders values (1, 'row'); create table copies (id integer, name text)");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    const std::string map = Make(Query("all"), Table("copies"));
+    const std::string hides = "create temporary table copies (id integer, name text)";
+    const std::string told =
+        Start({WEFT_LUMO, map, "-IADB1", "-DBTYPE ODBC -SOURCE shop -QUERY \"" + hides + "\"", map});
+    EXPECT_EQ(Sql("select count(*) from copies"), "1\n") << told;
 }
 
 TEST_F(Transactions, AKilledRunLeavesNoRow) {

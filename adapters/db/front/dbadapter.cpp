@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -11,7 +12,7 @@
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/front/card_settings.h"
 #include "adapters/db/front/global_work.h"
-#include "adapters/db/front/plain_reading.h"
+#include "adapters/db/front/session_marks.h"
 #include "adapters/db/front/table_changes.h"
 #include "formats/database_key.h"
 #include "formats/query_blocks.h"
@@ -70,11 +71,26 @@ class DatabaseConnection : public CQpiConnection {
         database->disconnect(std::exchange(handle, nullptr));
     }
 
+    /// What one run has set is not to change what the next one does. False when the database lets nobody in.
+    bool Renew(const CQpiAdapter& adapter) {
+        Disconnect();
+        isLost = false;
+        settingsOf.reset();
+        try {
+            Connect(adapter);
+        } catch (const CQpiException&) {
+            return false;
+        }
+        lastUse = std::chrono::steady_clock::now();
+        return true;
+    }
+
     /// Servers end sessions that were idle, or start anew: the next card or map is to get one that works.
     bool IsFit() {
         constexpr std::chrono::seconds kSurelyFit(1);
         const auto now = std::chrono::steady_clock::now();
-        if (!isHeld && (isLost || (now - lastUse >= kSurelyFit && database->test(handle) != 0))) return false;
+        const bool isNeeded = isHeld || settingsOf;
+        if (!isNeeded && (isLost || (now - lastUse >= kSurelyFit && database->test(handle) != 0))) return false;
         lastUse = now;
         return true;
     }
@@ -86,7 +102,8 @@ class DatabaseConnection : public CQpiConnection {
     bool hasWork = false;  ///< is in the midst of a card's or rule's work
     bool isHeld = false;   ///< by changes, locks or rows that are still to come: no other session could go on with it
     bool commitsEarly = false;
-    bool isLost = false;  ///< while it was in use
+    bool isLost = false;            ///< while it was in use
+    std::optional<int> settingsOf;  ///< the run that may have left some there, or temporary tables
     struct MapWork {
         long id;             ///< of the map's object
         std::string branch;  ///< QPI_MAP_BRANCH
@@ -157,14 +174,18 @@ class DatabaseAdapter : public CQpiAdapter {
     int Get(CQpiConnection& connection) override {
         call_.lpszChanges = changes_.Take();
         auto& own = static_cast<DatabaseConnection&>(connection);
-        own.isHeld = own.isHeld || call_.lpszChanges || !OnlyReads(TextOf(this, DB_STATEMENT));
+        const SessionMarks marks = MarksOf(TextOf(this, DB_STATEMENT));
+        own.isHeld |= call_.lpszChanges || marks != SessionMarks::None;
+        if (marks == SessionMarks::Settings) own.settingsOf = RunNumber();
         const int code = database_->query(this, BeginWork(connection), nullptr);
         own.isHeld |= call_.lpOpenQuery != nullptr;
         return CheckedIn(connection, code);
     }
     void Put(CQpiConnection& connection) override {
         const bool isProcedure = !TextOf(this, DB_PROCEDURE).empty();
-        static_cast<DatabaseConnection&>(connection).isHeld = true;
+        auto& own = static_cast<DatabaseConnection&>(connection);
+        own.isHeld = true;
+        if (isProcedure) own.settingsOf = RunNumber();
         const auto load = isProcedure ? database_->loadProcedure : database_->load;
         const int code = CheckedIn(connection, load(this, BeginWork(connection), nullptr));
         hasRefusedRows_ |= code == DB_ROWS_REJECTED;
@@ -222,7 +243,8 @@ class DatabaseAdapter : public CQpiAdapter {
         const bool hasOthers = std::ranges::any_of(own.maps, [this](const auto& map) { return map.id != MapId(); });
         const auto hasSavepoints = [&] { return own.database->savepoint(own.handle, 0, DB_SAVEPOINT_SET) == 0; };
         if (hasOthers && (own.commitsEarly || CommitsEarly() || !hasSavepoints())) return false;
-        return own.IsFit();
+        const bool hasSettings = own.maps.empty() && own.settingsOf && own.settingsOf != RunNumber();
+        return hasSettings ? own.Renew(*this) : own.IsFit();
     }
     int CompareWatches(const CQpiAdapter&) const override { return 0; }
     int CompareResources(const CQpiAdapter& other) const override {
@@ -325,6 +347,8 @@ class DatabaseAdapter : public CQpiAdapter {
 
     bool CommitsEarly() const { return (call_.dwFlags & (DB_COMMIT_CARD | DB_COMMIT_STATEMENTS)) != 0; }
     long MapId() const { return MapOf(Self())->GetID(); }
+    /// The same for a map and those that its rules run.
+    int RunNumber() const { return IntegerOf(MapOf(Self()), QPI_MAP_INSTANCE); }
 
     int Commit(CQpiConnection& connection) {
         auto& own = static_cast<DatabaseConnection&>(connection);

@@ -1,4 +1,4 @@
-#include "adapters/db/front/plain_reading.h"
+#include "adapters/db/front/session_marks.h"
 
 #include <algorithm>
 #include <string>
@@ -9,9 +9,12 @@
 namespace weft::db {
 namespace {
 
-constexpr std::string_view kBeginnings[] = {"SELECT", "WITH", "VALUES", "TABLE"};
+/// Statements about rows begin with these; all others may set something.
+constexpr std::string_view kBeginnings[] = {"SELECT", "WITH",  "VALUES", "TABLE",   "INSERT",
+                                            "UPDATE", "MERGE", "DELETE", "REPLACE", "TRUNCATE"};
 /// As in "for update", "into outfile", "lock in share mode", and in a WITH that deletes.
-constexpr std::string_view kChanges[] = {"FOR", "INTO", "LOCK", "INSERT", "UPDATE", "DELETE", "MERGE"};
+constexpr std::string_view kChanges[] = {"FOR", "INTO", "LOCK", "INSERT", "UPDATE", "DELETE", "MERGE", "TRUNCATE"};
+constexpr std::string_view kTemporary[] = {"TEMP", "TEMPORARY"};
 /// What may stand in front of a parenthesis.
 constexpr std::string_view kHarmless[] = {
     "SELECT",   "FROM",      "JOIN",       "USING",       "ON",         "WHERE", "AND",     "OR",      "NOT",
@@ -30,20 +33,26 @@ bool IsOneOf(const std::string_view (&words)[kCount], std::string_view word) {
 
 }  // namespace
 
-bool OnlyReads(std::string_view sql) {
+SessionMarks MarksOf(std::string_view sql) {
     constexpr std::string_view kOperators = "(),;=<>!+-*/%|&?:";
-    if (!IsOneOf(kBeginnings, FirstWord(sql))) return false;
+    SessionMarks marks = SessionMarks::None;
+    bool isBeginning = true;
     std::string last;  // the word in front, with the point that it stands behind
     while (!sql.empty()) {
         const std::string_view token = sql.substr(0, TokenLength(sql));
         sql.remove_prefix(token.size());
         if (IsSqlSpace(token)) continue;
         const std::string word = UpperAscii(token);
-        if (IsOneOf(kChanges, word) || (token == "(" && !last.empty() && !IsOneOf(kHarmless, last))) return false;
+        const bool isOfSession = word.size() > 1 && (word[0] == '@' || word[0] == '#');  // a variable, a table
         const bool isOperator = kOperators.find(token) != kOperators.npos;
+        if (isOfSession || IsOneOf(kTemporary, word)) return SessionMarks::Settings;
+        if (isBeginning && !isOperator && !IsOneOf(kBeginnings, word)) return SessionMarks::Settings;
+        const bool isCall = token == "(" && !last.empty() && !IsOneOf(kHarmless, last);
+        if (isCall || IsOneOf(kChanges, word)) marks = SessionMarks::Work;
+        isBeginning = token == ";" || (isBeginning && isOperator);
         last = isOperator ? "" : (last == "." ? last : "") + word;
     }
-    return true;
+    return marks;
 }
 
 }  // namespace weft::db

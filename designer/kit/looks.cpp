@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QPlainTextEdit>
+#include <QResizeEvent>
 #include <QStringList>
 #include <QTreeView>
 
@@ -94,6 +95,11 @@ QColor ColourOf(SettingMark mark, const QPalette& palette) {
             break;
     }
     return palette.color(QPalette::Text);
+}
+
+void KeepInSight(QAbstractItemView& view, const QResizeEvent& event) {
+    const bool wasSeen = QRect({}, event.oldSize()).contains(view.visualRect(view.currentIndex()).center());
+    if (wasSeen && event.size().height() < event.oldSize().height()) view.scrollTo(view.currentIndex());
 }
 
 void ShowOnly(QPlainTextEdit& text) {

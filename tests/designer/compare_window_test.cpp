@@ -7,6 +7,7 @@
 #include <QMenuBar>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QTabBar>
 
 #include "designer/kit/work_area.h"
@@ -182,6 +183,25 @@ TEST_F(CompareWindowTest, TwoRulesHaveAWindowOfTheirOwn) {
     ASSERT_TRUE(window);
     EXPECT_EQ(window->findChild<QPlainTextEdit*>("firstRule")->toPlainText(), "=Price:OrderIn");
     EXPECT_EQ(window->findChild<QPlainTextEdit*>("secondRule")->toPlainText(), "=Quantity:OrderIn * Price:OrderIn");
+    const std::pair<Qt::Key, Qt::KeyboardModifiers> kClose[] = {{Qt::Key_Escape, {}}, {Qt::Key_W, Qt::ControlModifier}};
+    for (const auto& [key, modifiers] : kClose) {
+        window_.findChild<QPlainTextEdit*>("firstRule")->setFocus();
+        Press(key, modifiers);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        EXPECT_FALSE(window_.findChild<RuleDifferencesWnd*>()) << key;
+        EXPECT_TRUE(window_.findChild<CompareWindow*>()) << key;
+        button->click();
+    }
+}
+
+TEST_F(CompareWindowTest, WhatIsChosenStaysInSightAboveItsDifferences) {
+    window_.resize(1000, 600);
+    QTreeView& maps = View("leftMaps");
+    maps.expandAll();
+    Click(maps, "VatOf");
+    QApplication::processEvents();
+    EXPECT_GT(maps.verticalScrollBar()->value(), 0);
+    EXPECT_TRUE(maps.viewport()->rect().contains(maps.visualRect(maps.currentIndex()).center()));
 }
 
 TEST_F(CompareWindowTest, F7AndF8GoThroughTheDifferencesOfARule) {

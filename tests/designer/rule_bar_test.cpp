@@ -100,6 +100,16 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     EXPECT_EQ(Edit().toPlainText(), "=1 +");
 }
 
+TEST_F(RuleBarTest, ABuildAsksForWhatIsNotFinishedInItsOwnMapsOnly) {
+    WaitingRules::Of(Source()).Put({Source().Source().Find("MakeInvoices"), "Invoice:InvoicesOut", "=1 +"});
+    for (const auto& [map, questions] : {std::pair("MakeInvoice", 0), {"MakeInvoices", 1}}) {
+        ShowMap(map);
+        const ReadsBoxes person;
+        Do("map.build");
+        EXPECT_EQ(person.count, questions) << map;
+    }
+}
+
 TEST_F(RuleBarTest, CanBeCopiedWhenItsObjectIsGoneFromTheTypeTree) {
     WaitingRules::Of(Source()).Put({Source().CurrentMap(), "Gone:InvoiceOut", "=1 +"});
     QStringList shown;

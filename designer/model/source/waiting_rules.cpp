@@ -100,11 +100,14 @@ void WaitingRules::Follow(const SourceChanges& changes) {
     for (const WaitingRule& rule : gone) Q_EMIT Lost(rule);
 }
 
-QString TextOfWaiting(CMapEditDoc& source) {
-    const QList<WaitingRule>& rules = WaitingRules::Of(source).All();
+QString TextOfWaiting(const CMapEditDoc& source, const QList<WaitingRule>& rules) {
     if (rules.isEmpty()) return {};
     if (rules.size() > 1) return Counted(rules.size(), "rule", "rules");
     return QString("the rule of %1 in %2").arg(rules[0].object, source.Source().Name(rules[0].map));
+}
+
+QString TextOfWaiting(CMapEditDoc& source) {
+    return TextOfWaiting(source, WaitingRules::Of(source).All());
 }
 
 }  // namespace weft::designer

@@ -40,6 +40,7 @@ class WaitingRules : public QObject {
 };
 
 /// "the rule of Total:InvoiceOut in MakeInvoice", or how many there are; empty: none waits.
-QString TextOfWaiting(CMapEditDoc&);
+QString TextOfWaiting(const CMapEditDoc&, const QList<WaitingRule>&);
+QString TextOfWaiting(CMapEditDoc&);  ///< of all
 
 }  // namespace weft::designer

@@ -55,6 +55,11 @@ bool ComparedView::viewportEvent(QEvent* event) {
     return QTreeView::viewportEvent(event);
 }
 
+void ComparedView::resizeEvent(QResizeEvent* event) {
+    QTreeView::resizeEvent(event);
+    KeepInSight(*this, *event);
+}
+
 QItemSelectionModel::SelectionFlags ComparedView::selectionCommand(const QModelIndex& index,
                                                                    const QEvent* event) const {
     // Qt would take the selection away at the second click with Ctrl.

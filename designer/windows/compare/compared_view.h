@@ -23,6 +23,7 @@ class ComparedView : public QTreeView {
   protected:
     bool event(QEvent*) override;
     bool viewportEvent(QEvent*) override;
+    void resizeEvent(QResizeEvent*) override;
     QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex&, const QEvent*) const override;
     void selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) override;
 

@@ -8,8 +8,22 @@
 
 namespace weft::mapcheck {
 
+namespace {
+
 /// Between a library and its function.
 constexpr std::u16string_view kArrow = u"->";
+
+/// The map, or the function of a library, that is called at a place; empty for a function of the language.
+std::u16string CalledAt(std::u16string_view rule, size_t at) {
+    const std::u16string_view rest = rule.substr(at);
+    const std::u16string_view name = rest.substr(0, rest.find_first_of(u"( \t\r\n,)+\""));
+    const size_t next = rest.find_first_not_of(u" \t\r\n", name.size());
+    const bool isCall = !name.empty() && next != rest.npos && rest[next] == '(';
+    const bool isOwn = NameType(std::u16string(name).c_str()) != static_cast<int32_t>(Opcode::TypeName);
+    return isCall && !isOwn ? std::u16string(name) : std::u16string();
+}
+
+}  // namespace
 
 RuleText::RuleText(const std::u16string& text) : text_(text) {
     constexpr int32_t kErrorSize = 1024;
@@ -187,7 +201,13 @@ std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, const OpenCa
         return FormatTemplate(Text("ManyArguments"), call.name, call.arguments);
     const std::u16string_view kind = error.substr(0, error.find(u' '));
     if (kind == u"condition") return FormatTemplate(Text("NeedsCondition"), std::max(call.arguments, 1), call.name);
-    if (kind == u"date" || kind == u"time" || kind == u"number")
+    if (kind == u"object" || kind == u"series")
+        return FormatTemplate(Text("NeedsObject"), std::max(call.arguments, 1), call.name);
+    // Its functions take no calls of maps and libraries, though these may give a date.
+    const bool isMoment = kind == u"date" || kind == u"time";
+    if (const std::u16string called = isMoment ? CalledAt(rule, fault) : u""; !called.empty())
+        return FormatTemplate(Text("MomentOfCall"), called, call.name);
+    if (isMoment || kind == u"number")
         return FormatTemplate(Text("NeedsKind"), std::max(call.arguments, 1), call.name, kind);
     return {};
 }

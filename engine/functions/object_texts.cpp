@@ -121,6 +121,13 @@ std::string WithTags(Run& run, const Value& value, TypeId found, std::string_vie
     return whole;
 }
 
+/// Data that are no object have nothing of its syntax, but perhaps a terminator.
+std::string AsItStands(Run& run, const Value& value, std::string_view data, std::string_view terminator) {
+    const auto end = static_cast<uint32_t>(value.card->objects.Get(value.object).End());
+    const bool isEnded = value.card->data.Peek(end, terminator.size(), run.arena) == terminator;
+    return std::string(data).append(isEnded ? terminator : "");
+}
+
 /// The object's data between its initiator and its terminator.
 std::string Packaged(Run& run, const Value& value, std::string_view data, const Charset& set) {
     const TypeId type = FoundType(run, *value.card, value.object, value.type);
@@ -130,11 +137,14 @@ std::string Packaged(Run& run, const Value& value, std::string_view data, const 
     const bool isElement = run.map.file.Types()[type].IsXmlElement();
     if (isOutside && isOwn && !isElement) return std::string(data);  // all that there is
     if (isOutside) return WithTags(run, value, type, data, set);
+    const std::string_view terminator = SyntaxText(run, syntax.terminator, value);
+    if (value.card->IsInput() && value.card->objects.Get(value.object).Fault() == ObjectFault::SkippedData)
+        return AsItStands(run, value, data, terminator);
     std::string whole;
     // The data of an input card begin with the initiator of its own object.
     if (!isOwn) whole = SyntaxText(run, syntax.initiator, value);
     AppendText(set, whole, data);
-    AppendText(set, whole, SyntaxText(run, syntax.terminator, value));
+    AppendText(set, whole, terminator);
     return whole;
 }
 

@@ -621,13 +621,15 @@ class GroupReader {
         return isRoot_ && !isFull_;
     }
     /// Whether the group's terminator stands there.
-    bool EndsAt(uint32_t at) {
-        if (!type_.terminator) return false;
+    bool EndsAt(uint32_t at) { return TerminatorAt(at, type_).has_value(); }
+    /// The length of the type's terminator there, if it has one.
+    std::optional<uint32_t> TerminatorAt(uint32_t at, const InputType& type) {
+        if (!type.terminator) return std::nullopt;
         const Trace::Silence silence(r_.run.trace);
         const CardReader::Mark mark = r_.SetMark();
-        const bool ends = r_.Match(*type_.terminator, Edge::Terminator, at, type_).has_value();
+        const auto length = r_.Match(*type.terminator, Edge::Terminator, at, type);
         r_.Undo(mark);
-        return ends;
+        return length;
     }
 
     bool CanRestart() { return !context_.isTrial && !r_.isProbing && !r_.AtEnd(cursor_.At()) && !EndsAt(cursor_.At()); }
@@ -644,11 +646,11 @@ class GroupReader {
         r_.run.CallStatus(kRestarting);
         cursor_.TakePlace(begin + length);
         const Misfit before = r_.card.misfit;
-        const size_t next = FindComponent();
+        const auto [next, end] = FindComponent();
         r_.card.misfit = before;  // the search looked at the same data from wrong places, too
 
         Object object = r_.card.objects.Get(foreign);
-        object.length = cursor_.At() - begin;
+        object.length = end - begin;
         r_.card.objects.Change(foreign, object);
         r_.Trace(TraceEvent::RestartEnds, *component.type, cursor_.At());
         r_.run.CallStatus("RESTART complete");
@@ -663,10 +665,15 @@ class GroupReader {
         return isPlace && cursor_.DelimiterAt(cursor_.At()).has_value();
     }
 
+    struct Resumption {
+        size_t component;
+        uint32_t end;  ///< of the data before it: a terminator of their own stands behind them, as with right ones
+    };
     /// Moves to the first place where a component from the restart component on is right, or the group can end.
-    size_t FindComponent() {
+    Resumption FindComponent() {
         const Changed restarting(r_.isRestarting, true);
         size_t next = restart_;
+        uint32_t end = 0, behindEnd = 0;
         while (!r_.AtEnd(cursor_.At()) && !EndsAt(cursor_.At())) {
             bool found = false;
             for (size_t i = restart_; i < group_.components.size() && !found; ++i) {
@@ -675,10 +682,16 @@ class GroupReader {
                 if (group_.components[i].minimum != 0 && i != restart_) break;
             }
             if (found) break;
-            cursor_.TakePlace(cursor_.At() + 1);
+            const uint32_t at = cursor_.At();
+            const auto length = TerminatorAt(at, *group_.components[restart_].type);
+            if (length && at >= behindEnd) {
+                end = at;
+                behindEnd = at + *length;
+            }
+            cursor_.TakePlace(at + 1);
             r_.run.CountStep(kRestarting);
         }
-        return next;
+        return {next, behindEnd == cursor_.At() ? end : cursor_.At()};
     }
 
     // ----------------------------------------------------------------------------------------- choice, and any order

@@ -34,22 +34,32 @@ std::string PathOf(OutsideCall& call) {
     return IsAbsolutePath(call.name) ? call.name : JoinPath(call.map.folder, call.name);
 }
 
+/// The code is the one for all that cannot be had; the message tells what that is.
+bool RefuseFile(OutsideCall& call, const std::error_code& error) {
+    const std::string_view folder = SplitPath(std::string_view(call.name)).folder;
+    const bool lacksFolder = error == std::errc::no_such_file_or_directory && !folder.empty() &&
+                             !FolderExists(IsAbsolutePath(folder) ? folder : JoinPath(call.map.folder, folder));
+    call.reason = call.name + ": " + (lacksFolder ? "There is no folder " + std::string(folder) : error.message());
+    Tell(call.parameters, kAdapterNotFound, call.reason);
+    return false;
+}
+
 bool GetFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return NotFound(call, call.reason);
-    const auto fail = [&](const std::error_code& error) { return NotFound(call, call.name + ": " + error.message()); };
     if (const std::optional<FileInfo> info = GetFileInfo(path)) call.map.putTexts.Forget(*info);
     std::error_code error;
     uint64_t end = 0;
     File file = OpenBetweenAppends(path, kPatienceWithWriters, end, error);
-    if (error) return fail(error);
+    if (error) return RefuseFile(call, error);
     std::optional<uint64_t> size = file.Size();
-    if (!size) return fail(file.Error());
+    if (!size) return RefuseFile(call, file.Error());
     size = std::min(*size, end);
-    if (*size > std::numeric_limits<uint32_t>::max()) return fail(make_error_code(std::errc::file_too_large));
+    if (*size > std::numeric_limits<uint32_t>::max())
+        return RefuseFile(call, make_error_code(std::errc::file_too_large));
     if (*size == 0) return true;
     Block content(*size);
-    if (file.Read(content.Data(), *size) != *size) return fail(file.Error());
+    if (file.Read(content.Data(), *size) != *size) return RefuseFile(call, file.Error());
     call.parameters.dwFromLen = static_cast<uint32_t>(*size);
     call.parameters.lpDataFromApp = content.Release();
     return true;
@@ -78,7 +88,7 @@ bool PutFile(OutsideCall& call) {
     const bool isLost = before && texts.Holds(*before, call.Data());
     const std::error_code error = WriteForRule(call.files, path, call.Data());
     call.map.hasStored = true;
-    if (error) return NotFound(call, call.name + ": " + error.message());
+    if (error) return RefuseFile(call, error);
     if (before) texts.Forget(*before);
     if (const std::optional<FileInfo> now = GetFileInfo(path)) texts.Add(*now, call.Data());
     if (isLost) TellLoss("PUT wrote " + call.name + " again", "only the last text is left");

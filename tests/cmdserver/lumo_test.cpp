@@ -304,15 +304,14 @@ TEST_F(Lumo, NamesCallsOfRulesThatFailed) {
     EXPECT_EQ(outcome.status, 0);
     EXPECT_EQ(outcome.output, "lumo: " + Path("Calls.qmc") +
                                   ": done, but:\n"
-                                  "  PUT failed 2 times: none/x: No such file or directory\n"
+                                  "  PUT failed 2 times: none/x: There is no folder none/\n"
                                   "  RUN Missing failed 2 times: The compiled map could not be opened: " +
                                   Path("Missing.qmc") + "\n  " + Path("Source.txt") +
                                   " stays: not all that was sent has arrived\n");
     EXPECT_EQ(Read("Target.txt"), "sent3\nsent3\nasked\n");
     EXPECT_EQ(Read("Source.txt"), "a\nb\n?c\n");
     const std::string trace = Read("Calls.qtr");
-    EXPECT_NE(trace.find("Exit call failed: Adapter not found: none/x: No such file or directory (-99999)"),
-              std::string::npos);
+    EXPECT_NE(trace.find("Exit call failed: none/x: There is no folder none/ (-99999)"), std::string::npos);
     Write("Target.txt", "old");
     EXPECT_EQ(Lumos({"Calls", "-R0", "-F", "-OF1B"}).status, 256 - kMapOutContainsErrWarn);
     EXPECT_EQ(Read("Target.txt"), "old");

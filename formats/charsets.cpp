@@ -81,6 +81,22 @@ const CharsetInfo& GetCharsetInfo(CharsetCode code) {
     return kCharsets[code <= kLastCharset ? code : 0];
 }
 
+std::string_view MarkOfFiles(CharsetCode code) {
+    constexpr std::string_view kLowFirst("\xFF\xFE\0\0", 4);
+    switch (code) {
+        case kCharsetAscii:
+        case kCharsetUtf8:
+        case kConverterUtf8:
+            return kUtf8Mark;
+        case kConverterUtf16:
+            return kLowFirst.substr(0, 2);
+        case kConverterUtf32:
+            return kLowFirst;
+        default:
+            return {};
+    }
+}
+
 const std::string& CharsetName(CharsetCode code) {
     return Full().names[GetCharsetInfo(code).code];
 }

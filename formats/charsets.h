@@ -49,6 +49,12 @@ struct CharsetInfo {
 /// A code that is not in the table gets the row of code 0.
 const CharsetInfo& GetCharsetInfo(CharsetCode code);
 
+/// Before texts in UTF-8, where others than us have written them.
+inline constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
+/// What a file in the set may begin with, and is none of its text: the order of its bytes, or that it is UTF-8. Empty
+/// when nothing may.
+std::string_view MarkOfFiles(CharsetCode code);
+
 /// True where only a converter can read the text; false for the engine's own sets and "mixed".
 constexpr bool IsConverterCharset(CharsetCode code) {
     return code >= kFirstConverterCharset && code != kCharsetMixed;

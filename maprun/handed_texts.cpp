@@ -22,6 +22,7 @@ CharsetCode CharsetOfCard(const MapRun& map, uint16_t number) {
 }
 
 std::string Converted(const MapRun& map, uint16_t card, CharsetCode from, CharsetCode to, std::string text) {
+    if (!IsWestern(to)) from = SetOfLetters(GetCharset(from), text).code;
     auto [converted, isLossy] = TellLosses([&] { return ConvertedText({}, from, to, text); });
     if (isLossy) {
         const std::string_view name = SplitPath(std::string_view(map.path)).Name();

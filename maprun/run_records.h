@@ -320,6 +320,7 @@ struct RunCall {
 
     std::string echo;           ///< what goes back to the caller,
     SharedCharset echoCharset;  ///< ... and the character set of its texts
+    bool echoHoldsBytes = false;
 
     /// Whether texts of cards stand for nothing but themselves.
     bool TextsAreFinal() const { return host && host->bTextsAreFinal && depth == 0; }

@@ -259,6 +259,7 @@ class Runner {
             } else {
                 card.memory->place = AddToEcho(data, card.memory->isSized);
                 call_.echoCharset.Add(map_.InfoOf(card).byCharset);
+                call_.echoHoldsBytes |= map_.InfoOf(card).bHoldsBytes != 0;
             }
         }
         const std::string audit = audit_.TakeText();

@@ -56,6 +56,8 @@ Value ToHex(Call& call) {
     const Value value = call.Argument(0);
     if (value.IsNone()) return value;
     std::string hex;
+    if (IsBehindMark(value))
+        for (const char byte : kUtf8Mark) AppendHex(static_cast<uint8_t>(byte), hex);
     for (const char byte : BytesOf(call, value)) AppendHex(static_cast<uint8_t>(byte), hex);
     return call.KeepText(EncodeAscii(call.Set(value), hex), CharsetOf(call.run, value));
 }
@@ -70,7 +72,7 @@ Value ToBase64(Call& call) {
     constexpr size_t kBytesOfLine = 57;
     const Value value = call.Argument(0);
     if (value.IsNone()) return value;
-    const std::string bytes = value.kind == Value::Kind::Text ? OutsideText(call.run, value) : BytesOf(call, value);
+    const std::string bytes = value.kind == Value::Kind::Text ? OutsideData(call.run, value) : BytesOf(call, value);
     std::string& out = call.Buffer();
     for (size_t at = 0; at < bytes.size(); at += 3) {
         if (at != 0 && at % kBytesOfLine == 0) out += kLineEnd;
@@ -170,7 +172,7 @@ class QuotedLines {
 Value ToQuoted(Call& call) {
     const Value value = call.Argument(0);
     if (value.IsNone()) return value;
-    const std::string text = OutsideText(call.run, value);
+    const std::string text = OutsideData(call.run, value);
     std::string& out = call.Buffer();
     QuotedLines lines(out);
     for (std::string_view rest = text; !rest.empty();) {

@@ -20,7 +20,7 @@ namespace {
 Value InNamedSet(Call& call, const Value& text, bool isGroup, size_t nameIndex) {
     const std::optional<CharsetCode> charset = call.CharsetArgument(nameIndex);
     if (text.kind != Value::Kind::Text || !charset) return text;
-    Value result = MakeText(isGroup ? text.text : TextOf(call.run, text, *charset), *charset);
+    Value result = MakeText(isGroup ? text.text : TextInNamedSet(call.run, text, *charset), *charset);
     result.leaves = Value::Leaves::InItsSet;
     return result;
 }
@@ -33,6 +33,7 @@ Value TextOfObject(Call& call) {
     if (KeepsSet(value)) text.leaves = Value::Leaves::InItsSet;
     if (call.Code() == Opcode::CTextOp) text = InNamedSet(call, text, value.isGroup, 1);
     text.hasSyntax = value.isGroup;
+    text.isBehindMark = call.Code() == Opcode::TextOp && IsBehindMark(value);
     return text;
 }
 
@@ -157,6 +158,7 @@ Value Package(Call& call) {
     if (value.object) text = Packaged(call.run, value, text, call.Set(value));
     Value result = isBytes ? call.KeepBytes(text) : call.KeepText(text, CharsetOf(call.run, value));
     result.leaves = Value::Leaves::InItsSet;
+    result.isBehindMark = IsBehindMark(value);
     if (call.Code() == Opcode::CPackage) result = InNamedSet(call, result, value.isGroup, 1);
     result.hasSyntax = true;
     return result;

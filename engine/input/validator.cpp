@@ -76,8 +76,8 @@ RunCode ReadCard(Run& run, Card& card) {
         card.consumed += reader.Match(*type.group->delimiter, Edge::Delimiter, root.end, type).value_or(0);
     if (root && !root.HasNothing()) {
         if (root.type->group) {
-            root.length += root.start;
-            root.start = 0;
+            root.length += root.start - start;
+            root.start = start;
         }
         if (card.objects.Get(reader.Record(root)).IsInvalid() && !root.IsInvalid()) {  // an exit refused it
             root.fault = Fault::WrongType;

@@ -42,12 +42,14 @@ CARDINFO DescribeCard(const CompiledMap& map, const TextSets& texts, CardId inde
     info.bUniqueBackup = card.settings.Has(CardSetting::UniqueBackup);
     info.wBackupIOType = card.backupAdapter;
     info.byDocVer = card.verification;
-    info.byCharset = texts.Of(card.type);
+    info.bHoldsBytes = texts.HoldBytes(card.type);
     Copy(info.szBackupFile, map.Text(Pool::Texts, card.backupFile));
     Copy(info.szMetaDataLocation, map.Text(Pool::Texts, card.metadataLocation));
     Copy(info.szXmlNameSpace, map.Text(Pool::XmlTexts, static_cast<uint16_t>(card.xmlNamespaces)));
     const uint16_t document = map.Types()[card.type].documentType;
-    info.bXmlSchema = document > 1 && (document & kSchemaType) != 0;
+    const bool isDocument = document > 1;
+    info.bXmlSchema = isDocument && (document & kSchemaType) != 0;
+    info.byCharset = isDocument ? kCharsetNative : texts.Of(card.type);
     return info;
 }
 

@@ -5,8 +5,6 @@
 namespace weft::engine {
 namespace {
 
-constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
-
 bool HasMark(const CompiledMap& map, Pool pool, uint32_t id) {
     return id != 0 && map.Text(pool, id).find(kUtf8Mark) != std::string_view::npos;
 }
@@ -14,8 +12,9 @@ bool HasMark(const CompiledMap& map, Pool pool, uint32_t id) {
 }  // namespace
 
 bool TextSets::Sets::Add(const Sets& part) {
-    const bool isNew = part.namesMark && !namesMark;
+    const bool isNew = (part.namesMark && !namesMark) || (part.hasBytes && !hasBytes);
     namesMark |= part.namesMark;
+    hasBytes |= part.hasBytes;
     const bool hasText = texts.Add(part.texts), hasOther = others.Add(part.others);
     return isNew || hasText || hasOther;
 }
@@ -26,7 +25,8 @@ TextSets::Sets TextSets::OwnSets(const CompiledMap& map, TypeId number) const {
     own.namesMark = HasMark(map, Pool::Literals, type.initiator) ||
                     std::ranges::any_of(type.IsItem() ? map.RestrictionsOf(type) : std::span<const uint16_t>(),
                                         [&](uint16_t id) { return HasMark(map, Pool::Restrictions, id); });
-    if (type.IsGroup() || type.classes.Has(TypeClass::Binary)) return own;
+    own.hasBytes = type.IsItem() && type.classes.Has(TypeClass::Binary);
+    if (type.IsGroup() || own.hasBytes) return own;
     const bool isText = !type.item.format.Has(ItemFormat::Number) && !type.item.format.Has(ItemFormat::DateTime) &&
                         !type.item.format.Has(ItemFormat::Syntax);
     const CharsetCode code = type.item.charset;

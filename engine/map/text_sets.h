@@ -21,6 +21,8 @@ class TextSets {
     /// That of all texts in the type's objects; where there are none, of its numbers and dates, or of its syntax.
     /// Native when they differ.
     CharsetCode Of(TypeId type) const;
+    /// Whether some items in the type's objects are no texts.
+    bool HoldBytes(TypeId type) const { return sets_[type].hasBytes; }
     /// The byte order mark that may stand before the data of a card of that type, and is none of them. Empty when the
     /// set has none, and when the types say themselves that it may be there.
     std::string_view Utf8MarkOf(TypeId type) const;
@@ -29,6 +31,7 @@ class TextSets {
     struct Sets {
         SharedCharset texts, others;
         bool namesMark = false;
+        bool hasBytes = false;
 
         bool Add(const Sets& part);
     };

@@ -25,14 +25,13 @@ bool BuildEmptyDocument(Run& run, const Card& card, CardBuilder& builder, const 
 }
 
 /// What a rule that gives an input card as a whole copies with it: the data, and what told that they are UTF-8.
-std::string_view MarkOfOriginal(const Run& run, const Card& copy, const OutputPart& root) {
+std::string_view MarkOfOriginal(const Run& run, const OutputPart& root) {
     const Rule* rule = root.kind == OutputPart::Kind::Rule ? run.map.rules->Find(root.rule) : nullptr;
     if (!rule || rule->nodes[0].kind != NodeKind::Reference) return {};
     const RuleStep& step = rule->steps[rule->nodes[0].step];
     if (step.relation != Relation::Card || !step.isInput) return {};
     const std::shared_ptr<Card>& original = run.cards[run.map.file.Maps()[0].Inputs()[step.position]];
-    const std::string_view mark = run.map.texts.Utf8MarkOf(copy.record.type);
-    return original && original->beginsWithMark && original->orderMark == mark ? mark : std::string_view();
+    return original && original->beginsWithMark && original->orderMark == kUtf8Mark ? kUtf8Mark : std::string_view();
 }
 
 }  // namespace
@@ -56,8 +55,13 @@ RunCode BuildOutput(Run& run, Card& card) {
     Scope scope = OwnScope(run);
     const size_t output = run.map.file.Maps()[0].Outputs().PositionOf(card.index);
     const OutputPart& root = run.map.output->Card(card.index);
-    std::string_view mark = card.orderMark.empty() ? MarkOfOriginal(run, card, root) : card.orderMark;
-    if (card.hasData || card.source.continuesTarget) mark = {};
+    const bool isBeginning = !card.hasData && !card.source.continuesTarget;
+    const bool mayTakeMark = isBeginning && !run.map.texts.Utf8MarkOf(card.record.type).empty();
+    std::string_view mark = isBeginning ? card.orderMark : std::string_view();
+    if (mayTakeMark) {
+        mark = MarkOfOriginal(run, root);
+        builder.TakeMark();
+    }
     if (!mark.empty()) card.data.Append(mark);
     bool isBuilt = builder.Build(root, scope, output);
     if (card.data.Written() == mark.size()) card.data.TakeBack();

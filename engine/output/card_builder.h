@@ -43,6 +43,8 @@ class CardBuilder {
     /// Builds the card's object as the program of its map says; the card is the map's output `output`, from 0. False
     /// when the rules give nothing: then nothing was written.
     bool Build(const OutputPart& root, Scope& scope, size_t output);
+    /// A whole file that a rule gives to the card brings its byte order mark along.
+    void TakeMark() { takesMark_ = true; }
     /// For a card whose rules gave nothing: the element of its document alone. False when that cannot stand so.
     bool BuildEmptyDocument(const OutputPart& root);
 
@@ -85,6 +87,7 @@ class CardBuilder {
     const OutputPlan& plan_;
     Card& card_;
     const bool passesRows_;
+    bool takesMark_ = false;
     Scope* scope_ = nullptr;
     Scope copied_;  // the row of BuildCopy
 

@@ -25,6 +25,10 @@ class WrittenSeparators final : public SeparatorItems {
     const LiteralsInForce& literals_;
 };
 
+std::string_view AsItCame(Run& run, const Value& text) {
+    return IsBehindMark(text) ? run.arena.Keep(std::string(kUtf8Mark).append(text.text)) : text.text;
+}
+
 /// As many characters as fit, from the beginning or the end.
 std::string_view CutToCharacters(const Charset& set, std::string_view text, size_t most, bool keepsEnd) {
     if (text.size() <= most || CountCharacters(set, text) <= most) return text;
@@ -164,7 +168,8 @@ FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputIte
     const InputItem& item = *type.item->input;
     const Charset& set = *type.input->set;
     const bool isRaw = item.binary && value.kind == Value::Kind::Text;
-    const auto [text, isLossy] = TellLosses([&] { return isRaw ? value.text : TextOf(run_, value, set.code); });
+    const auto [text, isLossy] =
+        TellLosses([&] { return isRaw ? AsItCame(run_, value) : TextOf(run_, value, set.code); });
     Field field;
     field.isLossy = isLossy;
     field.room = RoomOf(item, inFixedGroup);

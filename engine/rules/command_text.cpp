@@ -138,10 +138,10 @@ class CommandReader {
             case Sum::Text:
                 if (!left.joined) {
                     std::string text;
-                    Add(text, left);
+                    AddJoined(text, left);
                     left.joined = std::move(text);
                 }
-                Add(*left.joined, right);
+                AddJoined(*left.joined, right);
                 left.value = MakeText(run_.debugger ? run_.arena.Keep(Opened(*left.joined)) : "+", kConverterUtf8);
         }
     }
@@ -173,7 +173,7 @@ class CommandReader {
 
     std::vector<std::string> Filled(const RuleNode& node, const RuleLiteral& old, std::vector<std::string> before) {
         std::string put;
-        if (const CommandPart value = Read(node.operands[2]); !value.value.IsNone()) Add(put, value);
+        if (CommandPart value = Read(node.operands[2]); !value.value.IsNone()) AddJoined(put, value);
         // No text that a command holds as it stands has this in it.
         const std::string place = Sealed("");
         const RuleLiteral mark{.value = MakeText(place, kConverterUtf8)};
@@ -200,6 +200,12 @@ class CommandReader {
             parts.emplace_back(rest);
         }
         return parts;
+    }
+
+    /// What another map has answered is letters where it becomes a part of a text.
+    void AddJoined(std::string& command, CommandPart& part) {
+        if (part.value.leaves == Value::Leaves::AsAnswer) part.value.leaves = Value::Leaves::AsText;
+        Add(command, part);
     }
 
     void Begin(const RuleNode& node) {

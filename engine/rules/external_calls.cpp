@@ -59,6 +59,11 @@ bool IsPossible(Run& run, const ExitCall& exit) {
 
 /// `charset`: native when nobody told it.
 Value MakeAnswer(Run& run, std::string_view answer, CharsetCode charset) {
+    if (answer.starts_with(kUtf8Mark) && IsUtf8(answer)) {
+        Value text = MakeText(run.arena.Keep(answer.substr(kUtf8Mark.size())), kConverterUtf8);
+        text.isBehindMark = true;
+        return text;
+    }
     if (answer.empty()) return {};
     if (charset == kCharsetNative) return MakeForeignText(run, answer);
     if (IsWestern(charset)) charset = IsUtf8(answer) ? kCharsetAscii : kCharsetLatin1;
@@ -91,13 +96,23 @@ constexpr ExternalFunction kExternals[] = {
     {Opcode::PutOp, EXIT_CALL_PUT, true},
 };
 
-std::optional<std::string> OutsideArgument(Call& call, size_t index) {
+/// What the call sends; for RUN and questions to databases options.
+std::optional<std::string> DataToSend(Call& call, const ExternalFunction& function, EXITPARAM& parameters) {
+    const size_t index = function.hasDataName ? 2 : 1;
+    const bool mayBeOmitted = function.callType == EXIT_CALL_RUN || function.callType == EXIT_CALL_GET;
+    if (mayBeOmitted && !call.IsWritten(index)) return std::nullopt;
+    if (!function.hasDataName) {
+        std::optional<std::string> options = CommandArgument(call, index);
+        return options && SealedBeginning(*options) != 0 ? WithOpenBeginning(*options) : options;
+    }
     const Value value = call.Argument(index);
-    return value.IsNone() ? std::nullopt : std::optional(OutsideText(call.run, value));
+    if (value.IsNone()) return std::nullopt;
+    if (function.callType == EXIT_CALL_PUT)
+        parameters.wCharset = LeavesAsBytes(value) ? CharsetOf(call.run, value) : kConverterUtf8;
+    return OutsideData(call.run, value);
 }
 
-/// A command, for some functions the name of the data, and the data. Those of RUN and of questions to databases are
-/// options.
+/// A command, for some functions the name of the data, and the data.
 Value CallOutside(Call& call) {
     const ExternalFunction& function = *std::ranges::find(kExternals, call.Code(), &ExternalFunction::code);
     ExitCall outside(call.run, function.callType);
@@ -117,19 +132,19 @@ Value CallOutside(Call& call) {
     }
 
     const size_t front = isRun ? kRoomForCommand : 0;
-    const size_t dataAt = function.hasDataName ? 2 : 1;
     if (const uint16_t entry = call.Node().number) {
         SetData(outside, call.run, call.run.map.file.Text(Pool::Database, entry));
     } else {
-        const bool isOmitted = (isRun || isGet) && !call.IsWritten(dataAt);
-        std::optional<std::string> data;
-        if (!isOmitted) data = function.hasDataName ? OutsideArgument(call, dataAt) : CommandArgument(call, dataAt);
+        const std::optional<std::string> data = DataToSend(call, function, outside.Parameters());
         if (!data && !isRun && !isGet) return {};
-        if (!function.hasDataName && data && SealedBeginning(*data) != 0) data = WithOpenBeginning(*data);
         if (data || isRun) SetData(outside, call.run, data.value_or(""), front);
     }
     Value answer = Ask(call.run, outside, command->c_str(), function.hasDataName ? dataName.c_str() : nullptr);
-    if (isRun || isGet) answer.leaves = Value::Leaves::AsItCame;
+    if (isRun || isGet) {
+        const uint16_t charset = outside.Parameters().wCharset;
+        const bool isOfTexts = charset != kCharsetNative && (charset & EXIT_CHARSET_WITH_BYTES) == 0;
+        answer.leaves = isOfTexts ? Value::Leaves::AsAnswer : Value::Leaves::AsItCame;
+    }
     // An adapter may have done its work in part.
     if (usesAdapter && outside.Parameters().nReturn > 0) KeepError(call.Frame().state, outside.Parameters());
     handedOver = handedOverBefore;

@@ -90,7 +90,7 @@ Value JoinedText::Result() {
 }
 
 Value JoinedText::ResultIn(CharsetCode charset) {
-    const std::string text = isRaw_ ? text_ : ConvertedText(run_.texts, charset_, charset, text_);
+    const std::string_view text = isRaw_ ? text_ : TextInNamedSet(run_, MakeText(text_, charset_), charset);
     Value result = MakeText(run_.arena.Keep(text), run_.texts.Resolve(charset));
     result.leaves = Value::Leaves::InItsSet;
     return result;
@@ -105,7 +105,9 @@ Value JoinTexts(Run& run, const Value& first, const Value& second) {
         JoinedText joined(run);
         joined.Add(first);
         joined.Add(second);
-        return joined.Result();
+        Value result = joined.Result();
+        result.isBehindMark = IsBehindMark(first);
+        return result;
     }
     char* joined = run.arena.Take(left.size() + right.size());
     if (!left.empty()) std::memcpy(joined, left.data(), left.size());
@@ -113,6 +115,7 @@ Value JoinTexts(Run& run, const Value& first, const Value& second) {
     Value result = MakeText({joined, left.size() + right.size()}, charset);
     for (const Value* part : {&first, &second})
         if (CharsetOf(run, *part) == charset && KeepsSet(*part)) result.leaves = Value::Leaves::InItsSet;
+    result.isBehindMark = IsBehindMark(first);
     return result;
 }
 

@@ -43,7 +43,7 @@ bool IsZero(Run& run, const Value& value) {
 
 /// An answer that was joined with nothing is a text like one that was joined with something.
 Value WithoutMore(Value value) {
-    if (value.leaves == Value::Leaves::AsItCame) value.leaves = Value::Leaves::AsText;
+    if (!KeepsSet(value)) value.leaves = Value::Leaves::AsText;
     return value;
 }
 

@@ -35,10 +35,14 @@ struct Value {
     bool isGroup = false;      ///< the data of a whole group, with all syntax inside it
     bool hasSyntax = false;    ///< a whole object as a text: delimiters in it are its own
     bool isLeft = false;       ///< the text is large and was left in the card: see FindObject
+    /// Of a whole file or card in UTF-8: a byte order mark stood before the text. It is none of its letters, but goes
+    /// into files with it (value_forms.h).
+    bool isBehindMark = false;
     /// What a text is when it leaves the map (value_forms.h).
     enum class Leaves : uint8_t {
         AsText,    ///< letters, in the set of whoever gets it
         AsItCame,  ///< the bytes of an answer; what is made of it is a text
+        AsAnswer,  ///< likewise, but other maps get the letters of the map that answered
         InItsSet,  ///< bytes: a rule asked for the set, or they are a whole record. So is what is made of it.
     };
     Leaves leaves = Leaves::AsText;

@@ -221,6 +221,12 @@ std::string_view TextOf(Run& run, const Value& value, CharsetCode charset) {
     return run.arena.Keep(converted);
 }
 
+std::string_view TextInNamedSet(Run& run, Value value, CharsetCode charset) {
+    const bool isLatin1 = run.texts.Resolve(charset) == kCharsetLatin1;
+    if (isLatin1 && CharsetOf(run, value) == kCharsetAscii && HoldsUtf8(run, value)) value.charset = kConverterUtf8;
+    return TextOf(run, value, charset);
+}
+
 bool HoldsUtf8(Run& run, const Value& value) {
     const Charset& set = run.texts.Set(CharsetOf(run, value));
     return IsWestern(set.code) && &SetOfLetters(set, TextOf(run, value)) != &set;
@@ -251,20 +257,32 @@ bool LeavesAsBytes(const Value& value) {
 }
 
 HandedText TextForMap(Run& run, const Value& value) {
-    const std::string_view text = TextOf(run, value);
-    if (LeavesAsBytes(value)) {
-        if (value.kind != Value::Kind::Text) return {text};
-        // Whoever reads it has to know the order of its bytes.
-        const std::string_view mark = ByteOrderMark(run.texts.Set(value.charset));
-        return {text.starts_with(mark) ? text : run.arena.Keep(std::string(mark).append(text))};
-    }
-    return {text, HoldsUtf8(run, value) ? kCharsetAscii : CharsetOf(run, value)};
+    const bool isText = !LeavesAsBytes(value) || (value.leaves == Value::Leaves::AsAnswer && !value.isGroup);
+    if (isText) return {TextOf(run, value), CharsetOf(run, value)};
+    return {run.arena.Keep(OutsideText(run, value))};
 }
 
 std::string OutsideText(Run& run, const Value& value) {
-    const HandedText text = TextForMap(run, value);
-    if (text.charset == kCharsetNative || CharsetOf(run, value) == kCharsetAscii) return std::string(text.bytes);
-    return ConvertedText(run.texts, text.charset, kConverterUtf8, text.bytes);
+    const std::string_view text = TextOf(run, value);
+    const CharsetCode charset = CharsetOf(run, value);
+    if (!LeavesAsBytes(value))
+        return charset == kCharsetAscii || HoldsUtf8(run, value)
+                   ? std::string(text)
+                   : ConvertedText(run.texts, charset, kConverterUtf8, text);
+    // Whoever reads it has to know the order of its bytes.
+    const std::string_view mark =
+        value.kind == Value::Kind::Text ? ByteOrderMark(run.texts.Set(charset)) : std::string_view();
+    return std::string(text.starts_with(mark) ? "" : mark).append(text);
+}
+
+std::string OutsideData(Run& run, const Value& value) {
+    std::string data = OutsideText(run, value);
+    return IsBehindMark(value) ? data.insert(0, kUtf8Mark) : data;
+}
+
+bool IsBehindMark(const Value& value) {
+    const bool isWhole = value.isGroup && value.object && value.object == value.card->root;
+    return value.isBehindMark || (isWhole && value.card->beginsWithMark && value.card->orderMark == kUtf8Mark);
 }
 
 CharsetCode SetToCompareIn(Run& run, const Value& a, const Value& b) {

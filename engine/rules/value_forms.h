@@ -30,6 +30,9 @@ std::optional<DateTime> DateOf(Run& run, const Value& value);
 std::string_view TextOf(Run& run, const Value& value, CharsetCode charset);
 /// The same in the value's own character set, which is the map's native one for numbers and dates.
 std::string_view TextOf(Run& run, const Value& value);
+/// In a set that a rule names. Latin-1 gets the letters of ASCII items then, too, whose bytes its items take as they
+/// are: they may be in the machine's own set, which compiled maps do not tell from it.
+std::string_view TextInNamedSet(Run& run, Value value, CharsetCode charset);
 CharsetCode CharsetOf(const Run& run, const Value& value);
 /// Whether the letters of a text are UTF-8 though its set is a western one, whose items take every byte.
 bool HoldsUtf8(Run& run, const Value& value);
@@ -51,6 +54,9 @@ bool LeavesAsBytes(const Value& value);
 bool KeepsSet(const Value& value);
 /// For files, programs and people: texts in UTF-8.
 std::string OutsideText(Run& run, const Value& value);
+/// The same for data that somebody keeps: with the byte order mark that they had.
+std::string OutsideData(Run& run, const Value& value);
+bool IsBehindMark(const Value& value);
 
 /// For other maps, each of which brings texts into the set of its card.
 struct HandedText {

@@ -189,9 +189,7 @@ size_t FindCharacter(const Charset& set, std::string_view text, size_t from, con
 }
 
 std::string_view ByteOrderMark(const Charset& set) {
-    constexpr std::string_view kMark("\xFF\xFE\0\0", 4);
-    const bool isAsked = set.code == kConverterUtf16 || set.code == kConverterUtf32;
-    return isAsked ? kMark.substr(0, set.unit) : std::string_view();
+    return set.form == CharForm::Utf8 || set.code == kCharsetAscii ? std::string_view() : MarkOfFiles(set.code);
 }
 
 int FirstDigit(const Charset& set, std::string_view text, size_t& length, bool& doubleByte) {

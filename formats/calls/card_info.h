@@ -92,7 +92,7 @@ typedef struct CARDINFO {
     uint16_t wBackupIOType;  /* adapter id of the backup */
     uint16_t reserved4;
     uint8_t byDocVer;        /* verification of an XML document: 0 none ... 4 the data is not validated */
-    uint8_t byCharset;       /* that all texts of the card have; 0 when they differ */
+    uint8_t byCharset;       /* that all texts of the card have; 0 when they differ, and of documents, which tell it */
     uint16_t wSettingsGiven; /* CARD_GIVEN_ROLLBACK ...; of a card option of the command line only */
     int32_t nFetchAs;        /* likewise: 0 or 1, how an adapter fetches */
     char szBackupFile[CARDINFO_TEXT_SIZE];
@@ -100,7 +100,8 @@ typedef struct CARDINFO {
     char szRootTypeName[CARDINFO_TEXT_SIZE];
     char szXmlNameSpace[CARDINFO_NAMESPACE_SIZE]; /* entries "URI&prefix" with blanks between them */
     uint8_t bXmlSchema;                           /* the card's type comes from an XML schema */
-    uint8_t reserved6[7];
+    uint8_t bHoldsBytes;                          /* some of its items are no texts, but bytes */
+    uint8_t reserved6[6];
     void* lpCardData; /* data that belongs to the card while it lives in memory: the block of a
                          card in memory, the database information of a database card; else null */
 } CARDINFO;

@@ -47,7 +47,7 @@ typedef struct EXITPARAM {
     uint16_t wCardNum;
     uint16_t wCleanupAction;
     uint16_t wScope;   /* of the transaction: 1 map, 2 burst, 4 card */
-    uint16_t wCharset; /* RUN: of the returned data, when they are texts of one character set; else 0 */
+    uint16_t wCharset; /* of the texts in the data that RUN returns or a put sends, when all have the same; else 0 */
     uint32_t uUnitSize;
     int32_t bBurst;                              /* the call belongs to a burst */
     int32_t bFromRule;                           /* the call comes from a rule, not from a card */
@@ -57,6 +57,9 @@ typedef struct EXITPARAM {
     uint16_t wCommonTraceSwitch;                 /* 1 each adapter's own, 2 none, 3 to szCommonTraceFile */
     uint16_t wCommonTraceAction;                 /* 2 append, else begin the file anew */
 } EXITPARAM;
+
+/* A bit of wCharset: beside texts the data hold numbers in binary form and the like. */
+enum { EXIT_CHARSET_WITH_BYTES = 0x100 };
 
 enum { EXITPARAM_SIZE = sizeof(EXITPARAM), EXITPARAM_BASE_SIZE = offsetof(EXITPARAM, lpMapHandle) };
 

@@ -146,6 +146,7 @@ bool RunMapOfRule(OutsideCall& call) {
     }
     ShowStatus(call.files, "", call.map.status);
     call.parameters.wCharset = child.echoCharset.Code();
+    if (child.echoHoldsBytes) call.parameters.wCharset |= EXIT_CHARSET_WITH_BYTES;
     return Answer(call, code, child.wrong, child.echo);
 }
 

@@ -108,6 +108,7 @@ struct FtpRun : adapters::RunContext {
     bool hasAuditHead = false;
     adapters::CollectedOutput output;
     std::string_view data;  ///< what a put sends; the caller's
+    std::string_view mark;  ///< of their character set, if they begin with one
     std::string dataFile;   ///< holds the same; empty when there is none
     Block encoded;          ///< the same when it had to be made first
 

@@ -4,6 +4,7 @@
 #include "adapters/ftp/ftp_session.h"
 #include "adapters/ftp/mail.h"
 #include "adapters/ftp/transfers.h"
+#include "formats/charsets.h"
 #include "host/files.h"
 
 namespace weft::ftp {
@@ -49,10 +50,13 @@ Result TakeData(EXITPARAM& call, FtpRun& run) {
         return Result{-1, text};
     };
     run.data = {static_cast<const char*>(call.lpDataToApp), call.lpDataToApp ? call.dwToLen : 0};
+    run.mark = MarkOfFiles(static_cast<CharsetCode>(call.wCharset));
+    if (!run.data.starts_with(run.mark)) run.mark = {};
     run.dataFile = TextView(call.szFile, sizeof call.szFile);
     const std::optional<FileInfo> file = GetFileInfoExactly(run.dataFile);
     if (!file || file->size != run.data.size() || !run.echoData.empty() || run.settings.isMail) run.dataFile.clear();
     if (!run.echoData.empty()) run.data = run.echoData;
+    if (!run.echoData.empty() || run.settings.isMail) run.mark = {};
     if (run.settings.isMail) {
         if (!HasMailLibrary(MailWork::Encode)) return fail("S/MIME Services not available.");
         MailResult mail = ConvertMail(MailWork::Encode, run.data, call);

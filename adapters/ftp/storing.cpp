@@ -66,9 +66,15 @@ bool SendFrom(const FtpRun& run, uint64_t place, links::Link& link, const links:
     return links::SendData(link, run.data.substr(place), form, *run.trace);
 }
 
+/// Whether the file has data, so that a mark of their character set would stand in its middle. Servers tell the size
+/// when data travel as they are.
+bool HasBegun(FtpRun& run) {
+    return run.session->server->Command("2", "TYPE I") && run.session->SizeOf(run.fileName).value_or(0) != 0;
+}
+
 /// Sends the data over an open connection. `name`: what they are called on their way.
 bool Send(FtpRun& run, DataConnection& data, const TransferType& type, bool appends, const std::string& name) {
-    const uint64_t place = Resume(run, type.form);
+    const uint64_t place = appends ? run.mark.size() : Resume(run, type.form);
     const bool isTaken = data.Begin(appends ? "APPE %s" : "STOR %s", name);
     const bool isSent = isTaken && SendFrom(run, place, data.link, type.form);
     // Before the server has taken the command, the file may still hold what others wrote.
@@ -84,6 +90,7 @@ bool StoreData(FtpRun& run) {
     const FtpUrl target = run.Target();
     const TransferType type = ReadTransferType(target.type);
     links::Dialogue& server = *run.session->server;
+    if (!target.appends || (!run.mark.empty() && !HasBegun(run))) run.mark = {};
     if (type.listing || !server.Command("2", "TYPE %s", type.name)) return false;
     run.session->SendSiteCommand(run.settings.siteCommand);
     DataConnection data(*run.session, run.settings);

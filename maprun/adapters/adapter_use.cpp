@@ -134,6 +134,7 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& reque
     card.wMapSuccessAction = OnSuccess::Delete;
     card.wScope = Scope();
     card.bIntegralMode = 1;
+    card.byCharset = request.charset;
     Need(api.qpiMapAttachCard(run_->map, &card_, &card));
     try {
         Begin(request.context, request.command);

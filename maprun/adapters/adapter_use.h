@@ -64,6 +64,7 @@ struct RuleRequest {
     bool inBursts;                ///< the map has cards in bursts: what is left open is settled with each of them
     std::string statement;        ///< of a database
     void* information = nullptr;  ///< about the database
+    uint8_t charset = 0;          ///< of the texts that are sent
 };
 
 class AdapterUse : public OpenWork {

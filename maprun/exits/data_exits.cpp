@@ -130,8 +130,10 @@ bool UseAdapter(OutsideCall& call, bool (*useFile)(OutsideCall&)) {
     if (PlaceOfData(adapter) == DataPlace::Nowhere) return true;
     constexpr int32_t kGet = 17, kPut = 18;  // of the adapter's Context
     const bool isSource = call.type == EXIT_CALL_GET;
-    return CallAdapter(
-        call, {adapter, isSource ? "GET" : "PUT", isSource ? kGet : kPut, isSource, call.name, call.map.hasBursts});
+    RuleRequest request{adapter,   isSource ? "GET" : "PUT", isSource ? kGet : kPut, isSource,
+                        call.name, call.map.hasBursts};
+    if (!isSource) request.charset = static_cast<uint8_t>(call.parameters.wCharset);
+    return CallAdapter(call, request);
 }
 
 }  // namespace

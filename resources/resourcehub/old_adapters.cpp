@@ -209,6 +209,7 @@ int OldAdapter::Move(OldAdapterEntry entry, CQpiConnection& connection, const ch
     record.dwToLen = instance_->sent.Size();
     // A get tells there where its own data are.
     if (entry == entries_.put) CopyText(record.szFile, sizeof record.szFile, instance_->sent.FilePath());
+    if (entry == entries_.put) record.wCharset = GetCard()->GetCardInfo().byCharset;
     BlockFree(std::exchange(record.lpDataFromApp, nullptr));
     record.dwFromLen = record.dwRecords = 0;
     record.bCleanup = 0;

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "formats/calls/exit_param.h"
+#include "formats/charsets.h"
 #include "formats/sealed_values.h"
 #include "host/blocks.h"
 #include "host/export.h"
@@ -162,6 +163,16 @@ TEST_F(Ftp, FilesComeAndGo) {
         EXPECT_EQ(server.Content(name), content) << command << Trace();
     }
     EXPECT_EQ(server.Content("in/up.tmp"), "none");
+    // A mark that tells the character set belongs to the beginning of a file.
+    call_.wCharset = kConverterUtf16;
+    const std::string marked(
+        "\xFF\xFE"
+        "a\0",
+        4);
+    for (const char* append : {"/wide;type=I+", "/wide;type=I+", "/wide;type=A+"})
+        EXPECT_EQ(Put(url + append, marked), "0 OK") << Trace();
+    EXPECT_EQ(server.Content("in/wide"), marked + std::string("a\0a\0", 4)) << Trace();
+    call_.wCharset = 0;
     EXPECT_EQ(Put(url + "/newer/c", text), "-550 No such file or directory.");
     EXPECT_EQ(Trace().find("geheim"), std::string::npos) << Trace();
 }

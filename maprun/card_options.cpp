@@ -30,6 +30,7 @@ constexpr uint16_t kLastNumberWithData = 360;
 struct CommandParser::CardReading {
     bool input;
     RunCode code;  ///< of a bad option
+    size_t start;  ///< of the option, behind its hyphen
     CardOption card;
     bool mayIgnore = true;                 ///< X may follow
     bool isMemory = false;                 ///< E and P
@@ -45,14 +46,14 @@ struct CommandParser::CardReading {
 void CommandParser::ReadCard(bool input) {
     const char letter = input ? 'I' : 'O';
     if (!HasMap()) Refuse(kMapBadCmdLine, std::string("-") + letter + " must stand behind its map");
-    CardReading reading{input, input ? kMapBadCmdLineI : kMapBadCmdLineO};
+    const size_t start = at_;
+    CardReading reading{input, input ? kMapBadCmdLineI : kMapBadCmdLineO, start - 1};
     reading.card.input = input;
 
-    const size_t start = at_;
     ReadSource(reading);
     const size_t numberAt = at_;
     reading.card.number = static_cast<uint16_t>(TakeNumber(3).value_or(0));
-    if (reading.card.number == 0) Refuse(reading.code, std::string(text_.substr(numberAt, 1)));
+    if (reading.card.number == 0) RefuseSource(reading, numberAt);
     while (!AtBreak()) ReadCardSetting(reading);
     const std::string option(text_.substr(start, at_ - start));
     reading.shown = std::string(" -") + letter + (IsOfRule() ? Opened(option) : option);
@@ -66,13 +67,25 @@ void CommandParser::ReadCard(bool input) {
     Map().cardOptions.push_back(std::move(reading.card));
 }
 
+/// "-ODB1" lacks the A of adapters, "-OF" the card's number, and no source begins with an X.
+void CommandParser::RefuseSource(const CardReading& reading, size_t numberAt) {
+    const std::string option = '-' + std::string(1, text_[reading.start]);
+    const std::string_view rest = text_.substr(reading.start + 1);
+    const std::string name(rest.substr(0, rest.find_first_of("0123456789' \t\r\n")));
+    if (name.size() > 1 && GetAdptFromString(name) != kAdapterUnknown)
+        Refuse(reading.code, "An adapter stands behind an A, as in " + option + "A" + name + "1");
+    if (numberAt == reading.start + 1) Refuse(reading.code, option + "F1 names a file, " + option + "ADB1 an adapter");
+    const std::string source = '-' + std::string(text_.substr(reading.start, numberAt - reading.start));
+    Refuse(reading.code, "The card's number stands behind " + source + ", as in " + source + "1");
+}
+
 void CommandParser::ReadSource(CardReading& reading) {
     constexpr RunCode kUnknownAdapter[] = {kMapOutputAdptInvalid, kMapInputAdptInvalid};
     const char source = UpperAscii(Peek());
-    ++at_;
     if (source != 'A' && source != 'M') {
         const std::optional<uint16_t> adapter = AdapterOfOption(source);
-        if (!adapter) Refuse(reading.code, std::string(1, source));
+        if (!adapter) RefuseSource(reading, at_);
+        ++at_;
         const DataPlace place = PlaceOfData(*adapter);
         reading.card.adapter = *adapter;
         reading.isMemory = place == DataPlace::Memory;
@@ -80,6 +93,7 @@ void CommandParser::ReadSource(CardReading& reading) {
         reading.mayIgnore = reading.isMemory || place == DataPlace::File;
         return;
     }
+    ++at_;
     std::string name;
     if (Peek() == '\'') {
         name = TakeName().text;
@@ -99,7 +113,9 @@ void CommandParser::ReadSource(CardReading& reading) {
 void CommandParser::ReadCardSetting(CardReading& reading) {
     CardOption& card = reading.card;
     const char letter = UpperAscii(Peek());
-    const auto bad = [&] { Refuse(reading.code, std::string(1, letter)); };
+    const auto bad = [&, before = text_.substr(reading.start, at_ - reading.start)] {
+        Refuse(reading.code, letter + (" cannot stand behind -" + Opened(before)));
+    };
     const auto choose = [&](std::string_view letters) {
         const size_t chosen = AtEnd() ? letters.npos : letters.find(UpperAscii(Peek()));
         if (chosen == letters.npos) bad();

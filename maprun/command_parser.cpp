@@ -266,6 +266,12 @@ std::string CommandParser::Help() {
 }
 
 void CommandParser::ReadOption() {
+    // The server takes these itself, but not behind a map, where they may be data.
+    for (const std::string_view own : {"prof=", "N=", "n=", "?", "-help", "-version"}) {
+        if (call_.server && text_.substr(at_).starts_with(own))
+            Refuse(kMapBadCmdLine,
+                   "-" + std::string(own.substr(0, own.find('='))) + " must stand in front of the first map");
+    }
     const char letter = Peek();
     const auto* option = std::ranges::find(kOptions, UpperAscii(letter), &Option::letter);
     if (option == std::end(kOptions) || (option->letter == 'J' && !call_.server))

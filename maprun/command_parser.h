@@ -105,6 +105,7 @@ class CommandParser {
     void ReadOutputCard() { ReadCard(false); }
     void ReadCard(bool input);
     struct CardReading;
+    [[noreturn]] void RefuseSource(const CardReading& reading, size_t numberAt);
     void ReadSource(CardReading& reading);
     void ReadCardSetting(CardReading& reading);
     bool ReadRetry(CardOption::Retry& retry);

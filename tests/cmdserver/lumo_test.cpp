@@ -124,7 +124,12 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          0,
          "lumo: HERE/Main.qmc: done, but -F -TI=none/x did nothing: Options stand behind their map\n"},
         {{"Main", "-1"}, 56, "lumo: The command line is wrong or names no map: 1 (56)\n"},
-        {{"Main", "--version"}, 56, "lumo: The command line is wrong or names no map: --version (56)\n"},
+        {{"Main", "--version"},
+         56,
+         "lumo: The command line is wrong or names no map: --version must stand in front of the first map (56)\n"},
+        {{"Main", "-prof=p.txt"},
+         56,
+         "lumo: The command line is wrong or names no map: -prof must stand in front of the first map (56)\n"},
         {{"Main", "-R0", "-IF1", "--help"},  // a file
          12,
          "lumo: HERE/Main.qmc: The source of an input card could not be opened (12): HERE/--help: No such file or "

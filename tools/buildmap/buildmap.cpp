@@ -229,16 +229,35 @@ bool Compile(const Order& order, const std::string& source, const std::string& m
     return true;
 }
 
-bool AreThere(const Order& order) {
+/// Where git left both of two changes; 0: nowhere.
+ptrdiff_t LineOfConflict(const std::string& file) {
+    if (IsTypeTree(file) || IsMapSource(file)) return 0;
+    const std::string text = '\n' + ReadTextFile(file).value_or("");
+    const size_t at = text.find("\n<<<<<<< ");
+    return at == text.npos ? 0 : std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(at) + 1, '\n');
+}
+
+/// False when a file is missing, or still waits for somebody to merge it.
+bool AreWhole(const Order& order) {
     std::vector<std::string> files = order.types;
     files.push_back(order.maps);
-    const auto missing = std::ranges::find_if_not(files, [](const std::string& file) { return FileExists(file); });
-    if (missing != files.end()) Fail("There is no file " + *missing + ".");
-    return missing == files.end();
+    for (const std::string& file : files) {
+        if (!FileExists(file)) {
+            Fail("There is no file " + file + ".");
+            return false;
+        }
+        if (const auto line = LineOfConflict(file); line != 0) {
+            Fail(file + ", line " + std::to_string(line) +
+                 ": two changes met here. Keep what is right of both, and delete the lines that git has put around "
+                 "them.");
+            return false;
+        }
+    }
+    return true;
 }
 
 int Build(const Order& order) {
-    if (!AreThere(order)) return TellOldOne(order, order.name) ? 0 : 1;
+    if (!AreWhole(order)) return TellOldOne(order, order.name) ? 0 : 1;
     const bool isStored = IsMapSource(order.maps);
     Source texts{order.maps, !isStored,
                  MapDocument(isStored ? TextOf(order.maps) : ReadTextFile(order.maps).value_or(""))};

@@ -59,8 +59,10 @@ std::string Fields::Name(size_t limit) {
 /// An unknown word is reported once, though several readers may try it as that of their group.
 Word Fields::NextWord() {
     const size_t start = place_.at;
-    const Word word = FindWord(TrimLeft(Field(kWordSize, {.atAngle = true})));
-    if (word == Word::Unknown && std::exchange(unknownAt_, start) != start) log_.Report(kUnknownWord);
+    const std::string field = Field(kWordSize, {.atAngle = true});
+    const Word word = FindWord(TrimLeft(field));
+    if (word == Word::Unknown && std::exchange(unknownAt_, start) != start)
+        log_.Report(Trim(field) == "]" ? kStrayBracket : kUnknownWord);
     return word;
 }
 

@@ -69,6 +69,7 @@ enum Message : int32_t {
     kRangeOfValues = 67,
     kNoTree = 68,
     kEscapedLetter = 69,
+    kStrayBracket = 70,
 };
 
 class MessageLog {

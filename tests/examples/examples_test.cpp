@@ -177,6 +177,33 @@ TEST(Examples, MessagesNameTheirMarksAndGoToXmlAndBack) {
     EXPECT_EQ(example.Read("invoices.xml"), document);
 }
 
+/// With the guide's own lines. A message without its UNS must not go on into the next one.
+TEST(Examples, UnknownSegmentsStayInTheirMessage) {
+    const Example example("formats");
+    const std::string guide = ReadTextFile(WEFT_EXAMPLES "/often.md").value();
+    const size_t first = guide.find("      <ITEM>Invoic,Other");
+    ASSERT_NE(first, guide.npos);
+    std::string lines = guide.substr(first, guide.find("\n\n", first) + 1 - first);
+    for (size_t at; (at = lines.find("      ")) != lines.npos;) lines.erase(at, 6);
+    example.Replace("invoic.qts", "<GROUP>Invoic,Line\n", lines + "<GROUP>Invoic,Line\n");
+    example.Replace("invoic.qts",
+                    "QTY,[<Range>0,9]\n<SequenceComponent>MOA,[<Range>0,9]\n<SequenceComponent>PRI,[<Range>0,9]",
+                    "Detail,[<Range>0,1]");
+
+    const std::string all = example.Read("invoices.edi");
+    const size_t begin = all.find("UNH"), end = all.find("UNZ");
+    std::string endless = all.substr(begin, end - begin), good = endless;
+    endless.erase(endless.find("UNS+S'"), 6);
+    good.insert(good.find("PRI+"), "FTX+new'");
+    ASSERT_FALSE(
+        WriteFileSafely(example.Path("invoices.edi"), all.substr(0, begin) + endless + good + all.substr(end)));
+    ASSERT_EQ(example.Run({WEFT_BUILDMAP, "invoic.qts", "invoic.xml", "CopyInvoices", "."}).status, 0);
+    EXPECT_EQ(example.Run({WEFT_LUMO, "CopyInvoices", "-R0"}).status, 28);
+    const std::string copy = example.Read("copy.edi");
+    EXPECT_NE(copy.find("FTX+new'"), copy.npos) << copy;
+    EXPECT_EQ(copy.find("UNH"), copy.rfind("UNH")) << copy;
+}
+
 TEST(Examples, GermanSpreadsheetsNeedOneLineForEachDifference) {
     const Example example("formats");
     example.Replace("csv.qts", "[<Western>ASCII],\\,]],Places]", "[<Western>ASCII],;]],Places]");

@@ -422,12 +422,15 @@ std::string FateOfFetched(const RunRecord& run) {
 
 /// The map lets them pass, so nobody else tells how many there were.
 void SummaryLog::TellWrongData(const RunRecord& run) {
+    const std::string why =
+        run.auditFile.empty() ? "" : FormatTemplate(Text("LnchLogMapWhyWrong"), InOneLine(run.auditFile));
     for (size_t i = 0; i < run.ends.size(); ++i) {
         if (run.ends[i].dwWrong == 0) continue;
         const std::string now = Time(SecondsSince1970());
         WriteLine(now, FormatTemplate(Text("LnchLogMapWrong"), now, run.watch->Definition().map,
                                       InOneLine(run.watch->ShownCard(i, TextView(run.cards[i].szFileName))),
-                                      run.ends[i].dwWrong));
+                                      run.ends[i].dwWrong) +
+                           why);
     }
 }
 

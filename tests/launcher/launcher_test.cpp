@@ -230,12 +230,16 @@ TEST_F(Launched, WithoutALogStandardErrorTellsWhatFailed) {
 
 TEST_F(Launched, RecordsThatMayBeWrongAreCounted) {
     watch.options.dwFailFlags = 0x200000;  // ignored
+    watch.options.bAuditOn = 1;
+    watch.options.dwAuditLog = AUDIT_ALWAYS;
+    CopyText(watch.options.szAuditDir, sizeof watch.options.szAuditDir, "why.log");
     Drop("in/a.txt", "A1,3,12.25\nA2,x,1.00\nA3,y,z\nA4,1,1.00\n");
     Start();
     EXPECT_TRUE(Comes("out/a.inv"));
     EXPECT_EQ(Stop(), 0);
     const std::string log = Read("summary.txt");
-    EXPECT_NE(log.find("WRONG DATA\t" + Path("Main.qmc") + ": records that are wrong in " + Path("in/a.txt") + ": 2"),
+    EXPECT_NE(log.find("WRONG DATA\t" + Path("Main.qmc") + ": records that are wrong in " + Path("in/a.txt") +
+                       ": 2; why: " + Path("why.log")),
               log.npos)
         << log;
 }
@@ -905,7 +909,7 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
     Write("no.qsl", "something else");
     const std::string ini = "-N=" + Path("l.ini");
     EXPECT_EQ(fails({"-N=" + Path("none.ini")}),
-              "launcherapp: The settings cannot be read: " + Path("none.ini") + "\n");
+              "launcherapp: The settings cannot be read (-N=FILE names others): " + Path("none.ini") + "\n");
     EXPECT_EQ(fails({ini, Path("no.qsl")}), "launcherapp: The system file is damaged: " + Path("no.qsl") + "\n");
     WriteSystem();
     const Listener other("localhost", 0);

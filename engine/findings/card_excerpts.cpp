@@ -19,16 +19,21 @@ bool IsInUtf8(const InputType& type) {
 
 }  // namespace
 
-std::string CardExcerpts::Quoted(std::string_view data, TypeId type) const {
-    constexpr size_t kLongest = 40;
+std::string CardExcerpts::InUtf8(std::string_view data, TypeId type) const {
     Value value;
     value.kind = Value::Kind::Text;
-    value.text = CutText(data, kLongest);
+    value.text = data;
     value.charset = run_.map.rules->FormOf(type).charset;
+    return std::string(TextOf(run_, value, kCharsetUtf8));
+}
+
+std::string CardExcerpts::Quoted(std::string_view data, TypeId type) const {
+    constexpr size_t kLongest = 40;
+    const std::string_view text = CutText(data, kLongest);
     // A number, for example, is ASCII, but what stands in its place may be any text of the file.
-    const Charset& set = run_.texts.Set(value.charset);
-    const bool isUtf8 = set.form == CharForm::Byte && set.plainAscii && IsUtf8(value.text);
-    return "'" + ReadableText(isUtf8 ? value.text : TextOf(run_, value, kCharsetUtf8)) +
+    const Charset& set = run_.texts.Set(run_.map.rules->FormOf(type).charset);
+    const bool isUtf8 = set.form == CharForm::Byte && set.plainAscii && IsUtf8(text);
+    return "'" + ReadableText(isUtf8 ? std::string(text) : InUtf8(text, type)) +
            (data.size() > kLongest ? "...'" : "'");
 }
 

@@ -16,6 +16,8 @@ class CardExcerpts {
   public:
     CardExcerpts(Run& run, Card& card) : run_(run), card_(card) {}
 
+    /// Data of the type's character set.
+    std::string InUtf8(std::string_view data, TypeId type) const;
     /// In quotes, readable, and cut when it is long.
     std::string Quoted(std::string_view data, TypeId type) const;
     std::string Quoted(uint32_t start, uint32_t length, TypeId type) const;

@@ -94,6 +94,8 @@ std::string FaultTexts::NotAllowed(const InputType& type, const Object& object) 
     std::string value;
     if (restriction.values && !restriction.excludes) value = restriction.values->Nearest(text);
     auto from = static_cast<size_t>(std::ranges::mismatch(text, value).in1 - text.begin());
+    if (from < value.size() && excerpts_.InUtf8(value.substr(from), type.number) == text.substr(from))
+        return excerpts_.Quoted(text, type.number) + " is in UTF-8, but its type in another character set";
     from = from > kSeen && run_.texts.Set(run_.map.rules->FormOf(type.number).charset).plainAscii ? from - kBefore : 0;
     while (from != 0 && static_cast<uint8_t>(text[from]) >= 0x80) --from;
     const std::string before = from == 0 ? "" : "...";

@@ -224,6 +224,16 @@ TEST(Examples, GermanSpreadsheetsNeedOneLineForEachDifference) {
     EXPECT_EQ(example.Run({WEFT_LUMO, "CopyCsv", "-R0"}), Outcome());
     EXPECT_EQ(example.Read("copy.csv"),
               "\xEF\xBB\xBFid;name;town\n1;\"A; B\";Köln;2.501,1;01.01.2027\n2;Smith, J;;24\n");
+
+    // Else both headers would look the same.
+    example.Replace("csv.qts", "Header\n<CharTextWestern>[<SIZE>1,S],,[<Western>UTF8]",
+                    "Header\n<CharTextWestern>[<SIZE>1,S],,[<Western>windows-1252]");
+    example.Replace("csv.qts", "<Value>id\\;name\\;town", "<Value>id\\;name\\;größe");
+    example.Replace("customers.csv", "\xEF\xBB\xBFid;name;town", "id;name;größe");
+    ASSERT_EQ(example.Run({WEFT_BUILDMAP, "csv.qts", "csv.xml", "CopyCsv", "."}).status, 0);
+    const std::string said = example.Run({WEFT_LUMO, "CopyCsv", "-R0"}).output;
+    EXPECT_NE(said.find("Header 'id;name;größe' is in UTF-8, but its type in another character set\n"), said.npos)
+        << said;
 }
 
 TEST(Examples, StatementsOfThePageAboutTypesMakeOneTree) {
@@ -393,7 +403,7 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
 
     ASSERT_EQ(rows.Run({WEFT_BUILDMAP, "hl7.qts", "hl7.xml", "CopyResults", "."}).status, 0);
     ExpectRefusals(rows, "CopyResults",
-                   {{"results.hl7", "MSH|#", "JUNK\rMSH|#", "results.hl7 line 7: 'JUNK<CR>' is no Message\n"}});
+                   {{"results.hl7", "MSH|#", "JUNK\rMSH|#", "results.hl7 line 8: 'JUNK<CR>' is no Message\n"}});
 
     const Example documents("schema");
     ASSERT_EQ(documents.Run({WEFT_BUILDMAP, "list.qts", "list.xml", "MakeList", "."}).status, 0);

@@ -85,6 +85,7 @@ class Exchange {
     bool FollowRedirect(const HttpReply& reply);
     bool Finish(const HttpReply& reply);
     void TakeOffInnerHeaders();
+    std::string WhyRefused() const;
 
     HttpExchange& facts_;
     const HttpSettings& settings_;
@@ -286,6 +287,27 @@ void Exchange::TakeOffInnerHeaders() {
     output.SetSize(to);
 }
 
+/// ": no such article": what web services answer to a program. Pages for browsers say little in their first lines, and
+/// whoever repeats the key that he has got is not told.
+std::string Exchange::WhyRefused() const {
+    constexpr size_t kMost = 160;
+    if (settings_.hasHeader && !settings_.headerOnInputOnly) return {};
+    std::string answer(kMost + 4, '\0');
+    facts_.output.Seek(static_cast<int>(start_), QPI_SEEK_START);
+    answer.resize(facts_.output.Read(answer.data(), static_cast<uint32_t>(answer.size())));
+    std::string line;
+    for (const char c : CutText(std::string_view(answer), kMost)) {
+        const bool isBlank = static_cast<uint8_t>(c) <= ' ';
+        if (!isBlank || (!line.empty() && line.back() != ' ')) line += isBlank ? ' ' : c;
+    }
+    if (line.ends_with(' ')) line.pop_back();
+    const bool repeatsKey = std::ranges::any_of(request_.headers, [&line](const std::string& header) {
+        return IsSecretName(header.substr(0, header.find(':'))) &&
+               line.find(header.substr(header.rfind(' ') + 1)) != line.npos;
+    });
+    return line.empty() || line[0] == '<' || !IsUtf8(line) || repeatsKey ? "" : ": " + MaskSecrets(line);
+}
+
 bool Exchange::Finish(const HttpReply& reply) {
     HttpSettings& settings = facts_.run.settings;
     if (!settings.hasHeader || settings.headerOnInputOnly) TakeOffInnerHeaders();
@@ -297,7 +319,7 @@ bool Exchange::Finish(const HttpReply& reply) {
     constexpr int32_t kFirstRefused = 300, kTooMany = 429, kUnavailable = 503;
     if (reply.code < kFirstRefused) return true;
     const bool isKeptOut = reply.code == kTooMany || reply.code == kUnavailable;
-    facts_.link.Failure() = {reply.code, std::string(reply.Text()), isKeptOut};
+    facts_.link.Failure() = {reply.code, std::string(reply.Text()) + WhyRefused(), isKeptOut};
     return false;
 }
 

@@ -74,7 +74,7 @@ TEST_F(Http, Answers) {
         {"/back -method HEAD", {0, ""}},
         {"/unchanged", {-304, "304 Not Modified"}},
         {"/unchanged -ignore 304", {0, ""}},
-        {"/bad", {-500, "500 Internal Server Error"}},
+        {"/bad", {-500, "500 Internal Server Error: it broke"}},
         {"/bad -i", {0, "it broke"}},
         {"/files/none -ignore 500:403", {-404, "404 Not Found"}},
         {"/sub/page", {0, "/sub/other?a=b"}},
@@ -173,6 +173,7 @@ TEST_F(Http, BrokenServers) {
          "-hdr",
          {0, "Transfer-Encoding: chunked\r\n\r\nabc"}},
         {{{"HTTP/1.1 404|Content-Length: 0||"}}, "", {-404, "404"}},
+        {{{"HTTP/1.1 401 No|Content-Length: 11||Wrong: YTpi"}}, "-user a -pass b", {-401, "401 No"}},  // a:b
         {{{"HTTP/1.1 200 OK|Content-Length: 2147483648||", Wait}}, "", {-1, "The answer has more than 2 GB."}},
         {{{"HTTP/1.1 200 OK|Content-Length: 2147483648||"}}, "-method HEAD", {0, ""}},
     };

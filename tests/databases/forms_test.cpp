@@ -246,7 +246,9 @@ TEST_F(DatabaseShop, MomentsComeWithTheirZone) {
         "<QUERY name='all'><SQLStmt>select id, at from moments order by id;</SQLStmt></QUERY>"
         "<QUERY name='open'><SQLStmt>-- without an end\n(values (4, timestamptz 'infinity'), (5, timestamptz "
         "'-infinity'), "
-        "(6, timestamptz '1890-01-01 12:00+00'))</SQLStmt></QUERY>");
+        "(6, timestamptz '1890-01-01 12:00+00'))</SQLStmt></QUERY>"
+        "<QUERY name='new'><SQLStmt>with new as (insert into moments values (7, '2024-07-01 10:00+00') returning *) "
+        "select * from new</SQLStmt></QUERY>");
     EXPECT_EQ(Copy(Query("all"), File("Got")), "");
     EXPECT_EQ(Read("Got.txt"), "1|2024-10-27T02:30:00+02:00\n2|2024-10-27T02:30:00+01:00\n3\n");
     EXPECT_EQ(Copy(Query("all"), Table("twins")), "");
@@ -255,6 +257,8 @@ TEST_F(DatabaseShop, MomentsComeWithTheirZone) {
     EXPECT_EQ(Read("Got.txt"),
               "4|9999-12-31T23:59:59+00:00\n5|0001-01-01T00:00:00+00:00\n6|1890-01-01T12:53:00+00:53\n")
         << "28 seconds of the offset of those days have no place there";
+    EXPECT_EQ(Copy(Query("new"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "7|2024-07-01T12:00:00+02:00\n");
 }
 
 /// Databases write small numbers as 1e-06.

@@ -273,6 +273,8 @@ TEST_P(Databases, QueriesMayBeginWithAnything) {
         "-- both\ninsert into orders values (1, 'a'), (2, null) returning id, name",
         "with a as (select * from orders) select * from a order by id",
         "delete from orders returning *",
+        "with two(id, name) as (select 1, 'a' union all select 2, null) insert into orders select * from two "
+        "returning *",
     };
     const std::string map = Make(File("Given"), File("Got"));
     for (const std::string& query : queries) {
@@ -347,6 +349,15 @@ TEST_P(Databases, RefusedRowsLandInTheirFile) {
     EXPECT_EQ(Copy(File("Given"), Table("orders", "-DELETE -BADDATA+ " + Path("bad.txt"))), "");
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
     EXPECT_EQ(Read("bad.txt"), "90|bad\n180|bad\n7|bad\n");
+}
+
+TEST_F(DatabaseShop, TextsThatAreTooLongAreTold) {
+    Use(Server::Postgres);
+    Rows({"Id", "Name"});
+    Sql("create table orders (id varchar(5), name varchar(5))");
+    Write("Given.txt", "1|J\u00F6rgs\n2|J\u00F6rgen\n");
+    const std::string told = Copy(File("Given"), Table("orders"));
+    EXPECT_NE(told.find("; column name takes 5 characters, and got 6; with"), told.npos) << told;
 }
 
 /// A trigger may keep the rows before the refused one, or undo the whole transaction.

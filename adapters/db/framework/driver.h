@@ -194,6 +194,7 @@ class Connection {
     /// The last failure was a deadlock, or a lock that others kept for too long: it refuses no single row, and the same
     /// may succeed once all is undone.
     bool hadConflict = false;
+    bool hadLongText = false;  ///< the last failure: a text does not fit into its column
     StopListener stops;
 };
 

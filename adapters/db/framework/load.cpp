@@ -26,6 +26,11 @@ struct PendingRow {
     uint64_t number = 0;
 };
 
+size_t CountCharacters(std::string_view text) {
+    const auto isCharacter = [](char c) { return (c & 0xC0) != 0x80; };
+    return static_cast<size_t>(std::ranges::count_if(text, isCharacter));
+}
+
 /// What both kinds of loads share: the card, rows that are refused, commits on the way.
 class Load {
   public:
@@ -195,7 +200,22 @@ class Load {
     /// "Row 3: UNIQUE constraint failed"
     std::string Reason(const PendingRow& row) const {
         return FormatTemplate(connection_.lastError.empty() ? "Row %d" : "Row %d: ", row.number) +
-               connection_.lastError;
+               connection_.lastError + (connection_.hadLongText ? LongTexts(row.row) : "");
+    }
+
+    /// Some databases do not say which they mean.
+    std::string LongTexts(const Row& row) const {
+        std::string told;
+        for (size_t i = 0; i < fields_.size(); ++i) {
+            const Column& column = *fields_[i].column;
+            const size_t characters = CountCharacters(row[i].text);
+            if (column.longest == 0 || characters <= column.longest ||
+                connection_.lastError.find(column.name) != std::string::npos)
+                continue;
+            told +=
+                FormatTemplate("; column %s takes %d characters, and got %d", column.name, column.longest, characters);
+        }
+        return told;
     }
 
     /// The database takes such a time by the clocks of its own session.
@@ -213,8 +233,7 @@ class Load {
         }
         if (value.isNull) return 0;
         if (column.kind == ValueKind::FixedText && padsFixedTexts_) {
-            const auto isCharacter = [](char c) { return (c & 0xC0) != 0x80; };
-            const auto characters = static_cast<size_t>(std::ranges::count_if(value.text, isCharacter));
+            const size_t characters = CountCharacters(value.text);
             if (characters < column.longest) value.text.append(column.longest - characters, ' ');
         }
         if (!IsDate(column.kind)) return 0;

@@ -38,6 +38,31 @@ bool MayPass(const Diagnostics& why) {
            std::ranges::any_of(kStates, [&](std::string_view state) { return why.Has(state); });
 }
 
+bool IsQuery(std::string_view firstWord) {
+    constexpr std::string_view kQueries[] = {"SELECT", "VALUES", "TABLE", "INSERT", "UPDATE", "DELETE", "MERGE"};
+    return std::ranges::find(kQueries, firstWord) != std::end(kQueries);
+}
+
+/// Where the query itself begins: what its WITH changes has to stay outside all parentheses. 0 without one.
+size_t BehindWith(std::string_view sql) {
+    if (FirstWord(sql) != "WITH") return 0;
+    int depth = 0;
+    for (size_t at = 0; at < sql.size();) {
+        const std::string_view token = sql.substr(at, TokenLength(sql.substr(at)));
+        if (depth == 0 && IsQuery(UpperAscii(token))) return at;
+        depth += int{token == "("} - int{token == ")"};
+        at += token.size();
+    }
+    return 0;
+}
+
+/// As "with new as (insert ... returning id) select ...".
+bool ChangesInWith(std::string_view sql) {
+    constexpr std::string_view kChanges[] = {"INSERT", "UPDATE", "DELETE", "MERGE"};
+    return FirstWord(sql) == "WITH" &&
+           std::ranges::any_of(kChanges, [&](std::string_view word) { return HasWord(sql, word); });
+}
+
 }  // namespace
 
 int OdbcConnection::Report(const Diagnostics& why, int code) {
@@ -61,6 +86,7 @@ bool OdbcConnection::IsConflict(const Diagnostics& why) const {
 
 void OdbcConnection::NoticeFailure(const Diagnostics& why) {
     hadConflict = IsConflict(why);
+    hadLongText = why.Has("22001");
     if (stops.hasTimedOut) lastError = "The server has not answered in time.";
     if (!session_ || isLost_) return;
     isLost_ = !session_->IsAlive() || HasRolledBack(why);
@@ -114,6 +140,8 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
         if (code == DB_NO_GLOBAL_TRANSACTION) return code;
         Report(why, code);
         lastError = stops.server + ": " + lastError;  // drivers do not tell which one
+        if (why.Has("IM002"))
+            lastError += "; 'odbcinst -q -s' lists the data sources that are there, 'odbcinst -q -d' their drivers";
         if (IsKeptOut(why) && AwaitRoom(lastError)) {
             ++left;  // that was no failure of the server
             continue;
@@ -277,9 +305,7 @@ void OdbcConnection::ReadWholeNames(const std::string& quotedTable, std::vector<
 }
 
 std::string OdbcConnection::WithZones(const std::string& sql, std::span<const Column> have) const {
-    constexpr std::string_view kQueries[] = {"SELECT", "WITH",   "VALUES", "TABLE",
-                                             "INSERT", "UPDATE", "DELETE", "MERGE"};
-    if (!database_->timeWithZone || std::ranges::find(kQueries, FirstWord(sql)) == std::end(kQueries)) return {};
+    if (!database_->timeWithZone || (FirstWord(sql) != "WITH" && !IsQuery(FirstWord(sql)))) return {};
     std::string values, names;
     for (size_t i = 0; i < have.size(); ++i) {
         const std::string name = FormatTemplate("c%d", i + 1), separator = i == 0 ? "" : ", ";
@@ -287,13 +313,17 @@ std::string OdbcConnection::WithZones(const std::string& sql, std::span<const Co
         names += separator + name;
     }
     const std::string query = sql.substr(0, sql.find_last_not_of("; \t\r\n") + 1);
-    return "WITH weft (" + names + ") AS (" + query + "\n) SELECT " + values + " FROM weft";
+    const size_t begin = BehindWith(query);
+    const std::string with = begin == 0 ? "WITH " : query.substr(0, begin) + ", ";
+    return WithVisibleRows(with + "weft (" + names + ") AS (" + query.substr(begin) + "\n) SELECT " + values +
+                           " FROM weft");
 }
 
 std::string OdbcConnection::WithVisibleRows(const std::string& sql) const {
     const bool isHidden = (database_->seesNoValues && FirstWord(sql) == "VALUES") ||
                           (database_->seesNoReturning && HasWord(sql, "RETURNING") && FirstWord(sql) != "WITH");
-    return isHidden ? "WITH weft AS (SELECT 1) " + sql : sql;
+    if (isHidden) return "WITH weft AS (SELECT 1) " + sql;
+    return database_->readsWithByCursor && ChangesInWith(sql) ? "/**/" + sql : sql;
 }
 
 std::string OdbcConnection::Clocks() {

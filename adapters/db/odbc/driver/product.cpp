@@ -31,6 +31,7 @@ constexpr Product kProducts[] = {
         .proceduresSince = 11,
         .resultsAreRows = true,
         .describesByRunning = true,
+        .readsWithByCursor = true,
         .writesUuidsLarge = true,
         .hasFarDates = true,
         .actsAsOracle = true,

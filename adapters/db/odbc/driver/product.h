@@ -51,6 +51,7 @@ struct Product {
     bool cutsColumnNames = false;     ///< of "Kd.Nr" it tells "Nr"
     bool seesNoValues = false;        ///< of "VALUES (1, 'a')" it gives no rows, unless WITH stands in front
     bool seesNoReturning = false;     ///< the same with "INSERT ... RETURNING"
+    bool readsWithByCursor = false;   ///< which takes no statement that changes rows, unless a comment hides its WITH
     bool takesTimesAsTexts = false;   ///< it refuses the parts of their seconds, which the database takes
     bool keepsFirstLength = false;    ///< of a binary value that is bound again
     bool writesUuidsLarge = false;    ///< the database itself has small letters

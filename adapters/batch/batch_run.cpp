@@ -11,6 +11,7 @@
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/texts.h"
+#include "host/wildcards.h"
 
 namespace weft::batch {
 namespace {
@@ -58,6 +59,17 @@ bool BeginsWithProgram(std::string_view command) {
     return word.has_value();
 }
 
+/// The name of transfer files when it has wildcards. In a value they are letters, which here stand for no file.
+std::string PatternOf(const std::string& path) {
+    const std::string own = Opened(path, [](std::string value, std::string_view) {
+        std::ranges::replace_if(
+            value, [](char c) { return c == '*' || c == '?'; }, '\1');
+        return value;
+    });
+    std::string name(SplitPath(std::string_view(own)).Name());
+    return HasWildcards(name) ? name : std::string();
+}
+
 }  // namespace
 
 BatchRun::BatchRun(adapters::CallFacts given) : RunContext(kModule, std::move(given)) {
@@ -84,7 +96,8 @@ std::vector<adapters::OptionEntry> BatchRun::OptionTable() {
          .given = &hasTransferFile,
          .value = &g.transferFile,
          .subOptions = {{.name = "-keeplocal", .shortName = "-kl", .given = &keepsLocal},
-                        {.name = "-keep", .shortName = "-k", .help = "keep transfer file", .given = &keepsLocal}}},
+                        {.name = "-keep", .shortName = "-k", .help = "keep transfer file", .given = &keepsLocal}},
+         .form = kCommand},
         {.name = "-data", .shortName = "-d", .help = "data in the command line (%data%)", .given = &g.inCommand},
         {.name = "-inline", .shortName = "-i", .help = "inline output (data on command line)", .given = &g.inCommand},
         {.name = "-show", .shortName = "-s", .help = "window show mode", .value = &g.showMode},
@@ -172,10 +185,10 @@ void BatchRun::ReadOldStyle() {
     command.text = given_.oldStyle.substr(0, comma);
     if (comma < given_.oldStyle.size()) {
         const std::string rest = given_.oldStyle.substr(comma + 1);
-        given_.transferFile = Opened(rest.substr(0, rest.find(',')));
+        given_.transferFile = rest.substr(0, rest.find(','));
     }
     trace->Print(TraceLevel::Normal, "Old-style command line is '%s'.", GetAdptMaskedCmd(command.text));
-    trace->Print(TraceLevel::Normal, "Old-style transfer file is '%s'.", given_.transferFile);
+    trace->Print(TraceLevel::Normal, "Old-style transfer file is '%s'.", Opened(given_.transferFile));
 }
 
 void BatchRun::CompleteCommand() {
@@ -185,7 +198,8 @@ void BatchRun::CompleteCommand() {
         trace->Write(TraceLevel::Normal, "-data flag specified but %data% missing; appending %data%.");
         command.text.append(" ").append(kDataPlace);
     }
-    const std::string& name = given_.transferFile;
+    const std::string name = Opened(given_.transferFile);
+    pattern = PatternOf(given_.transferFile);
     const auto hasPlace = [this] { return command.text.find(kFilePlace) != std::string::npos; };
     if (hasTransferFile && !hasPlace() && (name.empty() || Opened(command.text).find(name) == std::string::npos)) {
         trace->Write(TraceLevel::Normal,

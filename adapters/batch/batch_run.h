@@ -31,6 +31,7 @@ struct BatchRun : adapters::RunContext {
 
     CommandText command;
     bool hasTransferFile = false;  ///< its name is RunContext::workFile
+    std::string pattern;           ///< of several transfer files in its folder; empty for one
     std::string standardInput;     ///< of -stdin: its words, a line each, with the rule's values sealed
     bool hasStandardInput = false;
     uint32_t polls = 0;  ///< 0: the command has as long as it wants

@@ -60,15 +60,14 @@ std::optional<CallResult> Refuse(EXITPARAM& call, BatchRun& run) {
     return End(run, WrongArguments());
 }
 
-/// Its name may hold wildcards. What was read goes with the run.
+/// What was read goes with the run.
 bool ReadTransferFiles(BatchRun& run) {
-    const PathParts parts = SplitPath(std::string_view(run.workFile));
-    if (!HasWildcards(parts.Name())) return !FileExists(run.workFile) || run.output.AddFile(run.workFile);
-    const std::string folder(parts.folder), pattern(parts.Name());
+    if (run.pattern.empty()) return !FileExists(run.workFile) || run.output.AddFile(run.workFile);
+    const std::string folder(SplitPath(std::string_view(run.workFile)).folder);
     std::vector<std::string> read;
     for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>())) {
         const std::string path = folder + name;
-        if (name.starts_with('.') || !MatchWildcards(pattern, name) || !FileExists(path)) continue;
+        if (name.starts_with('.') || !MatchWildcards(run.pattern, name) || !FileExists(path)) continue;
         if (!run.output.AddFile(path)) return false;
         read.push_back(path);
     }

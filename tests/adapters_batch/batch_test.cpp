@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "formats/calls/exit_param.h"
+#include "formats/sealed_values.h"
 #include "host/blocks.h"
 #include "host/export.h"
 #include "host/files.h"
@@ -70,6 +71,7 @@ TEST_F(Batch, WhatACommandWritesIsTheData) {
         {"-cmd \"printf a; printf b\" -cli", "0 OK: ab"},
         {"-cmd \"printf x | tr x y\" -cli \"bash -c\"", "0 OK: y"},
         {"-cmd cat -stdin \"b a\"", "0 OK: b\na\n"},
+        {"-cmd \"echo only\" -file " + Sealed("*") + ".dat", "0 OK: only " + (folder_ / "*.dat") + "\n"},
         {"-cmd \"echo from file\" -file *.dat", "0 OK: from file " + (folder_ / "*.dat") + "\none two"},
         {"-cmd \"cp keep.txt %file%\" -file new.txt -keep", "0 OK: kept"},
         {"echo old,b.txt", "0 OK: old\nthen"},

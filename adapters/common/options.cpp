@@ -90,15 +90,19 @@ std::optional<Match> MatchEntry(std::string_view word, const OptionEntry& entry)
     return entry.subOptions.empty() ? std::nullopt : MatchCombined(word, entry);
 }
 
-/// What would end a URL, begin its type or stand for several names is a part of the value.
+/// What would end a URL, begin its type or stand for several names is a part of the value. So is "%20" in a name:
+/// server and login may come encoded.
 std::string OpenedUrl(std::string_view word) {
-    return Opened(word, [](const std::string& value, auto) {
-        constexpr std::string_view kEncoded = " #;*?[{", kDigits = "0123456789ABCDEF";
+    return Opened(word, [](const std::string& value, std::string_view before) {
+        constexpr std::string_view kEncoded = " #;*?[{%", kDigits = "0123456789ABCDEF", kScheme = "://";
         constexpr char kDelete = 0x7F;
+        const size_t scheme = before.find(kScheme);
+        const bool isName = scheme != before.npos && before.find('/', scheme + kScheme.size()) != before.npos;
         std::string url;
         for (const char c : value) {
             const auto byte = static_cast<uint8_t>(c);
-            if (byte < ' ' || c == kDelete || kEncoded.find(c) != kEncoded.npos) {
+            const bool isOwn = c == '%' && !isName;
+            if (!isOwn && (byte < ' ' || c == kDelete || kEncoded.find(c) != kEncoded.npos)) {
                 url.append({'%', kDigits[byte >> 4], kDigits[byte & 0xF]});
             } else {
                 url += c;

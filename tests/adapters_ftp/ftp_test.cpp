@@ -157,6 +157,7 @@ TEST_F(Ftp, FilesComeAndGo) {
         {url + "/c -stage up.tmp", "in/c", text},
         {url + "/c -stage", "in/c", text},
         {url + "/new/er/c -mkd", "in/new/er/c", text},
+        {url + "/" + Sealed("50%20off #1*;type=A"), "in/50%20off #1*;type=A", text},
     };
     for (const auto& [command, name, content] : writes) {
         EXPECT_EQ(Put(command, text), "0 OK") << command << Trace();

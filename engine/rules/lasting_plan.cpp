@@ -25,34 +25,45 @@ std::optional<LastingCall> LastingOf(const Rule& rule, const ById<TypeId, TypeFo
         while (rule.steps[step].series == call.series && !rule.steps[step].Ranges()) step = rule.steps[step].parent;
         return !isInside(rule.steps[step].series);
     };
+    /// Whether it is computed of such items and nothing else.
+    const auto isComputedOutside = [&](const RuleNode& operand) {
+        if (operand.operandCount == 0 || operand.condition || !HasPart(operand, isOutside)) return false;
+        return !HasPart(operand, [&](const RuleNode& node) {
+            const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
+            const bool isValue = info && info->reach == Reach::Values && node.kind != NodeKind::TooDeep;
+            return node.kind == NodeKind::Reference ? !isOutside(node) : !isValue;
+        });
+    };
     const auto isTied = [&](const RuleStep& step) {
         return step.beside != RuleStep::kNone && isInside(step.series) && !isInside(rule.steps[step.beside].series);
     };
     if (std::ranges::any_of(rule.steps, isTied)) return {};
     LastingCall lasting;
-    const bool hasOther = HasPart(call, [&](const RuleNode& node) {
+    std::vector<const RuleNode*> left = {&call};
+    while (!left.empty()) {
+        const RuleNode& node = *left.back();
+        left.pop_back();
         const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
         if (node.kind == NodeKind::MapCall || node.kind == NodeKind::TooDeep || !info || info->reach == Reach::Run)
-            return true;
+            return {};
+        const bool takesValues = info->reach == Reach::Values && !AsksIfAny(node.code);
         for (const RuleNode& operand : std::span(node.operands, node.operandCount)) {
-            if (!isOutside(operand)) continue;
-            if (info->reach != Reach::Values || AsksIfAny(node.code) || forms[rule.steps[operand.step].type].isGroup)
-                return true;
-            lasting.named.push_back(&operand);
+            if (isOutside(operand) && (!takesValues || forms[rule.steps[operand.step].type].isGroup)) return {};
+            const bool isNamed = isOutside(operand) || (takesValues && isComputedOutside(operand));
+            (isNamed ? lasting.named : left).push_back(&operand);
         }
-        if (node.kind != NodeKind::Reference || isOutside(node)) return false;
+        if (node.kind != NodeKind::Reference) continue;
         uint16_t step = node.step;
         while (step != RuleStep::kNone && isInside(rule.steps[step].series)) step = rule.steps[step].parent;
-        const bool isOther = lasting.around != RuleStep::kNone && step != lasting.around;
+        if (lasting.around != RuleStep::kNone && step != lasting.around) return {};
         lasting.around = step;
-        return isOther;
-    });
+    }
     for (const RuleSeries::Member& member : rule.series[call.series].members)
         if (lasting.member == RuleStep::kNone && rule.steps[member.step].Ranges()) lasting.member = member.step;
     const RuleNode& source = call.operands[0];
     lasting.asksOthers = HasPart(
         call, [&](const RuleNode& node) { return &node != &call && &node != &source && FindSeriesCall(node.code); });
-    return hasOther || lasting.around == RuleStep::kNone ? std::nullopt : std::optional(std::move(lasting));
+    return lasting.around == RuleStep::kNone ? std::nullopt : std::optional(std::move(lasting));
 }
 
 }  // namespace

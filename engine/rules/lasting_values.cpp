@@ -25,43 +25,61 @@ bool LastingValues::Begin(const Card* ofCard, ObjectRef whole) {
 }
 
 bool NamedValues::Add(const Value& value) {
-    const bool isText = value.kind == Value::Kind::Text || (value.kind == Value::Kind::Bytes && value.type != kNoType);
-    if (!value.IsNone() && (!isText || value.isLeft || value.isGroup)) return false;
     Append(value.kind);
     if (value.IsNone()) return true;
-    Append(value.type);
-    Append(value.charset);
-    Append(value.leaves);
-    Append(value.bidi.shaping);
-    Append(value.bidi.order);
-    Append(value.text.size());
-    text_ += value.text;
+    if (value.isLeft || value.isGroup) return false;
+    Append(value.type, value.charset, value.format.bits, value.hasSyntax, value.isBehindMark, value.leaves,
+           value.bidi.shaping, value.bidi.order, value.digits);
+    Append(value.text);
+    if (value.kind == Value::Kind::Number) {
+        const Number& number = value.number;
+        if (number.decimal.IsOverflow()) return false;
+        Append(number.form, number.real, number.decimal.Scale());
+        Append(number.decimal.ToText());
+    }
+    if (const DateTime* const date = value.date) {
+        Append(date->parts.bits, date->year, date->month, date->day, date->hour, date->minute, date->second,
+               date->daylight, date->zoneIsStandard, date->zone, date->nanoseconds, date->quarter, date->week,
+               date->weekday);
+    }
     return true;
 }
 
 const LastingValue* LastingValues::Find() {
-    const auto found = values_.find(named.Text());
-    if (found != values_.end()) return &found->second;
     told_ = LossesSoFar();
-    return nullptr;
+    const auto found = values_.find(named.Text());
+    return found == values_.end() ? nullptr : &found->second;
 }
 
-void LastingValues::Keep(const Value& value, bool holds) {
+/// The one to keep, of which so many bytes lie elsewhere. Null when there was something to tell.
+LastingValue* LastingValues::Make(size_t bytes) {
     constexpr size_t kMostBytes = 16 << 20;
-    if (LossesSoFar() != told_) return;
-    size_ += sizeof(LastingValue) + named.Text().size() + value.text.size();
+    if (LossesSoFar() != told_) return nullptr;
+    size_ += sizeof(LastingValue) + named.Text().size() + bytes;
     if (size_ > kMostBytes) {
         size_ = 0;
         values_.clear();
     }
-    LastingValue& kept = values_[named.Text()];
+    return &values_[named.Text()];
+}
+
+void LastingValues::Keep(const Value& value, bool holds) {
+    LastingValue* const kept = Make(value.text.size());
+    if (!kept) return;
     Value alone = value;
     if (value.card != card) {  // the object may be gone by then
         alone.card = nullptr;
         alone.object = {};
     }
-    kept.value.Set(alone);
-    kept.holds = holds;
+    kept->value.Set(alone);
+    kept->holds = holds;
+}
+
+void LastingValues::KeepMembers(std::vector<LastingMember> members, bool areAll) {
+    LastingValue* const kept = Make(members.size() * sizeof(LastingMember));
+    if (!kept) return;
+    kept->members = std::move(members);
+    kept->areAll = areAll;
 }
 
 Value MakeOnce(Call& call, Value (*make)(Call&)) {

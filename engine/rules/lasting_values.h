@@ -2,6 +2,7 @@
 //
 //     SUM(Pay:Row:Staff)                                          once for the whole card
 //     MAX(EXTRACT(Pay:Row:Staff, Dept:Row:Staff = Dept:Row))      once for each department
+//     CHOOSE(SORTUP(Pay:Row:Staff), INDEX(Row))                   sorted once
 //
 // The second kind is kept beside the values that the call names besides its series, here `Dept:Row`.
 
@@ -10,6 +11,7 @@
 #include <cstdint>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "engine/rules/value.h"
 #include "engine/workspace/objects.h"
@@ -18,24 +20,37 @@ namespace weft::engine {
 
 class Call;
 
+/// Where a member of a series lies in its card.
+struct LastingMember {
+    ObjectRef object;
+    uint32_t start = 0, length = 0;  ///< of a field of a row, whose type is `field`
+    TypeId field{};
+};
+
 struct LastingValue {
     KeptValue value;
     bool holds = false;  ///< of a condition
+    // Of CHOOSE.
+    std::vector<LastingMember> members;  ///< the first ones
+    bool areAll = false;
 };
 
 /// Values as bytes, which are equal when the values are the same.
 class NamedValues {
   public:
-    /// False for those that only their own rule knows.
+    /// False for those that cannot be told from others.
     bool Add(const Value& value);
-    void Add(int64_t number) { Append(number); }
     void Clear() { text_.clear(); }
     const std::string& Text() const { return text_; }
 
   private:
-    template <class Number>
-    void Append(Number number) {
-        text_.append(reinterpret_cast<const char*>(&number), sizeof number);
+    template <class... Numbers>
+    void Append(Numbers... numbers) {
+        (text_.append(reinterpret_cast<const char*>(&numbers), sizeof numbers), ...);
+    }
+    void Append(std::string_view text) {
+        Append(text.size());
+        text_ += text;
     }
 
     std::string text_;
@@ -51,11 +66,15 @@ class LastingValues {
     const LastingValue* Find();
     /// What was made after Find had no answer. What has something to tell is made, and tells it, each time.
     void Keep(const Value& value, bool holds = false);
+    /// The same for members, which lie in the card.
+    void KeepMembers(std::vector<LastingMember> members, bool areAll);
 
     const Card* card = nullptr;
     NamedValues named;  ///< what the call names besides its series
 
   private:
+    LastingValue* Make(size_t bytes);
+
     ObjectRef whole_;
     bool wasAsked_ = false;
     uint64_t told_ = 0;

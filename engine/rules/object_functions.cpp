@@ -59,20 +59,32 @@ Place CountTo(Call& call, const CountedStep& counted, int64_t number) {
     return place;
 }
 
-/// Of what a function selects or sorts, which does so once for all that want the same member.
-Value ChooseSelected(Call& call, int64_t number) {
+/// Of what a function selects or sorts, which does so once for all that want one of the first members. Who sorts has
+/// all of them.
+Value ChooseSelected(Call& call, size_t number) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
+    const RuleNode& source = node.operands[0];
     LastingValues* const lasting = frame.state.FindLasting(frame, node);
-    if (lasting) lasting->named.Add(number);
-    if (const LastingValue* const known = lasting ? lasting->Find() : nullptr) return KeepValue(call.run, known->value);
-    Value chosen;
-    ForEachMember(frame, node.operands[0], node.series, [&](const Place& place) {
-        if (--number == 0) chosen = frame.ReadMember(place, node);
-        return number > 0;
+    const LastingValue* const known = lasting ? lasting->Find() : nullptr;
+    if (known && (number <= known->members.size() || known->areAll)) {
+        if (number > known->members.size()) return {};
+        const LastingMember& member = known->members[number - 1];
+        Card* const card = frame.At(node.lasting->around).card;
+        return frame.ReadMember({card, member.object, 0, nullptr, 0, 0, member.field, member.start, member.length},
+                                node);
+    }
+    const bool goesOn = lasting && (source.code == Opcode::SortUp || source.code == Opcode::SortDown);
+    std::vector<LastingMember> members;
+    Place chosen;
+    size_t count = 0;
+    const bool areAll = ForEachMember(frame, source, node.series, [&](const Place& place) {
+        if (lasting) members.push_back({place.object, place.start, place.length, place.field});
+        if (++count == number) chosen = place;
+        return count < number || goesOn;
     });
-    if (lasting) lasting->Keep(chosen);
-    return chosen;
+    if (lasting) lasting->KeepMembers(std::move(members), areAll);
+    return frame.ReadMember(chosen, node);
 }
 
 Value Choose(Call& call) {
@@ -81,7 +93,7 @@ Value Choose(Call& call) {
     const RuleNode& source = node.operands[0];
     const int64_t number = call.WholeArgument(1).value_or(0);
     if (number < 1) return {};
-    if (source.isList) return ChooseSelected(call, number);
+    if (source.isList) return ChooseSelected(call, static_cast<size_t>(number));
     if (source.kind != NodeKind::Reference || !frame.BeginSeries(node.series)) return {};
     if (const auto counted = FindCountedStep(frame, source, node.series)) {
         const Place place = CountTo(call, *counted, number);

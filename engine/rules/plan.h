@@ -173,7 +173,7 @@ struct KeyedCondition : KeyComparison {
 struct LastingCall {
     uint16_t around = RuleStep::kNone;   ///< the members lie in the object that this step stands on
     uint16_t member = RuleStep::kNone;   ///< the outermost one that goes through several
-    std::vector<const RuleNode*> named;  ///< the others: items that are the same for all members
+    std::vector<const RuleNode*> named;  ///< the others: what is the same for all members
     bool asksOthers = false;             ///< about one member it also asks other ones, of which there may be more soon
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/rules/call.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
 namespace {
@@ -48,10 +49,13 @@ LastingValues* RuleState::FindLasting(RuleFrame& frame, const RuleNode& call) {
 
 bool RuleState::AddNamed(RuleFrame& frame, const RuleNode& call, NamedValues& values) const {
     if (call.lasting->named.empty()) return true;
+    Remarks told;  // what is computed tells it whenever somebody asks for it
+    const RemarksOfThread listening(told);
     const Arena::Scope texts(run.arena);
     frame.BeginAround(call.lasting->member, call.series);
     return std::ranges::all_of(call.lasting->named,
-                               [&](const RuleNode* item) { return values.Add(frame.Evaluate(*item)); });
+                               [&](const RuleNode* value) { return values.Add(frame.Evaluate(*value)); }) &&
+           told.Losses() == 0;
 }
 
 CountedPlaces& RuleState::CountedBy(const Call& call, const Card* card, ObjectRef first) {

@@ -40,6 +40,21 @@ TEST_F(Transactions, ALostSessionIsAFailure) {
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
 }
 
+/// The server has committed, and then waits for another one that is not there: the session ends before it hears of it.
+TEST_F(Transactions, WhatWasCommittedUnheardIsDone) {
+    Sql("alter system set synchronous_standby_names = 'nobody'");
+    Sql("select pg_reload_conf()");
+    Given(3);
+    ChildProcess run({WEFT_LUMO, Make(File("Given"), Table("orders"))}, {.folder = Path("")});
+    const char* const end = "select pg_terminate_backend(pid) from pg_stat_activity where wait_event = 'SyncRep'";
+    constexpr std::chrono::milliseconds kLook(20);
+    while (Sql(end) != "t\n" && !run.Wait({.time = kLook})) continue;
+    EXPECT_EQ(run.Wait(), 0);
+    Sql("alter system reset synchronous_standby_names");
+    Sql("select pg_reload_conf()");
+    EXPECT_EQ(Sql("select count(*) from orders"), "3\n");
+}
+
 /// A map may work for longer than the server leaves its session idle.
 TEST_F(Transactions, OnlyChangesAndLocksNeedTheirSession) {
     Write("odbc.ini", PostgresServer::Shared().DataSource("other") + PostgresServer::Shared().DataSource("shop") +

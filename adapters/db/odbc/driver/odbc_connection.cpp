@@ -99,8 +99,12 @@ int OdbcConnection::CodePage() {
 }
 
 std::string OdbcConnection::FirstValue(const std::string& sql) {
+    return FirstValueIn(*session_, sql);
+}
+
+std::string OdbcConnection::FirstValueIn(OdbcSession& session, const std::string& sql) {
     const StopListener::Wait wait(stops, nullptr, nullptr);
-    const OdbcStatement statement(*session_);
+    const OdbcStatement statement(session);
     const bool isTold =
         Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS)) && Succeeded(SQLFetch(statement.Handle()));
     return isTold ? statement.ValueText(1) : std::string();
@@ -235,6 +239,23 @@ void OdbcConnection::InterruptServer() const {
     SQLExecDirect(statement.Handle(), Text(FormatTemplate(database_->interruptsProcess, serverProcess_)), SQL_NTS);
 }
 
+/// Whether the transaction with this number is stored, where the session did not live to hear it.
+OdbcConnection::Outcome OdbcConnection::OutcomeOf(const std::string& transaction) {
+    constexpr int kAttempts = 10;  // the server may start anew, or be about to end the session
+    constexpr std::chrono::seconds kPause(1);
+    for (int left = kAttempts; !transaction.empty() && left > 0; --left) {
+        OdbcSession beside(kVersion);
+        Diagnostics why;
+        if (beside.Connect(login_.source, login_.user, login_.password, why)) {
+            const std::string outcome = FirstValueIn(beside, FormatTemplate(database_->outcome, transaction));
+            if (outcome == "committed") return Outcome::Stored;
+            if (outcome == "aborted") return Outcome::Undone;
+        }
+        if (!stops.Pause(kPause, lastError)) break;
+    }
+    return Outcome::Unknown;
+}
+
 bool OdbcConnection::IsAlive() {
     return !isLost_ && session_->IsAlive();
 }
@@ -242,11 +263,13 @@ bool OdbcConnection::IsAlive() {
 int OdbcConnection::End(bool rollBack) {
     if (IsInGlobal()) return 0;
     // A commit in a new session of the driver's would succeed, and nothing be there.
-    if (isLost_ && rollBack) return 0;
+    if (isLost_ && (rollBack || !hasWork_)) return 0;
     if (isLost_) {
         lastError = "The database ended the session, and with it what was not committed.";
         return DB_COMMIT_FAILED;
     }
+    const bool canTell = !rollBack && hasWork_ && IsSince(database_->tellsOutcomesSince);
+    const std::string transaction = canTell ? FirstValue(database_->transaction) : std::string();
     Diagnostics why;
     const bool isDone = [&] {
         const StopListener::Wait wait(stops, nullptr, nullptr);
@@ -256,7 +279,11 @@ int OdbcConnection::End(bool rollBack) {
     hasWork_ &= !isDone;
     if (isDone) return 0;
     const int code = Report(why, rollBack ? DB_ROLLBACK_FAILED : DB_COMMIT_FAILED);
-    if (isLost_ && !rollBack) lastError += "; it is not known whether the rows were stored";
+    if (!isLost_ || rollBack) return code;
+    const Outcome outcome = OutcomeOf(transaction);
+    hasWork_ = outcome != Outcome::Stored;
+    if (!hasWork_) return 0;
+    lastError += outcome == Outcome::Undone ? "; no row was stored" : "; it is not known whether the rows were stored";
     return code;
 }
 

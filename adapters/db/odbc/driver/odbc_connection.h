@@ -77,7 +77,11 @@ class OdbcConnection : public Connection {
         std::string source, user, password;
     };
 
+    enum class Outcome : uint8_t { Unknown, Stored, Undone };
+
     int Enter(QPIOBJ* adapter, Diagnostics& why);
+    Outcome OutcomeOf(const std::string& transaction);
+    std::string FirstValueIn(OdbcSession& session, const std::string& sql);
     bool IsSince(int version) const;
     void ReadWholeNames(const std::string& quotedTable, std::vector<Column>& columns);
     bool HasProcedure(const std::string& procedure);

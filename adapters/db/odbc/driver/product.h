@@ -22,6 +22,9 @@ struct Product {
     const char* endedWhenItRuns = nullptr;       ///< succeeds only when the transaction is over
     const char* openTransactions = nullptr;      ///< asks for their number
     const char* preparedTransactions = nullptr;  ///< asks how many there may be
+    const char* transaction = nullptr;           ///< asks for the number of the session's own
+    const char* outcome = nullptr;               ///< "%s": the number; asks whether it is "committed" or "aborted"
+    int tellsOutcomesSince = kNever;             ///< both
     bool locksReaders = false;                   ///< who has read in a transaction cannot wait to write in it
 
     // Sessions

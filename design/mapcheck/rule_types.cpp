@@ -581,9 +581,13 @@ std::u16string RuleTypes::Remedy(const RuleRecord& operand, const ObjectDescript
                         {kItemDateTime, kItemText, "DateAsText"},
                         {kItemText, kItemNumber, "TextAsNumber"},
                         {kItemText, kItemDateTime, "TextAsDate"}};
-    if (given.IsGroup() && given.type != kNoType && wanted.IsItem() && operand.Is(Opcode::Type)) {
+    if (given.IsGroup() && given.type != kNoType && wanted.IsItem()) {
         const std::string way = WayToValue(c_, given.type, ValueUse::Read);
-        return way.empty() ? u"" : u' ' + FormatTemplate(Text("WriteWay"), way + ToUtf8(OperandText(operand)));
+        if (way.empty()) return {};
+        if (operand.Is(Opcode::Type))
+            return u' ' + FormatTemplate(Text("WriteWay"), way + ToUtf8(OperandText(operand)));
+        const std::string& name = c_.types[given.type].name;
+        return u' ' + FormatTemplate(Text("WriteWayWithin"), way + name, name);
     }
     if (!given.IsItem() || !wanted.IsItem()) return {};
     const uint8_t from = given.Kind(), to = wanted.Kind();

@@ -49,6 +49,7 @@ int Refuse(int status, std::string why) {
 int RefuseFile(const char* path, const QueryFile& file, int status, int lacks, const std::string& what) {
     const std::string name(path);
     if (status == 0) return Refuse(lacks, name + " has no " + what);
+    if (status == kQueryFileOpen) return Refuse(status, name + " cannot be opened");
     return Refuse(status, name + (file.fault.empty() ? " is no query file" : ", " + file.fault));
 }
 

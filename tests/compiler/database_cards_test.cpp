@@ -68,10 +68,13 @@ TEST(DatabaseCards, CarryQueryKeysAndColumns) {
 }
 
 TEST(DatabaseCards, SayWhatIsMissing) {
-    EXPECT_EQ(DatabaseShop().Try("none.qdq", "orders", "copies").status, kCompileInputQueryFile);
+    const Workshop::Result noFile = DatabaseShop().Try("none.qdq", "orders", "copies");
+    EXPECT_EQ(noFile.status, kCompileInputQueryFile);
+    EXPECT_TRUE(noFile.object.ends_with("none.qdq cannot be opened)")) << noFile.object;
     const Workshop::Result noQuery = DatabaseShop().Try("shop.qdq", "none", "copies");
     EXPECT_EQ(noQuery.status, kCompileNoQuery);
-    EXPECT_EQ(noQuery.object, "Source");
+    EXPECT_TRUE(noQuery.object.starts_with("Source (") && noQuery.object.ends_with("shop.qdq has no query 'none')"))
+        << noQuery.object;
 }
 
 /// A header would become a row, and the parts of a group one column.

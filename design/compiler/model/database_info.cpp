@@ -48,14 +48,12 @@ std::vector<uint8_t> Retrieve(const char* name, const Failures& failures, std::u
     void* data = nullptr;
     const int status = call(entry, &size, &data);
     const Block block = Block::Adopt(data);
-    if (status == kQueryFileOpen) throw CompileError{failures.noFile};
-    if (status == failures.whenNotFound) throw CompileError{failures.notFound};
     auto* const fault = Catalog().Find<decltype(GetQueryFileFault)>("GetQueryFileFault");
     const std::u16string why = ToUtf16(fault ? TextView(fault()) : std::string_view());
-    if (status != 0 || !why.empty()) {  // a row that is cut fits no table
-        throw CompileError{failures.other,
-                           card.empty() || why.empty() ? u"" : std::u16string(card) + u" (" + why + u")"};
-    }
+    const std::u16string object = card.empty() || why.empty() ? u"" : std::u16string(card) + u" (" + why + u")";
+    if (status == kQueryFileOpen) throw CompileError{failures.noFile, object};
+    if (status == failures.whenNotFound) throw CompileError{failures.notFound, object};
+    if (status != 0 || !why.empty()) throw CompileError{failures.other, object};  // a row that is cut fits no table
     return {block.Bytes().begin(), block.Bytes().begin() + size};
 }
 

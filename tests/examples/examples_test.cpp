@@ -167,13 +167,20 @@ TEST(Examples, MessagesNameTheirMarksAndGoToXmlAndBack) {
     EXPECT_EQ(example.Run({WEFT_LUMO, "InvoicesFromXml", "-R0"}), Outcome());
     EXPECT_NE(example.Read("made.edi").find("BGM+380+A?:7'"), document.npos);
 
+    // Segments that no rule looks into stay where they are.
+    std::string more = message;
+    for (const char* place : {"NAD+SU", "MOA+203", "UNS"}) more.insert(more.find(place), "FTX+AAI+++it?'s new'");
+    replaceSample("invoices.edi", more);
+    EXPECT_EQ(example.Run({WEFT_LUMO, "InvoicesToXml", "-R0"}), Outcome());
+    EXPECT_EQ(example.Read("invoices.xml"), document);
+
     // An unknown segment refuses its own message.
     const size_t begin = message.find("UNH"), end = message.find("UNZ"), line = message.find("LIN");
     replaceSample("invoices.edi",
-                  message.substr(0, line) + "FTX+new'" + message.substr(line, end - line) + message.substr(begin));
+                  message.substr(0, line) + "ABC+new'" + message.substr(line, end - line) + message.substr(begin));
     const Outcome refused = example.Run({WEFT_LUMO, "InvoicesToXml", "-R0"});
     EXPECT_EQ(refused.status, 28);
-    EXPECT_NE(refused.output.find("Line is missing before 'FTX+new'"), refused.output.npos) << refused.output;
+    EXPECT_NE(refused.output.find("Line is missing before 'ABC+new'"), refused.output.npos) << refused.output;
     EXPECT_EQ(example.Read("invoices.xml"), document);
 }
 
@@ -194,13 +201,13 @@ TEST(Examples, UnknownSegmentsStayInTheirMessage) {
     const size_t begin = all.find("UNH"), end = all.find("UNZ");
     std::string endless = all.substr(begin, end - begin), good = endless;
     endless.erase(endless.find("UNS+S'"), 6);
-    good.insert(good.find("PRI+"), "FTX+new'");
+    good.insert(good.find("PRI+"), "ABC+new'");
     ASSERT_FALSE(
         WriteFileSafely(example.Path("invoices.edi"), all.substr(0, begin) + endless + good + all.substr(end)));
     ASSERT_EQ(example.Run({WEFT_BUILDMAP, "invoic.qts", "invoic.xml", "CopyInvoices", "."}).status, 0);
     EXPECT_EQ(example.Run({WEFT_LUMO, "CopyInvoices", "-R0"}).status, 28);
     const std::string copy = example.Read("copy.edi");
-    EXPECT_NE(copy.find("FTX+new'"), copy.npos) << copy;
+    EXPECT_NE(copy.find("ABC+new'"), copy.npos) << copy;
     EXPECT_EQ(copy.find("UNH"), copy.rfind("UNH")) << copy;
 }
 

@@ -68,4 +68,8 @@ std::string_view TextSets::Utf8MarkOf(TypeId type) const {
     return isUtf8 && !sets_[type].namesMark ? kUtf8Mark : std::string_view();
 }
 
+bool TextSets::StaysUtf8(CharsetCode from, TypeId type) const {
+    return from == kCharsetAscii || Of(type) != kCharsetAscii;
+}
+
 }  // namespace weft::engine

@@ -26,6 +26,8 @@ class TextSets {
     /// The byte order mark that may stand before the data of a card of that type, and is none of them. Empty when the
     /// set has none, and when the types say themselves that it may be there.
     std::string_view Utf8MarkOf(TypeId type) const;
+    /// Whether UTF-8 text of the set `from` still is that in a card of the type: an ASCII one gets letters as Latin-1.
+    bool StaysUtf8(CharsetCode from, TypeId type) const;
 
   private:
     struct Sets {

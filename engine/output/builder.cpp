@@ -25,13 +25,15 @@ bool BuildEmptyDocument(Run& run, const Card& card, CardBuilder& builder, const 
 }
 
 /// What a rule that gives an input card as a whole copies with it: the data, and what told that they are UTF-8.
-std::string_view MarkOfOriginal(const Run& run, const OutputPart& root) {
+std::string_view MarkOfOriginal(const Run& run, const OutputPart& root, TypeId type) {
     const Rule* rule = root.kind == OutputPart::Kind::Rule ? run.map.rules->Find(root.rule) : nullptr;
     if (!rule || rule->nodes[0].kind != NodeKind::Reference) return {};
     const RuleStep& step = rule->steps[rule->nodes[0].step];
     if (step.relation != Relation::Card || !step.isInput) return {};
     const std::shared_ptr<Card>& original = run.cards[run.map.file.Maps()[0].Inputs()[step.position]];
-    return original && original->beginsWithMark && original->orderMark == kUtf8Mark ? kUtf8Mark : std::string_view();
+    const bool hasMark = original && original->beginsWithMark && original->orderMark == kUtf8Mark;
+    const TextSets& texts = run.map.texts;
+    return hasMark && texts.StaysUtf8(texts.Of(original->record.type), type) ? kUtf8Mark : std::string_view();
 }
 
 }  // namespace
@@ -59,7 +61,7 @@ RunCode BuildOutput(Run& run, Card& card) {
     const bool mayTakeMark = isBeginning && !run.map.texts.Utf8MarkOf(card.record.type).empty();
     std::string_view mark = isBeginning ? card.orderMark : std::string_view();
     if (mayTakeMark) {
-        mark = MarkOfOriginal(run, root);
+        mark = MarkOfOriginal(run, root, card.record.type);
         builder.TakeMark();
     }
     if (!mark.empty()) card.data.Append(mark);

@@ -277,7 +277,8 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
         if (BuildCopy(part.type, around, result.value)) return true;
         state_.RecordParts(result.value.card, result.value.object);
     }
-    if (!around && takesMark_ && result.value.isBehindMark) text_.Append(kUtf8Mark);
+    const bool takesMark = !around && takesMark_ && result.value.isBehindMark;
+    if (takesMark && run_.map.texts.StaysUtf8(CharsetOf(run_, result.value), part.type)) text_.Append(kUtf8Mark);
     if (values_.Place(part.type, around, result.value)) return true;
     text_.Restore(mark);
     return false;

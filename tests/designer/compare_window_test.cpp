@@ -98,6 +98,8 @@ TEST_F(CompareWindowTest, F8ShowsEachDifferenceWithoutAFurtherClick) {
     Press(Qt::Key_F8);
     EXPECT_EQ(Line(), "MakeInvoice differs in: remarks, card InvoiceOut.");
     EXPECT_EQ(Tab(), "Remarks");
+    QApplication::processEvents();
+    EXPECT_GT(compared_->findChild<QTabBar*>()->height(), 0) << "seen, too";
     EXPECT_EQ(Text("leftText"), "not rounded");
     Press(Qt::Key_Tab, Qt::ControlModifier);
     EXPECT_EQ(Tab(), "Audit settings");

@@ -376,6 +376,7 @@ void CompareWindow::ShowPages() {
         }
         tabs_->setCurrentIndex(std::max(front, 0));
     }
+    tabs_->updateGeometry();  // Qt forgets it for tabs that come while the bar is hidden, and gives them no height
     below_->setVisible(any);
     AllowRules(false);
     if (any) ShowPage();

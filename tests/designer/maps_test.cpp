@@ -65,6 +65,15 @@ TEST_F(Maps, ThatCannotRunNameTheCardWithoutData) {
         "The card OrderIn of MakeInvoice has no file yet. Select the card, and Card, Edit (Ctrl+E) gives it one.");
 }
 
+TEST_F(Maps, LeaveThePersonWhereHeCameFrom) {
+    const MapNumber from = Map("MakeInvoice");
+    source_->SetCurrentMap(from);
+    ASSERT_TRUE(CreateNewMap(*source_, "New"));
+    source_->SetCurrentMap(Map("New"));
+    source_->Undo();
+    EXPECT_EQ(source_->CurrentMap(), from);
+}
+
 TEST_F(Maps, RulesFollowARenamedMap) {
     ASSERT_TRUE(RenameMap(*source_, Map("MakeInvoice"), "OneInvoice", RulesFollow::Yes));
     EXPECT_EQ(source_->Calls().CalledBy(Map("MakeInvoices")), QStringList("OneInvoice"));

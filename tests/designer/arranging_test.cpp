@@ -2,6 +2,7 @@
 #include <QHeaderView>
 
 #include "designer/model/source/cards.h"
+#include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 #include "tests/designer/person.h"
 
@@ -33,6 +34,16 @@ TEST_F(Arranging, KeepsTheCardInFrontAndItsWidthsForTheMap) {
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     window_.Open(path);
     EXPECT_NEAR(View("output:Second").header()->sectionSize(0), width, 1);
+}
+
+TEST_F(Arranging, TheShownMapStaysInSightAmongNewOnes) {
+    ShowOrders();
+    ShowMap("MakeInvoices");
+    CMapEditDoc& source = *window_.Focus().Shown();
+    for (int map = 0; map < 40; ++map) ASSERT_TRUE(CreateNewMap(source, QString("A%1").arg(map)));
+    const QTreeView& maps = View("navigator");
+    EXPECT_EQ(maps.currentIndex().data(), "MakeInvoices");
+    EXPECT_TRUE(maps.viewport()->rect().contains(maps.visualRect(maps.currentIndex()).center()));
 }
 
 }  // namespace

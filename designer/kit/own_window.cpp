@@ -1,5 +1,6 @@
 #include "designer/kit/own_window.h"
 
+#include <QKeyEvent>
 #include <QMainWindow>
 #include <QShortcut>
 #include <QStatusBar>
@@ -34,6 +35,11 @@ OwnWindow::OwnWindow(QWidget* content, QMainWindow& main, const char* name, cons
     if (Commands* const commands = main.findChild<Commands*>()) commands->Serve(*this);
     resize(firstSize);
     KeepPlace(this, name);
+}
+
+void OwnWindow::keyPressEvent(QKeyEvent* event) {
+    if (event->key() != Qt::Key_Escape) return QWidget::keyPressEvent(event);
+    close();
 }
 
 }  // namespace weft::designer

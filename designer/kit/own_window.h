@@ -16,6 +16,10 @@ class OwnWindow : public QWidget {
   public:
     /// Takes the content and its title over. `name`: see KeepPlace. It is deleted when it closes.
     OwnWindow(QWidget* content, QMainWindow& main, const char* name, const QSize& firstSize);
+
+  protected:
+    /// Escape closes it, as it only shows something.
+    void keyPressEvent(QKeyEvent*) override;
 };
 
 }  // namespace weft::designer

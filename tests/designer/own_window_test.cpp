@@ -70,6 +70,18 @@ TEST_F(CardBesideTheWindow, HearsTheKeysOfTheMainWindow) {
     EXPECT_TRUE(Titles().isEmpty()) << "it goes with the main window";
 }
 
+TEST_F(CardBesideTheWindow, ClosesWithoutItsMapSource) {
+    const std::pair<Qt::Key, Qt::KeyboardModifiers> kClose[] = {{Qt::Key_Escape, {}}, {Qt::Key_W, Qt::ControlModifier}};
+    for (const auto& [key, modifiers] : kClose) {
+        Open(Side::Input, "OrdersIn");
+        auto* const own = window_.findChild<OwnWindow*>();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return QApplication::activeWindow() == own; }));
+        Press(key, modifiers);
+        EXPECT_TRUE(Titles().isEmpty()) << key;
+        EXPECT_TRUE(window_.Focus().Shown()) << key;
+    }
+}
+
 TEST_F(CardBesideTheWindow, ACardDraggedByItsTitleIsOnlyCopied) {
     const auto carried =
         CarriedFrom({.source = &Source(), .maps = {Source().CurrentMap()}, .side = Side::Input, .cards = {"OrdersIn"}});

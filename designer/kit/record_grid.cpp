@@ -84,14 +84,15 @@ class RecordCells : public RuleCells {
         RuleCells::destroyEditor(editor, index);
     }
 
-    /// Texts are longer than their cells: they take the whole width, those of several lines four rows.
+    /// Texts are longer than their cells: they take the width up to the end, those of several lines four rows. Before
+    /// them the object to which they belong is still to be read, as long as half of the width is left.
     void updateEditorGeometry(QWidget* editor, const QStyleOptionViewItem& option,
                               const QModelIndex& index) const override {
         constexpr int kRowsOfText = 4;
         QRect place = option.rect;
         const QRect view = grid_->viewport()->rect();
         if (CellOf(index) != Cell::Choice) {
-            place.setLeft(view.left());
+            if (place.left() > view.center().x()) place.setLeft(view.left());
             place.setRight(view.right());
         }
         if (qobject_cast<QPlainTextEdit*>(editor)) place.setHeight(kRowsOfText * place.height());

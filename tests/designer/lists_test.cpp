@@ -155,6 +155,7 @@ TEST_F(ListsInWindow, AHalfTypedRemarkIsSaved) {
     window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
     Click(View("output:InvoiceOut"), "Tier");
     Do("rule.remark");
+    EXPECT_GT(Keys()->x(), 0) << "before the text its object is still to be read";
     Type("Ask");
     Press(Qt::Key_S, Qt::ControlModifier);
     CMapEditDoc& source = *window_.Focus().Shown();

@@ -100,6 +100,12 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     EXPECT_EQ(Edit().toPlainText(), "=1 +");
 }
 
+TEST_F(RuleBarTest, SaysWhyAFunctionFindsNoPlace) {
+    Click(View("output:InvoiceOut"), "InvoiceOut");
+    Edit().Insert({RulePiece::Kind::Function, "IF"});
+    EXPECT_EQ(Said(), "Rules further down build this object.");
+}
+
 TEST_F(RuleBarTest, ABuildAsksForWhatIsNotFinishedInItsOwnMapsOnly) {
     WaitingRules::Of(Source()).Put({Source().Source().Find("MakeInvoices"), "Invoice:InvoicesOut", "=1 +"});
     for (const auto& [map, questions] : {std::pair("MakeInvoice", 0), {"MakeInvoices", 1}}) {

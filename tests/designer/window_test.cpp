@@ -116,6 +116,17 @@ TEST(MainWindow, EachMenuEntryHasALetterOfItsOwn) {
     }
 }
 
+TEST(MainWindow, NamesItsWindowsInTheMenuAsTheirHeadsDo) {
+    MainWindow window;
+    window.show();
+    window.findChild<QAction*>("file.newSystem")->trigger();
+    for (QMenu* const menu : window.menuBar()->findChildren<QMenu*>()) {
+        if (menu->title() != "&Window") continue;
+        Q_EMIT menu->aboutToShow();
+        EXPECT_EQ(menu->actions().back()->text().remove('&'), "New system file");
+    }
+}
+
 TEST(Questions, AreNoHigherThanTheScreenWhateverTheyList) {
     QString list;
     for (int map = 0; map < 100; ++map) list += QString("Map%1 cannot be built.\n").arg(map);

@@ -183,6 +183,8 @@ std::string FaultTexts::WhyNone(const Misfit& misfit, const Object& data) const 
     if (misfit.kind == Misfit::Kind::Missing && misfit.start > data.start)
         return ", as " + name + " is missing " + excerpts_.BeforeWhat(misfit.start);
     if (misfit.kind == Misfit::Kind::TooMuch) return ", as " + TooMuch(misfit);
+    if (misfit.kind == Misfit::Kind::TooMany)
+        return ", as there may be " + std::to_string(misfit.length) + " of them at most";
     if (misfit.kind == Misfit::Kind::RuledOut && misfit.start == data.start)
         return ", as its rule says that there is no " + name;
     if (misfit.kind == Misfit::Kind::Wrong && isInside) return ", as " + WrongPart(misfit);

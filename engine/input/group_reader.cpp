@@ -640,6 +640,8 @@ class GroupReader {
         const InputComponent& component = group_.components[restart_];
         const uint32_t begin = cursor_.At();
         r_.Trace(TraceEvent::RestartBegins, *component.type, begin);
+        if (component.maximum > 1 && restartCount_ >= component.maximum)
+            r_.card.misfit = {begin, component.maximum, component.type->number, Misfit::Kind::TooMany};
         // The delimiter behind an empty place belongs to what follows.
         const uint32_t length = IsPlaceWithoutData() ? 0 : 1;
         const ObjectRef foreign = RecordForeign(component, begin, length);

@@ -49,6 +49,7 @@ struct Misfit {
         Missing,
         RuledOut,  ///< the rule of the part says that it is not there
         TooMuch,   ///< the part tells a size, `length`, of what begins at `start`, and less than that is there
+        TooMany,   ///< `length` of them were there before, and no more may be
     };
     uint32_t start = 0, length = 0;
     TypeId type{};

@@ -33,6 +33,15 @@ DataPlace PlaceOfKind(int32_t kind) {
     return kind >= 0 && kind < CARD_ADAPTER_NONE ? PlaceOfData(static_cast<uint16_t>(kind)) : DataPlace::Unknown;
 }
 
+/// Whoever repeats the run has to know what would arrive twice.
+void TellSent(const MapRun& map) {
+    for (const RunCard& card : map.cards) {
+        if (!card.isSent) continue;
+        const std::string& target = card.database.empty() ? card.text : card.database;
+        TellRemark(CardName(false, card.number) + " was sent although the map failed", GetAdptMaskedCmd(target));
+    }
+}
+
 }  // namespace
 
 RunFiles::RunFiles(RunCall* call, MapRun* map) : call_(call), map_(map) {
@@ -416,6 +425,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code != 0);
         }
     }
+    if (map_->isSending && outcome != 0) TellSent(*map_);
     map_->isSending = false;
     if (sends && isOver && outcome == 0) TellSending(*call_, *map_, JOURNAL_HAS_SENT);
     return code;

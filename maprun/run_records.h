@@ -103,6 +103,7 @@ struct CardCourse {
     std::optional<FileState> dataOfRules;  ///< what a rule, or a map that it ran, wrote where an output's data go
     bool isUnread = false;                 ///< data of a source that was to go were left
     uint32_t wrongRecords = 0;             ///< of an input, in all bursts
+    bool isSent = false;                   ///< what an adapter took cannot be undone any more
     bool hasInvalid = false;  ///< the run went on without what is not valid in it, which nobody has allowed
 };
 

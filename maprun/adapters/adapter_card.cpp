@@ -161,6 +161,7 @@ uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     if (isUnsent_ && isUndone) isUnsent_ = false;
     const uint32_t conflicts = files_.Map()->remarks.conflicts;
     const bool done = Send() && SettleNow(code, isOver);
+    card_.isSent = done && code == 0 && isGone_;
     const bool isLost = !done && use_->HasLostConnection();
     if (isLost) files_.Map()->NoteLostConnection(card_.adapter);
     const bool hasStoredNothing = !done && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases) &&

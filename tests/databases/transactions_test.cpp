@@ -141,6 +141,11 @@ TEST_F(Transactions, AreOneInSeveralDatabases) {
     EXPECT_EQ(counts(), "3|3\n3\n");
     EXPECT_EQ(Sql("select count(*) from pg_prepared_xacts"), "0\n");
 
+    const std::string apart = Start({WEFT_LUMO, make("Apart", ""), "-R0"});
+    for (const char* card : {"card 1", "card 2"})
+        EXPECT_NE(apart.find(card + std::string(" was sent although the map failed")), std::string::npos) << apart;
+    EXPECT_EQ(counts(), "3|6\n6\n");
+
     const std::string refused = Start({WEFT_LUMO, make("Early", " -GTX -CSTMT 1"), "-R0"});
     EXPECT_NE(refused.find("has to last as long as the map"), std::string::npos) << refused;
 }

@@ -57,8 +57,9 @@ bool IsPossible(Run& run, const ExitCall& exit) {
     return false;
 }
 
-/// `charset`: native when nobody told it.
-Value MakeAnswer(Run& run, std::string_view answer, CharsetCode charset) {
+/// `told`: the character set, native when nobody told it, and whether there are bytes beside the texts.
+Value MakeAnswer(Run& run, std::string_view answer, uint16_t told) {
+    auto charset = static_cast<CharsetCode>(told);
     if (answer.starts_with(kUtf8Mark) && IsUtf8(answer)) {
         Value text = MakeText(run.arena.Keep(answer.substr(kUtf8Mark.size())), kConverterUtf8);
         text.isBehindMark = true;
@@ -66,7 +67,8 @@ Value MakeAnswer(Run& run, std::string_view answer, CharsetCode charset) {
     }
     if (answer.empty()) return {};
     if (charset == kCharsetNative) return MakeForeignText(run, answer);
-    if (IsWestern(charset)) charset = IsUtf8(answer) ? kCharsetAscii : kCharsetLatin1;
+    if (IsWestern(charset) && (told & EXIT_CHARSET_WITH_BYTES) == 0)
+        charset = IsUtf8(answer) ? kCharsetAscii : kCharsetLatin1;
     const std::string_view mark = ByteOrderMark(run.texts.Set(charset));
     if (answer.starts_with(mark)) answer.remove_prefix(mark.size());
     return MakeText(run.arena.Keep(answer), charset);
@@ -77,7 +79,7 @@ Value Ask(Run& run, ExitCall& exit, const char* command, const char* dataName) {
     const bool worked = exit.Send(command, dataName);
     ForgetFilePositions(run);
     if (!worked) NoteFailure(run, exit.Parameters());
-    return MakeAnswer(run, exit.Answer(), static_cast<CharsetCode>(exit.Parameters().wCharset));
+    return MakeAnswer(run, exit.Answer(), exit.Parameters().wCharset);
 }
 
 struct ExternalFunction {
@@ -112,6 +114,12 @@ std::optional<std::string> DataToSend(Call& call, const ExternalFunction& functi
     return OutsideData(call.run, value);
 }
 
+/// Records with numbers in binary form stay bytes, whatever is joined with them.
+Value::Leaves HowAnswerLeaves(uint16_t charset) {
+    if (static_cast<CharsetCode>(charset) == kCharsetNative) return Value::Leaves::AsItCame;
+    return (charset & EXIT_CHARSET_WITH_BYTES) != 0 ? Value::Leaves::InItsSet : Value::Leaves::AsAnswer;
+}
+
 /// A command, for some functions the name of the data, and the data.
 Value CallOutside(Call& call) {
     const ExternalFunction& function = *std::ranges::find(kExternals, call.Code(), &ExternalFunction::code);
@@ -140,11 +148,7 @@ Value CallOutside(Call& call) {
         if (data || isRun) SetData(outside, call.run, data.value_or(""), front);
     }
     Value answer = Ask(call.run, outside, command->c_str(), function.hasDataName ? dataName.c_str() : nullptr);
-    if (isRun || isGet) {
-        const uint16_t charset = outside.Parameters().wCharset;
-        const bool isOfTexts = charset != kCharsetNative && (charset & EXIT_CHARSET_WITH_BYTES) == 0;
-        answer.leaves = isOfTexts ? Value::Leaves::AsAnswer : Value::Leaves::AsItCame;
-    }
+    if (isRun || isGet) answer.leaves = HowAnswerLeaves(outside.Parameters().wCharset);
     // An adapter may have done its work in part.
     if (usesAdapter && outside.Parameters().nReturn > 0) KeepError(call.Frame().state, outside.Parameters());
     handedOver = handedOverBefore;

@@ -148,13 +148,17 @@ bool RowGroups::Add(const RowGroups& more) {
 void RowGroups::Number(Run& run, TypeId key) {
     const Flags<ItemFormat> format = run.map.rules->FormOf(key).format;
     const uint64_t nothing = *KeyNumberOf(run, Value(), format);
+    std::vector<uint64_t> all;  // of millions, some are nearly the same
+    all.reserve(groups_.size());
     for (RowGroup& group : groups_) {
         const Arena::Scope scope(run.arena);
         const std::optional<uint64_t> number = KeyNumberOf(run, ReadItem(run, key, KeyOf(group)), format);
-        const uint32_t other = numbers_.Find(number.value_or(nothing), [](uint32_t) { return true; });
+        const uint64_t known = number.value_or(nothing);
+        const uint32_t other = numbers_.Find(known, [&](uint32_t position) { return all[position] == known; });
         if (other != HashedPositions::kNone) groups_[other].isWhole = false;
         group.isWhole = number && *number != nothing && other == HashedPositions::kNone;
-        numbers_.Add(number.value_or(nothing));
+        numbers_.Add(known);
+        all.push_back(known);
     }
     numbers_.Add(nothing);  // rows without a key are in no group
 }

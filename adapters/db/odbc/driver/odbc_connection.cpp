@@ -99,11 +99,11 @@ int OdbcConnection::CodePage() {
 }
 
 std::string OdbcConnection::FirstValue(const std::string& sql) {
+    const StopListener::Wait wait(stops, nullptr, nullptr);
     return FirstValueIn(*session_, sql);
 }
 
 std::string OdbcConnection::FirstValueIn(OdbcSession& session, const std::string& sql) {
-    const StopListener::Wait wait(stops, nullptr, nullptr);
     const OdbcStatement statement(session);
     const bool isTold =
         Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS)) && Succeeded(SQLFetch(statement.Handle()));
@@ -241,16 +241,18 @@ void OdbcConnection::InterruptServer() const {
 
 /// Whether the transaction with this number is stored, where the session did not live to hear it.
 OdbcConnection::Outcome OdbcConnection::OutcomeOf(const std::string& transaction) {
-    constexpr int kAttempts = 10;  // the server may start anew, or be about to end the session
-    constexpr std::chrono::seconds kPause(1);
-    for (int left = kAttempts; !transaction.empty() && left > 0; --left) {
-        OdbcSession beside(kVersion);
-        Diagnostics why;
-        if (beside.Connect(login_.source, login_.user, login_.password, why)) {
-            const std::string outcome = FirstValueIn(beside, FormatTemplate(database_->outcome, transaction));
-            if (outcome == "committed") return Outcome::Stored;
-            if (outcome == "aborted") return Outcome::Undone;
-        }
+    constexpr std::chrono::seconds kPause(1), kAnswer(10), kPatience(30);  // the server may start anew
+    const auto end = std::chrono::steady_clock::now() + kPatience;
+    while (!transaction.empty() && std::chrono::steady_clock::now() < end) {
+        const std::string outcome = [&] {
+            const StopListener::Wait wait(stops, nullptr, nullptr, kAnswer);
+            OdbcSession beside(kVersion);
+            Diagnostics why;
+            const bool isOpen = beside.Connect(login_.source, login_.user, login_.password, why);
+            return isOpen ? FirstValueIn(beside, FormatTemplate(database_->outcome, transaction)) : std::string();
+        }();
+        if (outcome == "committed") return Outcome::Stored;
+        if (outcome == "aborted") return Outcome::Undone;
         if (!stops.Pause(kPause, lastError)) break;
     }
     return Outcome::Unknown;

@@ -81,7 +81,7 @@ class OdbcConnection : public Connection {
 
     int Enter(QPIOBJ* adapter, Diagnostics& why);
     Outcome OutcomeOf(const std::string& transaction);
-    std::string FirstValueIn(OdbcSession& session, const std::string& sql);
+    static std::string FirstValueIn(OdbcSession& session, const std::string& sql);
     bool IsSince(int version) const;
     void ReadWholeNames(const std::string& quotedTable, std::vector<Column>& columns);
     bool HasProcedure(const std::string& procedure);

@@ -52,7 +52,7 @@ class File {
     /// is open. Not all file systems have such files.
     static File CreateNameless(const PathArg& folder, const PathArg& model);
     /// Of a nameless file. Fails with std::errc::file_exists.
-    std::error_code GiveName(const PathArg& path) const;
+    [[nodiscard]] std::error_code GiveName(const PathArg& path) const;
     /// Creates a file of a new name in the folder, for its owner only, and keeps it open. Path() tells the name.
     static File CreateUnique(const PathArg& folder, std::string_view prefix, std::string_view suffix = {});
     /// For interfaces that pass files as numbers: takes over a number that Detach gave.
@@ -75,7 +75,7 @@ class File {
     bool Write(const void* data, size_t size);
     bool Write(std::string_view text) { return Write(text.data(), text.size()); }
     bool Write(ByteView bytes) { return Write(bytes.data(), bytes.size()); }
-    bool WriteAt(uint64_t position, const void* data, size_t size);
+    [[nodiscard]] bool WriteAt(uint64_t position, const void* data, size_t size);
 
     bool Seek(uint64_t position);
     std::optional<uint64_t> Size();
@@ -118,9 +118,9 @@ class FileReplacement {
     ~FileReplacement();
 
     File& Content() { return file_; }
-    std::error_code Commit(Durable durable = Durable::Yes);
+    [[nodiscard]] std::error_code Commit(Durable durable = Durable::Yes);
     /// Copies the old file, if there is one, to another name first.
-    std::error_code CommitKeepingOld(const PathArg& old);
+    [[nodiscard]] std::error_code CommitKeepingOld(const PathArg& old);
 
   private:
     std::string target_;

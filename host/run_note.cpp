@@ -112,7 +112,8 @@ RunNote::~RunNote() {
 
 void RunNote::Tell(State state) {
     const std::string letters(state == State::Done ? 1 : kStates, static_cast<char>(state));
-    if (file_) file_.WriteAt(0, letters.data(), letters.size());
+    if (!file_) return;
+    (void)file_.WriteAt(0, letters.data(), letters.size());  // over bytes that are there, so it needs no room
 }
 
 void SettleLeftRuns(const std::string& folder) {

@@ -385,7 +385,7 @@ extern "C" int CheckMapStructure(MapSourceHandle handle) {
         if (!file) throw Refused();
         std::string bytes;
         for (char16_t c : StructureCheck(source).Run()) AppendLe(bytes, static_cast<uint16_t>(c));
-        file.Write(bytes);
+        if (!file.Write(bytes) || !file.Close()) throw Refused();
         return 1;
     });
 }

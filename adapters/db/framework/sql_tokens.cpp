@@ -46,6 +46,16 @@ bool HasWord(std::string_view sql, std::string_view word) {
     return false;
 }
 
+std::string WithoutLineComments(std::string_view sql) {
+    std::string plain;
+    while (!sql.empty()) {
+        const std::string_view token = sql.substr(0, TokenLength(sql));
+        plain += token.starts_with("--") ? "\n" : token;
+        sql.remove_prefix(token.size());
+    }
+    return plain;
+}
+
 std::vector<std::string> NameParts(std::string_view name) {
     std::vector<std::string> parts(1);
     while (!name.empty()) {

@@ -20,6 +20,9 @@ std::string FirstWord(std::string_view sql);
 /// Whether it stands anywhere outside of quotes; `word`: in capitals.
 bool HasWord(std::string_view sql, std::string_view word);
 
+/// The same statement without those that go to the end of their line.
+std::string WithoutLineComments(std::string_view sql);
+
 /// The parts of "shop.[dbo].orders", without what surrounds them.
 std::vector<std::string> NameParts(std::string_view name);
 

@@ -7,6 +7,7 @@
 
 #include "adapters/db/framework/query.h"
 #include "adapters/db/framework/sql_names.h"
+#include "adapters/db/framework/sql_tokens.h"
 #include "adapters/db/odbc/driver/code_page.h"
 #include "adapters/db/odbc/driver/number_texts.h"
 #include "adapters/db/odbc/driver/sql_types.h"
@@ -89,7 +90,8 @@ int QueryStatement::Prepare(const std::string& sql) {
     isKnown_ = isOver_ = false;
     prepared_ = sql;
     const StopListener::Wait wait = Wait();
-    return statement_.Prepare(sql) ? 0 : connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
+    const bool isRead = statement_.Prepare(connection_.Database().endsAtComments ? WithoutLineComments(sql) : sql);
+    return isRead ? 0 : connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
 }
 
 int QueryStatement::RefuseNul() {

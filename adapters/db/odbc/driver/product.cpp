@@ -49,6 +49,7 @@ constexpr Product kProducts[] = {
         .rowListsSince = 0,
         .keepsPartsOfLists = true,
         .cutsColumnNames = true,
+        .endsAtComments = true,
         .seesNoValues = true,
         .seesNoReturning = true,
         .keepsFirstLength = true,

@@ -52,6 +52,7 @@ struct Product {
     // Its client
     bool describesByRunning = false;  ///< it hears that it is to stop while it executes, and not while it describes
     bool cutsColumnNames = false;     ///< of "Kd.Nr" it tells "Nr"
+    bool endsAtComments = false;      ///< newer releases read nothing behind "--"
     bool seesNoValues = false;        ///< of "VALUES (1, 'a')" it gives no rows, unless WITH stands in front
     bool seesNoReturning = false;     ///< the same with "INSERT ... RETURNING"
     bool readsWithByCursor = false;   ///< which takes no statement that changes rows, unless a comment hides its WITH

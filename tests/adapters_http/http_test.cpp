@@ -477,9 +477,10 @@ TEST_F(Http, ThroughOtherServers) {
         return std::vector<std::string>{"tinyproxy", "-d", "-c", folder / "tiny.conf"};
     });
     const TestServer squid([&](uint16_t port) {
+        // Its newer releases read nothing through TLS 1.3.
         WriteFileSafely(folder / "squid.conf",
                         "http_access allow all\npid_filename none\ncache_log /dev/null\n"
-                        "access_log none\nsslproxy_cert_error allow all\nhttp_port 127.0.0.1:" +
+                        "access_log none\ntls_outgoing_options options=NORMAL:-VERS-TLS1.3\nhttp_port 127.0.0.1:" +
                             std::to_string(port) + "\n");
         // Its name keeps the memory that it shares apart from that of others on this machine.
         return std::vector<std::string>{"/usr/sbin/squid",    "-N", "-n", "weft" + std::to_string(port), "-f",

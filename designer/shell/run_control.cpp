@@ -40,6 +40,14 @@ QString WhereResultsAre(const QWidget& window) {
     return QString(". What it wrote is in Map, Results (%1).").arg(key.toString(QKeySequence::NativeText));
 }
 
+/// What went to a database or a server stands in no result.
+bool HasShownOutput(const CMapEditDoc& source, MapNumber map) {
+    return std::ranges::any_of(source.Source().Cards(map, Side::Output), [&](const CCard& card) {
+        QString path;
+        return bool(FindCardData(source, map, Side::Output, card.name, &path));
+    });
+}
+
 QString NamesOf(const CMapEditDoc& source, const QList<MapNumber>& maps) {
     return maps.size() == 1 ? source.Source().Name(maps.front()) : Counted(maps.size(), "map", "maps");
 }
@@ -319,8 +327,9 @@ void RunControl::Note(const RunEndReport& end) {
     const char* const icon = hasOutputs ? "warning" : "error";
     const QString sentence = end.sentence.endsWith('.') ? end.sentence.chopped(1) : end.sentence;
     const QString how = QString("%1: %2 (%3 s)").arg(map, sentence).arg(double(end.milliseconds) / kSecond);
-    const bool hasResults = !isStopped && !plan_.remote && hasOutputs;
     const MapNumber number = source_ ? source_->Source().Find(map) : MapNumber::None;
+    const bool isShown = number == MapNumber::None || HasShownOutput(*source_, number);
+    const bool hasResults = !isStopped && !plan_.remote && hasOutputs && isShown;
     // The key shows those of the map before the person, which may be one that was only called.
     const bool isHere = source_ == focus_.Shown() && source_->CurrentMap() == number;
     const QString where =

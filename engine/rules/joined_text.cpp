@@ -56,6 +56,9 @@ void JoinedText::Add(const Value& value) {
     } else if (charset_ == kCharsetAscii && !isPlain_ && isUtf8_) {
         text = TextOf(run_, value, kConverterUtf8);
         isUtf8 = true;
+    } else if (keepsSet && !keepsSet_ && charset == kCharsetAscii && !isPlain && isUtf8) {
+        Become(kConverterUtf8);
+        charset_ = charset;
     } else if (keepsSet && !keepsSet_ && FitsCharset(run_, MakeText(text_, charset_), charset)) {
         Become(charset);
     } else {

@@ -17,17 +17,27 @@ struct Piece {
     CharsetCode charset;
     bool isPlain;
     bool isUtf8;  ///< all that is not plain in it, as may also be in an ASCII text
+    bool leads;   ///< texts that are joined with it go into its set, also when it has only plain letters
 };
-Piece PieceOf(const TextState& texts, CharsetCode charset, std::string_view text) {
+bool Leads(const TextState& texts, CharsetCode charset, bool keepsSet) {
+    return keepsSet && charset != kCharsetAscii && texts.Set(charset).form != CharForm::Utf8;
+}
+Piece PieceOf(const TextState& texts, CharsetCode charset, std::string_view text, bool keepsSet) {
     const Charset& set = texts.Set(charset);
     const bool isPlain = set.plainAscii && IsPlain(text);
-    return {charset, isPlain, isPlain || set.form == CharForm::Utf8 || (charset == kCharsetAscii && IsUtf8(text))};
+    return {charset, isPlain, isPlain || set.form == CharForm::Utf8 || (charset == kCharsetAscii && IsUtf8(text)),
+            Leads(texts, charset, keepsSet)};
 }
 
 /// The set that can hold both texts as they are; 0 when one has to be converted.
 CharsetCode CommonSet(const TextState& texts, const Piece& first, const Piece& second) {
     if (first.charset == second.charset) return first.charset;
     if (!texts.Set(first.charset).plainAscii || !texts.Set(second.charset).plainAscii) return 0;
+    if (first.leads != second.leads) {
+        const Piece& leading = first.leads ? first : second;
+        const Piece& other = first.leads ? second : first;
+        return other.isPlain ? leading.charset : 0;
+    }
     if (second.isPlain) return first.charset;
     if (first.isPlain) return second.charset;
     if (!first.isUtf8 || !second.isUtf8) return 0;
@@ -39,8 +49,10 @@ CharsetCode CommonSet(const TextState& texts, const Piece& first, const Piece& s
 void JoinedText::Add(const Value& value) {
     std::string_view text = TextOf(run_, value);
     const CharsetCode charset = CharsetOf(run_, value);
-    auto [_, isPlain, isUtf8] = PieceOf(run_.texts, charset, text);
-    const bool isRaw = value.kind == Value::Kind::Bytes && !isPlain, keepsSet = KeepsSet(value);
+    const bool keepsSet = KeepsSet(value);
+    const Piece piece = PieceOf(run_.texts, charset, text, keepsSet);
+    const bool isPlain = piece.isPlain, isRaw = value.kind == Value::Kind::Bytes && !isPlain;
+    bool isUtf8 = piece.isUtf8;
     const CharsetCode before = charset_;
     if (charset_ == 0) charset_ = charset;
     if (isRaw ? isPlain_ || isRaw_ || keepsSet_ : isRaw_ && (isPlain || keepsSet)) {
@@ -50,8 +62,8 @@ void JoinedText::Add(const Value& value) {
         charset_ = kConverterUtf8;
         isRaw_ = false;
         text = TextOf(run_, value, charset_);
-    } else if (const CharsetCode common =
-                   CommonSet(run_.texts, {charset_, isPlain_, isUtf8_}, {charset, isPlain, isUtf8})) {
+    } else if (const CharsetCode common = CommonSet(
+                   run_.texts, {charset_, isPlain_, isUtf8_, Leads(run_.texts, charset_, keepsSet_)}, piece)) {
         charset_ = common;
     } else if (charset_ == kCharsetAscii && !isPlain_ && isUtf8_) {
         text = TextOf(run_, value, kConverterUtf8);
@@ -101,8 +113,8 @@ Value JoinedText::ResultIn(CharsetCode charset) {
 
 Value JoinTexts(Run& run, const Value& first, const Value& second) {
     const std::string_view left = TextOf(run, first), right = TextOf(run, second);
-    const CharsetCode charset = CommonSet(run.texts, PieceOf(run.texts, CharsetOf(run, first), left),
-                                          PieceOf(run.texts, CharsetOf(run, second), right));
+    const CharsetCode charset = CommonSet(run.texts, PieceOf(run.texts, CharsetOf(run, first), left, KeepsSet(first)),
+                                          PieceOf(run.texts, CharsetOf(run, second), right, KeepsSet(second)));
     const bool hasBytes = first.kind == Value::Kind::Bytes || second.kind == Value::Kind::Bytes;
     if (charset == 0 || hasBytes || run.texts.Set(charset).form == CharForm::Shifted) {
         JoinedText joined(run);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "adapters/ftp/ftp_session.h"
+#include "adapters/links/url_parts.h"
 #include "host/blocks.h"
 
 namespace weft::ftp {
@@ -30,16 +31,26 @@ Result End(FtpRun& run, CloseMode mode, Result result) {
     return result;
 }
 
-Result Refusal(const FtpRun& run, std::string_view otherwise) {
+std::string ReasonOf(const FtpRun& run, std::string_view otherwise) {
     constexpr size_t kLongest = 200;
     const links::Reply refusal = run.session->server ? run.session->server->Failure() : links::Reply{};
-    if (refusal.code && run.Ignores(refusal.code)) return {};
-    const std::string_view text = refusal.line.empty() ? otherwise : CutText(refusal.Text(), kLongest);
-    return {refusal.code ? -refusal.code : -1, std::string(text)};
+    return std::string(refusal.line.empty() ? otherwise : CutText(refusal.Text(), kLongest));
+}
+
+Result LastFailure(const FtpRun& run, std::string_view otherwise) {
+    const int32_t code = run.session->server ? run.session->server->Failure().code : 0;
+    if (code == 0) return {-1, ReasonOf(run, otherwise)};
+    const FtpUrl target = run.Target();
+    return {-code, links::HostInUrl(target.host) + links::DecodeUrl(target.path) + ": " + ReasonOf(run, otherwise)};
+}
+
+Result Refusal(const FtpRun& run, std::string_view otherwise) {
+    const int32_t code = run.session->server ? run.session->server->Failure().code : 0;
+    return code != 0 && run.Ignores(code) ? Result{} : LastFailure(run, otherwise);
 }
 
 std::string FailureOf(const FtpRun& run) {
-    return run.Complete(SplitFtpUrl(run.settings.url)).host + ": " + Refusal(run, "no answer").text;
+    return run.Target().host + ": " + ReasonOf(run, "no answer");
 }
 
 /// What the call says anew each time.

@@ -45,7 +45,11 @@ void Defer(EXITPARAM& call, FtpRun& run, std::unique_ptr<FtpRun>& own);
 void TraceCleanup(const FtpRun& run, const EXITPARAM& call);
 
 Result GiveHelp(EXITPARAM& call, FtpRun& run);
-/// The server's last refusal, unless the user wants it ignored.
+/// Of the last failure, in the server's words if it said any.
+std::string ReasonOf(const FtpRun& run, std::string_view otherwise);
+/// What a server refused is told with its host and the path.
+Result LastFailure(const FtpRun& run, std::string_view otherwise);
+/// The same, unless the user wants it ignored.
 Result Refusal(const FtpRun& run, std::string_view otherwise);
 adapters::CloseMode ModeOfSuccess(const FtpRun& run);
 Result End(FtpRun& run, adapters::CloseMode mode, Result result);

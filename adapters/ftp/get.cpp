@@ -118,7 +118,7 @@ Result Fetch(FtpRun& run) {
         run.trace->Print(TraceLevel::Error, "Only %d files were read: %s", got, refusal.text);
         if (refusal.code)
             for (size_t i = run.nextFile; i < std::min<size_t>(run.files.size(), run.settings.quantity); ++i)
-                run.unread.Add(run.files[i].name, -refusal.code, refusal.text);
+                run.unread.Add(run.files[i].name, -refusal.code, ReasonOf(run, refusal.text));
     }
     if (run.unread.names.empty()) return {};
     return {run.nextFile == 0 ? -run.unread.code : 1, Tell("Not read: ", run.unread)};

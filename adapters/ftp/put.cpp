@@ -35,12 +35,8 @@ Result Store(FtpRun& run) {
         isFinal);
     run.brokenPut.reset();
     if (isStored) return End(run, ModeOfSuccess(run), {});
-    Result refusal = Refusal(run, "FTPSend() failed.");
-    if (appends && refusal.code == 0) {
-        const links::Reply& reply = run.session->server->Failure();
-        refusal = {-reply.code, std::string(reply.Text())};
-    }
-    return End(run, CloseMode::Terminated, refusal);
+    constexpr std::string_view kOtherwise = "FTPSend() failed.";
+    return End(run, CloseMode::Terminated, appends ? LastFailure(run, kOtherwise) : Refusal(run, kOtherwise));
 }
 
 /// The data to be sent: the caller's, those of the command, or either as mail.

@@ -126,7 +126,7 @@ TEST_F(Ftp, FilesComeAndGo) {
         {url + "/b b.txt", "-120 No option takes 'b.txt'. Values with blanks stand in quotes: \"a b\""},
         {url + "/a.txt -moev /done/", "-120 There is no option -moev, but -move"},
         {url + "/b%20b.txt", "0 OK: b"},
-        {url + "/none", "-550 No such file or directory."},
+        {url + "/no%20ne", "-550 127.0.0.1/in/no ne: No such file or directory."},
         {url + "/none -ignore 226:550", "0 OK"},
         {url + "/a%0D%0ADELE%20a.txt", "-1 A command cannot hold the end of a line."},
         {url + "/a.txt -ls x", "-107 Invalid_ls_option"},
@@ -174,7 +174,7 @@ TEST_F(Ftp, FilesComeAndGo) {
         EXPECT_EQ(Put(url + append, marked), "0 OK") << Trace();
     EXPECT_EQ(server.Content("in/wide"), marked + std::string("a\0a\0", 4)) << Trace();
     call_.wCharset = 0;
-    EXPECT_EQ(Put(url + "/newer/c", text), "-550 No such file or directory.");
+    EXPECT_EQ(Put(url + "/newer/c", text), "-550 127.0.0.1/in/newer/c: No such file or directory.");
     EXPECT_EQ(Trace().find("geheim"), std::string::npos) << Trace();
 }
 
@@ -203,7 +203,7 @@ TEST_F(Ftp, SeveralFilesAreOneUnit) {
     EXPECT_EQ(server.Content("done/5.txt"), "5");
     EXPECT_EQ(Get(url), "0 OK") << Trace();
     call_.uRetryCount = 1;
-    EXPECT_EQ(Get(url).substr(0, 49), "-550 The FTP server success status code was overr") << Trace();
+    EXPECT_NE(Get(url).find("/in/*.txt: The FTP server success status code was overr"), std::string::npos) << Trace();
     EXPECT_EQ(Get(url + ";type=D"), "0 OK") << Trace();
 }
 
@@ -216,8 +216,8 @@ TEST_F(Ftp, ServersNeedNotKnowPatterns) {
     call_.uUnitSize = 0;
     EXPECT_EQ(Get(url + "*.csv"), "0 OK: a 1.csve.csv") << Trace();
     EXPECT_EQ(Get(url + "*.csv"), "0 OK") << Trace();
-    EXPECT_EQ(Get(url + "{a,b}*"), "-550 No such folder.");
-    EXPECT_EQ(Get(url + "c.csv"), "-550 No such folder.");
+    EXPECT_EQ(Get(url + "{a,b}*"), "-550 127.0.0.1/in/{a,b}*: No such folder.");
+    EXPECT_EQ(Get(url + "c.csv"), "-550 127.0.0.1/in/c.csv: No such folder.");
     EXPECT_EQ(Get(url + "c.csv.old"), "0 OK: c.csv.old") << Trace();
 }
 
@@ -259,7 +259,8 @@ TEST_F(Ftp, FoldersAreListed) {
     for (const std::string& url :
          {"ftp://" + plain.Place("in/"), "ftp://" + plain.Place("in"), "ftp://anna:geheim@" + modern.Place("in/")})
         EXPECT_EQ(names("-url " + url), "0 OK: a b\nd/\ne\n");
-    EXPECT_EQ(names("-url ftp://" + plain.Place("none")), "-550 Failed to change directory.");
+    EXPECT_EQ(names("-url ftp://" + plain.Place("none")),
+              "-550 127.0.0.1" + plain.Path("none") + ": Failed to change directory.");
 }
 
 TEST_F(Ftp, AFileThatStaysOnTheServerIsTold) {
@@ -301,8 +302,8 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
 
     call_.uRetryCount = 1;
     server.Write("break3", much);
-    EXPECT_EQ(Get(url + "break3"), "-426 The transfer broke off.");
-    EXPECT_EQ(Put(url + "break4", much + much + much), "-426 The transfer broke off.") << Trace();
+    EXPECT_EQ(Get(url + "break3"), "-426 127.0.0.1/break3: The transfer broke off.");
+    EXPECT_EQ(Put(url + "break4", much + much + much), "-426 127.0.0.1/break4: The transfer broke off.") << Trace();
     EXPECT_TRUE(server.Content("break3") == much);
     // The others come, as long as the session lives.
     for (const char* name : {"in/1", "in/break5", "in/drop5", "in/e"})
@@ -515,7 +516,7 @@ TEST_F(Ftp, RunsShareASession) {
     EXPECT_EQ(other.Call(CheckFTPConn), "0 OK");
     EXPECT_EQ(server.Content("in/2"), "none");
     // After a failure nobody knows in what state the session is.
-    EXPECT_EQ(other.Call(GetFTP), "-550 No");
+    EXPECT_EQ(other.Call(GetFTP), "-550 12");
     EXPECT_FALSE(other.MayUse(opener));
     // Servers end sessions that are idle.
     server.Write("in/1", "new");
@@ -547,7 +548,7 @@ TEST_F(Ftp, FirewallsAreAskedInTheirWay) {
                                  {"CWD", "550 no"}});
         EXPECT_EQ(
             Get("-url ftp://anna:geheim@h:2121/a -firewall //fw:fp@127.0.0.1:" + firewall.PortText() + "/" + method),
-            "-550 no");
+            "-550 h/a: no");
         EXPECT_EQ(firewall.Commands(), std::string(commands) + "SYST|CWD /|REIN|QUIT") << Trace();
         EXPECT_EQ(Trace().find("geheim"), std::string::npos) << Trace();
     }
@@ -561,22 +562,22 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
     const std::tuple<Replies, std::string, std::string> cases[] = {
         // The greeting comes with the first command only.
         {{{"", ""}, {"USER", "220 late\r\n331 more"}, {"PASS", "230 in"}, {"CWD", "550 no"}},
-         "-550 no",
+         "-550 127.0.0.1/a: no",
          "USER u|PASS p|SYST|CWD /|REIN|QUIT"},
         {{{"", "220-Welcome\r\n100 users\r\n220-\r\n 220 x\r\n220 " + longLine},
           {"USER", "230-in\r\n\r\n230 in"},
           {"CWD", "550"}},
-         "-550 550",
+         "-550 127.0.0.1/a: 550",
          "USER u|SYST|CWD /|REIN|QUIT"},
         {{{"", "220"}, {"USER", "331"}, {"PASS", "332"}, {"ACCT", "530 who?"}},
-         "-530 who?",
+         "-530 127.0.0.1/a: who?",
          "USER u|PASS p|ACCT a|REIN|QUIT"},
         {{{"", "220"}, {"USER", "230 in"}, {"SYST", "215 VMS V7"}, {"CWD", "250"}, {"TYPE", "550 no"}},
-         "-550 no",
+         "-550 127.0.0.1/[x.y]a: no",
          "USER u|SYST|CWD [x.y]|PWD|TYPE I|REIN|QUIT"},
-        {{{"", "421 busy"}}, "-421 busy", "REIN|QUIT"},
+        {{{"", "421 busy"}}, "-421 127.0.0.1/a: busy", "REIN|QUIT"},
         {{{"", endless + "220 at last"}}, "-1 The server's reply does not end.", ""},
-        {{{"", "220"}, {"USER", "999 odd"}}, "-999 odd", "USER u|REIN|QUIT"},
+        {{{"", "220"}, {"USER", "999 odd"}}, "-999 127.0.0.1/a: odd", "USER u|REIN|QUIT"},
     };
     for (const auto& [replies, outcome, commands] : cases) {
         ScriptedServer server(replies);
@@ -591,7 +592,7 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
         << Trace();
     // One that cannot reach us is not waited for.
     ScriptedServer walled({{"", "220"}, {"USER", "230 in"}, {"RETR", "150 go\r\n425 No way to you"}});
-    EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + walled.PortText() + "/a -port -timeout 0"), "-425 No way to you")
+    EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + walled.PortText() + "/a -port -timeout 0"), "-425 127.0.0.1/a: No way to you")
         << Trace();
     // Who answers before the encryption begins could be anybody.
     ScriptedServer server({{"", "220"}, {"AUTH", "234 go on\r\n230 in"}});

@@ -109,9 +109,11 @@ size_t EndOfDay(std::string_view text) {
     return text.npos;
 }
 
-/// Where "Z", "+02" or "-05:30" stands behind a time.
-size_t FindZone(std::string_view time) {
-    return std::min(time.find_first_of("Z+-", 1), time.size());
+/// Where the time stands; at the end of a day without one.
+size_t BeginOfTime(std::string_view text) {
+    const size_t mark = text.find_first_of(":-/"), day = EndOfDay(text);
+    if (mark != text.npos && text[mark] == ':') return 0;
+    return day == text.npos ? text.size() : day + 1;
 }
 
 /// Whether all of a short form means something, also what the column has no room for.
@@ -181,9 +183,7 @@ std::optional<std::string> DateValue(std::string_view text, ValueKind kind, Shor
 
 std::string TakeZone(std::string& text) {
     text = std::string(WithoutBlanks(text));
-    const size_t day = EndOfDay(text);
-    const size_t time = day != text.npos ? day + 1 : text.find(':') != text.npos ? 0 : text.size();
-    const size_t at = time + FindZone(std::string_view(text).substr(time));
+    const size_t at = std::min(text.find_first_of("Z+-", BeginOfTime(text) + 1), text.size());
     std::string zone = text.substr(at);
     text = std::string(WithoutBlanks(std::string_view(text).substr(0, at)));
     return zone;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <optional>
 
 #include "host/paths.h"
 
@@ -18,35 +17,19 @@ bool IsOneOf(const std::string_view (&names)[N], std::string_view word) {
     return std::ranges::find(names, SplitPath(word).Name()) != std::end(names);
 }
 
-/// The text that a shell will read, so far, of which the last word is a part; null when it is for no shell.
-std::optional<std::string> TextForShell(const std::vector<std::string>& words) {
+/// These hand their last word to a shell, behind "-c", or all of them as one text.
+constexpr std::string_view kWithText[] = {"su", "runuser", "flock", "script"}, kJoining[] = {"ssh", "eval"};
+
+/// Where such a program stands; the number of words without one.
+size_t FindCaller(const std::vector<std::string>& words) {
     // Behind these, with their own options, stands the program.
     constexpr std::string_view kBefore[] = {"sudo",    "env",     "nice", "timeout", "nohup", "setsid",
                                             "sshpass", "command", "exec", "time",    "if",    "while",
                                             "until",   "then",    "else", "do",      "!",     "xargs"};
-    constexpr std::string_view kWithText[] = {"su", "runuser", "flock", "script"}, kJoining[] = {"ssh", "eval"};
-    constexpr std::string_view kWithValue = "BbcDEeFIiJLlmOopQRSWw";  // options of ssh
-    const size_t last = words.size() - 1;
-    if (FindShell(words).text == last) return words[last];
-    const bool mayFollow = IsOneOf(kBefore, words[0]) || words[0].find('=') != std::string::npos;
-    const auto end = mayFollow ? words.end() : words.begin() + 1;
-    const auto program = std::find_if(words.begin(), end, [&](const std::string& word) {
-        return IsOneOf(kWithText, word) || IsOneOf(kJoining, word);
-    });
-    if (program == end) return std::nullopt;
-    if (IsOneOf(kWithText, *program))
-        return last > 0 && words[last - 1] == "-c" ? std::optional(words[last]) : std::nullopt;
-
-    size_t first = static_cast<size_t>(program - words.begin()) + 1;
-    if (*program != "eval") {
-        while (first < last && words[first].starts_with('-'))
-            first += words[first].size() == 2 && Has(kWithValue, words[first][1]) ? 2 : 1;
-        ++first;  // the host
-    }
-    if (first > last) return std::nullopt;
-    std::string text = words[first];
-    while (++first <= last) text.append(" ").append(words[first]);
-    return text;
+    const bool mayFollow = !words.empty() && (IsOneOf(kBefore, words[0]) || words[0].find('=') != std::string::npos);
+    for (size_t i = 0; i < (mayFollow ? words.size() : std::min<size_t>(words.size(), 1)); ++i)
+        if (IsOneOf(kWithText, words[i]) || IsOneOf(kJoining, words[i])) return i;
+    return words.size();
 }
 
 /// The words of the command with which a shell's text ends; the last one is what stands directly before the end.
@@ -119,12 +102,34 @@ std::string ForBackquotes(std::string_view text) {
 
 }  // namespace
 
+std::optional<std::string> TextForShell(const std::vector<std::string>& words) {
+    constexpr std::string_view kWithValue = "BbcDEeFIiJLlmOopQRSWw";  // options of ssh
+    const size_t last = words.size() - 1, caller = FindCaller(words);
+    if (FindShell(words).text == last) return words[last];
+    if (caller == words.size()) return std::nullopt;
+    if (IsOneOf(kWithText, words[caller]))
+        return last > 0 && words[last - 1] == "-c" ? std::optional(words[last]) : std::nullopt;
+
+    size_t first = caller + 1;
+    if (words[caller] != "eval") {
+        while (first < last && words[first].starts_with('-'))
+            first += words[first].size() == 2 && Has(kWithValue, words[first][1]) ? 2 : 1;
+        ++first;  // the host
+    }
+    if (first > last) return std::nullopt;
+    std::string text = words[first];
+    while (++first <= last) text.append(" ").append(words[first]);
+    return text;
+}
+
 ShellPlaces FindShell(const std::vector<std::string>& words) {
     constexpr std::string_view kShells[] = {"sh", "ash", "bash", "dash", "ksh", "zsh"};
     const auto shell = std::ranges::find_if(words, [&](const std::string& word) {
         return std::ranges::find(kShells, SplitPath(std::string_view(word)).Name()) != std::end(kShells);
     });
     const auto place = static_cast<size_t>(shell - words.begin());
+    // Of "ssh host sh -c 'cat in'" another shell reads all words before this one does.
+    if (const size_t caller = FindCaller(words); caller < place && IsOneOf(kJoining, words[caller])) return {};
     for (size_t i = place + 1; i + 1 < words.size() && words[i].starts_with('-'); ++i) {
         if (words[i].ends_with('c') && !words[i].starts_with("--")) return {place, i + 1};
         if (words[i].ends_with('o')) ++i;  // "-o pipefail"

@@ -1,17 +1,21 @@
 // What a shell reads when a command starts one: "bash -e -c text".
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace weft {
 
-/// Where such a command has the shell and the text that this reads; npos when there is none.
+/// Where such a command has the shell and the text that this gets as it is; npos when there is none.
 struct ShellPlaces {
     size_t shell = std::string::npos, text = std::string::npos;
 };
 ShellPlaces FindShell(const std::vector<std::string>& words);
+
+/// The text that a shell will read, so far, of which the last word is a part; null when it is for no shell.
+std::optional<std::string> TextForShell(const std::vector<std::string>& words);
 
 /// The quote, or the bracket of a command within the text, that is open at the end of a shell's text; 0 for none.
 char OpenQuote(std::string_view text);

@@ -73,8 +73,11 @@ bool StaysOneWord(std::string command, size_t at) {
         const std::vector<std::string> words = CommandWords(command);
         const auto word = find(words);
         if (word == words.end()) return false;
-        if (FindShell(words).text != static_cast<size_t>(word - words.begin())) return true;
-        const char quote = OpenQuote(std::string_view(*word).substr(0, word->find(kProbe)));
+        std::vector<std::string> before(words.begin(), word + 1);
+        before.back().resize(word->find(kProbe));
+        const std::optional<std::string> text = TextForShell(before);
+        if (!text) return true;
+        const char quote = OpenQuote(*text);
         if (quote == 0 || kQuotes.find(quote) == kQuotes.npos) return false;
         command = *word;
     }

@@ -97,7 +97,7 @@ std::vector<std::string> WordsOf(const CommandText& command, const std::string& 
     const bool isForShell = IsShell(words);
     std::ranges::move(isForShell ? std::vector{command.text} : CommandWords(command.text), std::back_inserter(words));
     ShellPlaces shell = FindShell(words);
-    if (isForShell && shell.text == std::string::npos) shell = {0, words.size() - 1};
+    if (isForShell && !TextForShell(words)) shell = {0, words.size() - 1};
     Fill(words, kFilePlace, file);
     Fill(words, kDataPlace, data);
     OpenValues(words, shell);

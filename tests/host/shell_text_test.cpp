@@ -19,7 +19,8 @@ TEST(ShellText, ValuesAreQuotedForEachShellThatReadsThem) {
                  {{"timeout", "5", "ssh", "host", "cat \"in/"}, "a 'b'"},
                  {{"su", "hub", "-c", "cat "}, R"('a '"'"'b'"'"'')"},
                  {{"flock", "lock", "-c", "cat "}, R"('a '"'"'b'"'"'')"},
-                 {{"ssh", "host", "cat 'in/"}, R"(a '"'"'b'"'"')"}};
+                 {{"ssh", "host", "cat 'in/"}, R"(a '"'"'b'"'"')"},
+                 {{"ssh", "host", "sh", "-c", "cat "}, R"('a '"'"'b'"'"'')"}};
     for (const auto& [words, given] : cases) EXPECT_EQ(ForShellsOf(words, "a 'b'"), given) << words.back();
 
     EXPECT_EQ(ForShellsWithin("cd in && ssh host cat ", "$x"), "'$x'");

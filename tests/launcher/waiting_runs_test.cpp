@@ -231,8 +231,9 @@ TEST(Wildcards, StayOneWordOfACommand) {
             EXPECT_EQ(FillCommand(command, name, true), filled);
         }
     }
-    for (const char* command : {"-cmd 'print *'", "-cmd '*'", "print '*'", "-cmd \"sh -c 'cat > got-*.out'\"",
-                                "-cmd \"bash -e -c '*'\"", R"(-cmd "sh -c \"sh -c 'cat *'\"")"}) {
+    for (const char* command :
+         {"-cmd 'print *'", "-cmd '*'", "print '*'", "-cmd \"sh -c 'cat > got-*.out'\"", "-cmd \"bash -e -c '*'\"",
+          R"(-cmd "sh -c \"sh -c 'cat *'\"")", "-cmd \"ssh host 'cat > *'\""}) {
         for (const char* name : {"a b", "a(1)"}) EXPECT_EQ(FillCommand(command, name, true), std::nullopt) << command;
         EXPECT_NE(FillCommand(command, "a_b", true), std::nullopt) << command;
     }

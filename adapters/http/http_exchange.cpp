@@ -85,6 +85,7 @@ class Exchange {
     bool FollowRedirect(const HttpReply& reply);
     bool Finish(const HttpReply& reply);
     void TakeOffInnerHeaders();
+    bool HasSecret(std::string_view text) const;
     std::string WhyRefused() const;
 
     HttpExchange& facts_;
@@ -287,25 +288,38 @@ void Exchange::TakeOffInnerHeaders() {
     output.SetSize(to);
 }
 
+/// Whether a text names what the request proves our right with: a key of its headers or of its URL.
+bool Exchange::HasSecret(std::string_view text) const {
+    const auto has = [text](std::string_view pair, char sign) {
+        const std::string_view name = pair.substr(0, pair.find(sign));
+        pair.remove_prefix(std::min(name.size() + 1, pair.size()));
+        const std::string_view value = pair.substr(pair.rfind(' ') + 1);  // of "Basic YTpi" the key
+        return !value.empty() && IsSecretName(name) && text.find(value) != text.npos;
+    };
+    std::string_view query = request_.target;
+    for (size_t begin = query.find('?'); begin != query.npos; begin = query.find('&')) {
+        query.remove_prefix(begin + 1);
+        if (has(links::DecodeUrl(query.substr(0, query.find('&'))), '=')) return true;
+    }
+    return std::ranges::any_of(request_.headers, [&](const std::string& header) { return has(header, ':'); });
+}
+
 /// ": no such article": what web services answer to a program. Pages for browsers say little in their first lines, and
 /// whoever repeats the key that he has got is not told.
 std::string Exchange::WhyRefused() const {
-    constexpr size_t kMost = 160;
+    constexpr size_t kMost = 160, kLook = 16 * 1024;  // a key may go on behind what is told
     if (settings_.hasHeader && !settings_.headerOnInputOnly) return {};
-    std::string answer(kMost + 4, '\0');
+    std::string answer(kLook, '\0');
     facts_.output.Seek(static_cast<int>(start_), QPI_SEEK_START);
     answer.resize(facts_.output.Read(answer.data(), static_cast<uint32_t>(answer.size())));
+    if (HasSecret(answer)) return {};
     std::string line;
     for (const char c : CutText(std::string_view(answer), kMost)) {
         const bool isBlank = static_cast<uint8_t>(c) <= ' ';
         if (!isBlank || (!line.empty() && line.back() != ' ')) line += isBlank ? ' ' : c;
     }
     if (line.ends_with(' ')) line.pop_back();
-    const bool repeatsKey = std::ranges::any_of(request_.headers, [&line](const std::string& header) {
-        return IsSecretName(header.substr(0, header.find(':'))) &&
-               line.find(header.substr(header.rfind(' ') + 1)) != line.npos;
-    });
-    return line.empty() || line[0] == '<' || !IsUtf8(line) || repeatsKey ? "" : ": " + MaskSecrets(line);
+    return line.empty() || line[0] == '<' || !IsUtf8(line) ? "" : ": " + MaskSecrets(line);
 }
 
 bool Exchange::Finish(const HttpReply& reply) {

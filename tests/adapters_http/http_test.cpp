@@ -185,6 +185,15 @@ TEST_F(Http, BrokenServers) {
     }
 }
 
+TEST_F(Http, RefusalsNameNoKeys) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"/?api_key=a%2Fbc", ""}, {"/?key=x&sid=a/bc", ""}, {" -hdr -in", "X-Api-Key:a/bc\r\n\r\n"}};
+    for (const auto& [options, data] : cases) {
+        ScriptedServer server({{"HTTP/1.1 403 No|Content-Length: 16||Wrong key: a/bc."}});
+        EXPECT_EQ(Fetch("-url " + server.Url() + options, data), (Outcome{-403, "403 No"})) << options;
+    }
+}
+
 TEST_F(Http, AConnectionServesManyRequests) {
     using enum ScriptedReply::Then;
     const std::string ok = "HTTP/1.1 200 OK|Content-Length: 2||ok";

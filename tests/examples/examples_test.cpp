@@ -609,6 +609,23 @@ TEST(Examples, WarnOnlyOfTrailersThatCouldBeOrders) {
     }
 }
 
+/// As those of a language, where one statement lies in the other.
+TEST(Examples, WarnAtOnceOfTypesThatContainEachOther) {
+    const Example example("sales");
+    const std::string parts = "<GROUP>Sales,OrderFile\n<Sequence>\n";
+    std::string kinds, choice = "<GROUP>Sales,Note\n<Choice>\n";
+    for (const char letter : std::string_view("abcdefghijkl")) {
+        const std::string name = std::string("Note") + letter;
+        choice += "<ChoiceComponent>" + name + "\n";
+        kinds += "<GROUP>Sales," + name + ",,,,[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>ASCII]," + letter +
+                 "]]]\n<Sequence>\n<SequenceComponent>Note,[<Range>0,1]\n";
+    }
+    example.Replace("sales.qts", parts, choice + kinds + parts + "<SequenceComponent>Note,[<Range>0,S]\n");
+    const Outcome outcome = example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."});
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_NE(outcome.output.find("Component 'Note' cannot be told"), std::string::npos) << outcome.output;
+}
+
 /// What a Launcher runs goes on when somebody makes a mistake.
 TEST(Examples, KeepTheOldMapUntilTheNewOneIsWhole) {
     const Example example("orders");

@@ -78,14 +78,18 @@ Part PartOf(TypeTreeHandle tree, uint16_t group, uint16_t position) {
 }
 
 /// Whether such a rule says where data of the type end, as it stands at what may be their last part.
-bool EndsByRule(TypeTreeHandle tree, uint16_t type, int depth = 0) {
-    constexpr int kDeepest = 16;
-    StructTypeInfo info{};
-    const uint16_t count = GetComponentCount(tree, type);
-    if (count == 0 || depth == kDeepest || !GetTypeInfo(tree, type, &info)) return false;
-    for (uint16_t i = info.byGroupSubClass == kSequence ? count - 1 : 0; i < count; ++i) {
-        const Part part = PartOf(tree, type, i);
-        if (part.IsToldByRule() || EndsByRule(tree, part.type, depth + 1)) return true;
+bool EndsByRule(TypeTreeHandle tree, uint16_t type) {
+    std::set<uint16_t> known = {type};
+    for (std::vector<uint16_t> open = {type}; !open.empty();) {
+        const uint16_t group = open.back(), count = GetComponentCount(tree, group);
+        open.pop_back();
+        StructTypeInfo info{};
+        if (count == 0 || !GetTypeInfo(tree, group, &info)) continue;
+        for (uint16_t i = info.byGroupSubClass == kSequence ? count - 1 : 0; i < count; ++i) {
+            const Part part = PartOf(tree, group, i);
+            if (part.IsToldByRule()) return true;
+            if (known.insert(part.type).second) open.push_back(part.type);
+        }
     }
     return false;
 }

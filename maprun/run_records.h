@@ -208,10 +208,11 @@ struct MapRun {
     bool isSending = false;  ///< to databases and servers
     /// A source was not whole, or is somebody else's: whatever the cards say of failures.
     bool storesNothing = false;
-    bool isVoid = false;            ///< as it was written meanwhile
-    std::shared_ptr<RunNote> note;  ///< while files are put in place
-    bool hasFlushed = false;        ///< the names of all that it has put in place are on the disk
-    CardOption::Retry nextAttempt;  ///< of the whole run, as a connection broke or a disk was full
+    bool isVoid = false;             ///< as it was written meanwhile
+    std::shared_ptr<RunNote> note;   ///< while files are put in place
+    bool hasFlushed = false;         ///< the names of all that it has put in place are on the disk
+    CardOption::Retry nextAttempt;   ///< of the whole run, as a connection broke or a disk was full
+    bool hasMissedDatabase = false;  ///< a rule got no session, with all its attempts
 
     /// Of all parts of the audit log.
     uint32_t HighestAuditKind() const {
@@ -247,14 +248,19 @@ struct MapRun {
             error == std::errc::no_space_on_device || error == std::error_code(EDQUOT, std::system_category());
         if (isFull && card.retry.attempts > nextAttempt.attempts) nextAttempt = card.retry;
     }
+    /// Where only rules ask databases, the other cards say how long to wait.
     CardOption::Retry RetryOfDatabases() const {
+        const auto asks = [](const RunCard& card) {
+            return AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases);
+        };
+        const bool hasOwn = std::ranges::any_of(cards, asks);
         CardOption::Retry most = nextAttempt;
-        for (const RunCard& card : cards) {
-            const bool waits = AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases);
-            if (waits && card.retry.attempts > most.attempts) most = card.retry;
-        }
+        for (const RunCard& card : cards)
+            if ((!hasOwn || asks(card)) && card.retry.attempts > most.attempts) most = card.retry;
         return most;
     }
+    /// Of rules: they may ask for each row, and wait only once for a database that stays away.
+    CardOption::Retry RetryOfRules() const { return hasMissedDatabase ? CardOption::Retry{} : RetryOfDatabases(); }
     /// Of the whole run, when it fails.
     CardOption::Retry NextAttempt() const { return remarks.conflicts != 0 ? RetryOfDatabases() : nextAttempt; }
     void NoteTrouble(std::string_view file, std::string_view reason) {

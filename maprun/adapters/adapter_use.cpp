@@ -108,10 +108,7 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, con
         database_ = Block::Adopt(GetDBInfo(WriteDatabaseKey(*key).c_str()));
         TellDatabase({}, database_.Data());
     }
-    if (card.input || card.retry.attempts == 0) return;
-    api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY, 0, 1);
-    api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY_ATTEMPTS, 0, card.retry.attempts);
-    api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY_INTERVAL, 0, card.retry.interval);
+    if (!card.input) SetRetry(card.retry);
 }
 
 std::string AdapterUse::Origin() const {
@@ -143,10 +140,19 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& reque
         api.qpiMapDetachCard(run_->map, card_);
         throw;
     }
+    SetRetry(request.retry);
 }
 
 AdapterUse::~AdapterUse() {
     if (ownCard_) run_->api.qpiMapDetachCard(run_->map, card_);
+}
+
+void AdapterUse::SetRetry(const CardOption::Retry& retry) {
+    if (retry.attempts == 0) return;
+    const AdapterApi& api = run_->api;
+    api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY, 0, 1);
+    api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY_ATTEMPTS, 0, retry.attempts);
+    api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY_INTERVAL, 0, retry.interval);
 }
 
 void AdapterUse::TellDatabase(const std::string& statement, void* information) {

@@ -65,6 +65,7 @@ struct RuleRequest {
     std::string statement;        ///< of a database
     void* information = nullptr;  ///< about the database
     uint8_t charset = 0;          ///< of the texts that are sent
+    CardOption::Retry retry{};    ///< while nobody answers
 };
 
 class AdapterUse : public OpenWork {
@@ -103,6 +104,7 @@ class AdapterUse : public OpenWork {
     bool Send(std::string_view data);
 
   private:
+    void SetRetry(const CardOption::Retry& retry);
     void TellDatabase(const std::string& statement, void* information);
     void Begin(int32_t context, const std::string& command);
     int32_t Call(uint8_t& flags);

@@ -96,11 +96,13 @@ bool PutFile(OutsideCall& call) {
 }
 
 /// What stays open is settled with the run.
-bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
+bool CallAdapter(OutsideCall& call, RuleRequest request) try {
     const std::string out = LeadingOut(request.statement.empty() ? std::string_view(request.command) : call.Data());
     if (!out.empty()) return NotFound(call, WhyNoPath(out));
     const std::string shown = FormatTemplate(
         "%sadpt=%d src=%d ", call.run.depth == 0 ? "" : "RUN map : ", request.adapter, int32_t{request.isSource});
+    const bool asksDatabase = AdptTestCondition(request.adapter, AdapterAbility::AsksDatabases);
+    if (asksDatabase) request.retry = call.map.RetryOfRules();
     const auto use = std::make_shared<AdapterUse>(AdapterRunOf(call.files), request);
     TellTrace(call.run, kTraceAdapterBegins, shown + "(rule)");
     if (!use->Send(call.Data())) return NotFound(call);
@@ -113,7 +115,11 @@ bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
     if (use->HasWarned()) TellLoss(request.name, use->Message());
     // A source keeps what the rule did not get, even when the map succeeds without it.
     if (request.isSource && result >= 0 && !TakeData(call, *use)) use->Settle(kMapInputAdptFail, AdapterUse::End::Card);
-    if (use->HasLostConnection()) call.map.NoteLostConnection(request.adapter);
+    if (use->HasLostConnection()) {
+        call.map.NoteLostConnection(request.adapter);
+    } else if (asksDatabase && result == QPI_CONNECTION_FAILED) {
+        call.map.hasMissedDatabase = true;
+    }
     call.map.hasStored |= !request.isSource && !use->IsOpen();
     if (!use->IsOpen()) return true;
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();

@@ -195,6 +195,41 @@ TEST_F(Transactions, RunsThatMeetOthersAreRepeated) {
     launcher.Stop();
 }
 
+/// As cards do whose server starts anew; but not for each row when it stays away.
+TEST_F(Transactions, RulesWaitForTheirServer) {
+    Given(3);
+    std::string source = PostgresServer::Shared().DataSource("shop");
+    const size_t begin = source.find("/tmp/"), end = source.find('\n', begin);
+    const std::string sockets = source.substr(begin, end - begin);
+    Write("odbc.ini", source.replace(begin, end - begin, Path("sockets")));
+    shop_.Map("Ask", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", "=Id:One"},
+               {"Name:Answer", R"~(=DBLOOKUP("select 'found'", "-DBTYPE ODBC -SOURCE shop -TRACE+ rule.log"))~"}});
+    const auto make = [&](uint16_t attempts) {
+        CardOf target = Table("orders");
+        target.edit = [=, edit = target.edit](SourceCard& card) {
+            edit(card);
+            card.bRetrySwitch = card.wRetryInterval = 1;
+            card.wRetryAttempts = attempts;
+        };
+        return Make(File("Given"), target, "=Ask(Row:Given)");
+    };
+    const std::string waits = "Retrying the connect";
+    Start({WEFT_LUMO, make(1)});
+    EXPECT_NE(code_, 0);
+    const std::string trace = Read("rule.log");
+    EXPECT_NE(trace.find(waits), trace.npos) << trace;
+    EXPECT_EQ(trace.find(waits), trace.rfind(waits)) << trace;
+
+    Start({"rm", "rule.log"});
+    ChildProcess run({WEFT_LUMO, make(60)}, {.folder = Path("")});
+    while (Read("rule.log").find(waits) == std::string::npos)
+        ASSERT_FALSE(run.Wait({.time = std::chrono::milliseconds(20)})) << "it did not wait";
+    Start({"ln", "-s", sockets, "sockets"});
+    EXPECT_EQ(run.Wait(), 0);
+    EXPECT_EQ(Sql("select * from orders"), "1|found\n2|found\n3|found\n");
+}
+
 /// Of a server that is full, as each of them has a session there.
 TEST_F(Transactions, RunsWaitForPlacesOfEachOther) {
     Sql("create role guest login connection limit 1; grant all on schema public to guest; grant all on orders to "

@@ -33,14 +33,15 @@ void Fill(std::vector<std::string>& words, std::string_view place, std::string_v
     }
 }
 
-/// Where a shell gets its variables: the programs between may keep theirs from it, unless they change all arguments
-/// that hold "{}".
+/// Where a shell gets its variables: programs in front of it, as sudo, may keep theirs from it. Some change all
+/// arguments that hold "{}", and stand behind the variables.
 size_t PlaceOfVariables(const std::vector<std::string>& words, size_t shell) {
     constexpr std::string_view kFilling[] = {"find", "xargs", "parallel"};
-    const auto fills = [&](const std::string& word) {
+    const auto end = words.begin() + static_cast<ptrdiff_t>(shell);
+    const auto filling = std::find_if(words.begin(), end, [&](const std::string& word) {
         return std::ranges::find(kFilling, SplitPath(std::string_view(word)).Name()) != std::end(kFilling);
-    };
-    return std::any_of(words.begin(), words.begin() + static_cast<ptrdiff_t>(shell), fills) ? 0 : shell;
+    });
+    return static_cast<size_t>(filling - words.begin());
 }
 
 /// What was joined to the command is a part of its word. In a shell's text it is a variable of the shell, which never

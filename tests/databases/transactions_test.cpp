@@ -81,10 +81,12 @@ TEST_F(Transactions, RunsLeaveNoSettingsToTheNext) {
     Sql("insert into orders values (1, 'row'); create table copies (id integer, name text)");
     Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
     const std::string map = Make(Query("all"), Table("copies"));
-    const std::string hides = "create temporary table copies (id integer, name text)";
-    const std::string told =
-        Start({WEFT_LUMO, map, "-IADB1", "-DBTYPE ODBC -SOURCE shop -QUERY \"" + hides + "\"", map});
-    EXPECT_EQ(Sql("select count(*) from copies"), "1\n") << told;
+    for (const std::string hides : {"create temporary table copies (id integer, name text)",
+                                    "select 7, set_config('default_transaction_read_only', 'on', false)"}) {
+        const std::string told =
+            Start({WEFT_LUMO, map, "-IADB1", "-DBTYPE ODBC -SOURCE shop -QUERY \"" + hides + "\"", map});
+        EXPECT_EQ(Sql("delete from copies where id = 1 returning id"), "1\n") << told;
+    }
 }
 
 TEST_F(Transactions, AKilledRunLeavesNoRow) {

@@ -14,7 +14,19 @@ constexpr std::string_view kBeginnings[] = {"SELECT", "WITH",  "VALUES", "TABLE"
                                             "UPDATE", "MERGE", "DELETE", "REPLACE", "TRUNCATE"};
 /// As in "for update", "into outfile", "lock in share mode", and in a WITH that deletes.
 constexpr std::string_view kChanges[] = {"FOR", "INTO", "LOCK", "INSERT", "UPDATE", "DELETE", "MERGE", "TRUNCATE"};
-constexpr std::string_view kTemporary[] = {"TEMP", "TEMPORARY"};
+/// Tables, and functions whose work outlasts the transaction.
+constexpr std::string_view kLasting[] = {
+    "TEMP",
+    "TEMPORARY",
+    "SET_CONFIG",
+    "SETSEED",
+    "GET_LOCK",
+    "PG_ADVISORY_LOCK",
+    "PG_ADVISORY_LOCK_SHARED",
+    "PG_TRY_ADVISORY_LOCK",
+    "PG_TRY_ADVISORY_LOCK_SHARED",
+    "DBLINK_CONNECT",
+};
 /// What may stand in front of a parenthesis.
 constexpr std::string_view kHarmless[] = {
     "SELECT",   "FROM",      "JOIN",       "USING",       "ON",         "WHERE", "AND",     "OR",      "NOT",
@@ -45,7 +57,7 @@ SessionMarks MarksOf(std::string_view sql) {
         const std::string word = UpperAscii(token);
         const bool isOfSession = word.size() > 1 && (word[0] == '@' || word[0] == '#');  // a variable, a table
         const bool isOperator = kOperators.find(token) != kOperators.npos;
-        if (isOfSession || IsOneOf(kTemporary, word)) return SessionMarks::Settings;
+        if (isOfSession || IsOneOf(kLasting, word)) return SessionMarks::Settings;
         if (isBeginning && !isOperator && !IsOneOf(kBeginnings, word)) return SessionMarks::Settings;
         const bool isCall = token == "(" && !last.empty() && !IsOneOf(kHarmless, last);
         if (isCall || IsOneOf(kChanges, word)) marks = SessionMarks::Work;

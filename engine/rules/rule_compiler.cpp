@@ -187,7 +187,7 @@ void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
     node.isList = context.isSource;
     node.series = context.series;
     if (call && !node.isList) {
-        node.series = OpenSeries(context.series);
+        node.series = OpenSeries(rule_.series, context.series);
         parts_.series.push_back({context.branch, &operands[call->source], call->use == SeriesUse::Folds});
     }
     if (Selects(node.code) && !node.isList)
@@ -378,12 +378,6 @@ uint16_t RuleCompiler::AddStep(const StepKey& key) {
                                .occurrence = key.occurrence});
     }
     return found->second;
-}
-
-uint16_t RuleCompiler::OpenSeries(uint16_t parent) {
-    if (rule_.series.size() > UINT16_MAX) throw MapLoadError(kMapReadMapFailed, "a damaged rule");
-    rule_.series.push_back({.parent = parent});
-    return static_cast<uint16_t>(rule_.series.size() - 1);
 }
 
 uint32_t RuleCompiler::OpenBranch(RuleNode& node, const Context& context) {

@@ -70,7 +70,6 @@ class RuleCompiler {
     Relation RelationOf(TypeId type, TypeId around, TypeId beyond) const;
     bool MayRepeat(TypeId type, TypeId around, Relation relation) const;
 
-    uint16_t OpenSeries(uint16_t parent);
     uint32_t OpenBranch(RuleNode& node, const Context& context);
     void DealOutSteps();
     void OrderSteps();

@@ -4,6 +4,12 @@
 
 namespace weft::engine {
 
+uint16_t OpenSeries(std::vector<RuleSeries>& series, uint16_t parent) {
+    if (series.size() > UINT16_MAX) throw MapLoadError(kMapReadMapFailed, "a damaged rule");
+    series.push_back({.parent = parent});
+    return static_cast<uint16_t>(series.size() - 1);
+}
+
 bool StepOwners::IsInBranch(uint32_t branch, uint32_t other) const {
     while (branch != 0 && branch != other) branch = parts_.branches[branch].around;
     return branch == other;
@@ -82,9 +88,8 @@ void StepOwners::OpenBranches() {
         leading.push_back(&function);
         RuleBranch& branch = parts_.branches[function.branch];
         if (branch.series != 0) continue;
-        branch.series = static_cast<uint16_t>(series_.size());
+        branch.series = OpenSeries(series_, function.series);
         branch.node->branch = branch.series;
-        series_.push_back({.parent = function.series});
         parts_.series.push_back({.branch = branch.around});
     }
     if (series_.size() == count) return;
@@ -189,8 +194,7 @@ void StepOwners::OpenInner(uint16_t series) {
     };
     if (leads.empty() || std::ranges::none_of(owners_[series].functions, isInner)) return;
 
-    const auto inner = static_cast<uint16_t>(series_.size());
-    series_.push_back({.parent = series});
+    const uint16_t inner = OpenSeries(series_, series);
     series_[series].inner = inner;
     parts_.series.push_back({});
     owners_.emplace_back();

@@ -16,6 +16,9 @@
 
 namespace weft::engine {
 
+/// Opens a series inside another one and gives its number. Throws MapLoadError when there are too many.
+uint16_t OpenSeries(std::vector<RuleSeries>& series, uint16_t parent);
+
 class StepOwners {
   public:
     /// `paths`: the steps of all that the rule names, each only once.

@@ -323,9 +323,10 @@ bool ConnectionGroup::AreOthersAtWork(const AdapterType& type, const RunKey& run
 bool ConnectionGroup::AwaitRoom(const AdapterType& type, QPIOBJ* adapter, const std::string& why) {
     constexpr std::chrono::minutes kLongest(5);  // others may hold the places of the server
     const RunKey run = RunOf(adapter);
+    bool isTold = false;
     for (std::chrono::milliseconds waited{0}; !MakeRoom(type, adapter);) {
         if (waited >= kLongest || !AreOthersAtWork(type, run)) return false;
-        TellDelay(why);
+        if (!std::exchange(isTold, true)) TellDelay(why);
         Lock lock(lock_);
         ++refused_;
         const bool goesOn = Wait(lock, adapter, type, run, waited);

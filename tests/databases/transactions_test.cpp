@@ -1,6 +1,11 @@
 #include <algorithm>
+#include <atomic>
+#include <thread>
 
+#include "host/blocks.h"
+#include "host/notices.h"
 #include "host/sockets.h"
+#include "maprun/maprun.h"
 #include "tests/databases/database_shop.h"
 #include "tests/databases/map_launcher.h"
 
@@ -251,6 +256,26 @@ TEST_F(Transactions, RunsWaitForPlacesOfEachOther) {
     launcher.StartSystem("shop.qsl");
     EXPECT_TRUE(MapLauncher::Comes("5\n", [&] { return Sql("select count(*) from orders"); })) << launcher.Logs();
     launcher.Stop();
+
+    // Whoever runs maps in threads of his own is told once of each that waits.
+    Given(5);
+    const std::string line = "'" + Make(File("Given"), Table("orders")) + "'";
+    std::atomic<int> told = 0;
+    SetNoticeHook([&](std::string_view, std::string_view) { ++told; });
+    const auto run = [&line] {
+        std::string command = line;
+        EXITPARAM call{.dwSize = EXITPARAM_SIZE};
+        call.lpDataToApp = command.data();
+        call.dwToLen = static_cast<uint32_t>(command.size());
+        RunMap(&call);
+        BlockFree(call.lpDataFromApp);
+        EXPECT_EQ(call.nReturn, 0) << call.szErrMsg;
+    };
+    {
+        const std::jthread first(run), second(run);
+    }
+    SetNoticeHook({});
+    EXPECT_LE(told, 2);
 }
 
 /// All that a map does would be undone with the card that failed.

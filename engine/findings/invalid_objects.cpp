@@ -61,8 +61,6 @@ class InvalidObjects {
     /// What spreadsheets save as their own file was taken for text.
     bool IsSpreadsheet() const;
     void Send() const;
-    /// What another parser reads, it tells by its place only.
-    uint32_t RecordsAt(std::vector<uint32_t> places) const;
 
     Run& run_;
     Card& card_;
@@ -199,20 +197,6 @@ bool InvalidObjects::IsSpreadsheet() const {
     return card_.IsInput() && card_.data.Peek(0, kZip.size(), run_.arena) == kZip;
 }
 
-uint32_t InvalidObjects::RecordsAt(std::vector<uint32_t> places) const {
-    std::ranges::sort(places, std::greater());
-    RecordWalk walk(*run_.map.input, card_.record.type);
-    uint32_t records = 0;
-    auto place = places.begin();
-    for (ObjectRef ref = card_.objects.Latest(); ref && place != places.end(); ref = card_.objects.Before(ref)) {
-        const uint32_t record = walk.RecordOf(card_.objects.Get(ref));
-        const auto end = std::find_if(place, places.end(), [record](uint32_t at) { return at < record; });
-        records += end != place;
-        place = end;
-    }
-    return records + (place != places.end());
-}
-
 void InvalidObjects::Send() const {
     std::vector<NotedObject> shown;
     for (const Noted& note : notes_) shown.push_back({note.place, note.text.c_str()});
@@ -228,7 +212,7 @@ void InvalidObjects::Tell() {
     const WrongValues values = std::exchange(card_.wrongValues, {});
     if (WasRead(card_) && faults.count != 0) {
         for (const OutsideFaults::Fault& fault : faults.first) Note(fault.position, fault.text);
-        count_ = {faults.count, RecordsAt(faults.positions)};
+        count_ = {faults.count, 1};  // what another parser reads is right or wrong as a whole
         return Send();
     }
     std::deque<Invalid> first;

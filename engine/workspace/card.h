@@ -85,11 +85,9 @@ struct OutsideFaults {
         std::string text;
     };
     std::vector<Fault> first;
-    std::vector<uint32_t> positions;  ///< of all
     uint32_t count = 0;
 
     void Add(uint32_t position, const char* text) {
-        positions.push_back(position);
         constexpr size_t kMost = 5;
         if (first.size() < kMost) first.push_back({position, text});
         ++count;

@@ -85,7 +85,8 @@ static std::u16string AroundWholeName(std::u16string_view rule, size_t call, std
     const std::u16string_view argument = rule.substr(call + function.size() + 1);
     const size_t end = std::min(argument.find_first_of(u",)"), argument.size());
     std::u16string written(function);
-    written.append(u"(").append(rule.substr(begin, call - begin)).append(argument.substr(0, end));
+    written.append(u"(").append(rule.substr(begin, call - begin));
+    written.append(end == 0 ? u"..." : argument.substr(0, end));
     written += argument.substr(end).starts_with(u',') ? u", ...)" : u")";
     return FormatTemplate(Text("AroundName"), written);
 }

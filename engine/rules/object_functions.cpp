@@ -1,6 +1,8 @@
 // Functions about one object or the bytes of one value.
 
 #include <algorithm>
+#include <cstdint>
+#include <optional>
 
 #include "engine/rules/bits.h"
 #include "engine/rules/frame.h"
@@ -60,7 +62,8 @@ Place CountTo(Call& call, const CountedStep& counted, int64_t number) {
 }
 
 /// Of what a function selects or sorts, which does so once for all that want one of the first members. Who sorts has
-/// all of them.
+/// all of them. Who selects looks for more than are wanted when it was not enough before: each time somebody may want
+/// the next one.
 Value ChooseSelected(Call& call, size_t number) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
@@ -74,15 +77,26 @@ Value ChooseSelected(Call& call, size_t number) {
         return frame.ReadMember({card, member.object, 0, nullptr, 0, 0, member.field, member.start, member.length},
                                 node);
     }
-    const bool goesOn = lasting && (source.code == Opcode::SortUp || source.code == Opcode::SortDown);
+    const bool sorts = source.code == Opcode::SortUp || source.code == Opcode::SortDown;
+    const size_t most = lasting && sorts ? SIZE_MAX : known ? 2 * known->members.size() + number : number;
     std::vector<LastingMember> members;
     Place chosen;
     size_t count = 0;
-    const bool areAll = ForEachMember(frame, source, node.series, [&](const Place& place) {
+    Remarks told;  // about members that nobody has asked for
+    std::optional<RemarksOfThread> listening;
+    bool areAll = ForEachMember(frame, source, node.series, [&](const Place& place) {
         if (lasting) members.push_back({place.object, place.start, place.length, place.field});
-        if (++count == number) chosen = place;
-        return count < number || goesOn;
+        if (++count == number) {
+            chosen = place;
+            if (most > number) listening.emplace(told);
+        }
+        return count < most;
     });
+    listening.reset();
+    if (told.Losses() != 0) {
+        members.resize(number);
+        areAll = false;
+    }
     if (lasting) lasting->KeepMembers(std::move(members), areAll);
     return frame.ReadMember(chosen, node);
 }

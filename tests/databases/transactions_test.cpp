@@ -271,9 +271,9 @@ TEST_F(Transactions, RunsWaitForPlacesOfEachOther) {
         BlockFree(call.lpDataFromApp);
         EXPECT_EQ(call.nReturn, 0) << call.szErrMsg;
     };
-    {
-        const std::jthread first(run), second(run);
-    }
+    std::thread first(run), second(run);
+    first.join();
+    second.join();
     SetNoticeHook({});
     EXPECT_LE(told, 2);
 }

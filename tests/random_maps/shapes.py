@@ -442,7 +442,7 @@ def search_forms(r, of, row, head):
             f"SUM(IF({key}, {amount}, 0))", f"MAX(IF({key}, {amount}))", f"COUNT(IF({key}, {amount}))",
             f"SUM({amount})", f"SUM({amount} * {other})", f"SUM({amount} + {other})", f"SUM({amount} - {other})",
             f"MIN({amount})", f"COUNT({row})", f"COUNT({amount})", f"CHOOSE({amount}, MOD({other}, 50))",
-            f"CHOOSE({found}, 2)", f"CHOOSE(SORTDOWN({found}), MOD(Other:WantedIn, 3) + 1)",
+            f"CHOOSE({found}, MOD(Other:WantedIn, 40) + 1)", f"CHOOSE(SORTDOWN({found}), MOD(Other:WantedIn, 3) + 1)",
             f"CHOOSE(SORTUP({amount}), MOD(Other:WantedIn, 50))", f"CHOOSE(UNIQUE({found}), MOD(Other:WantedIn, 5))",
             f"COUNT(EXTRACT({row}, {ours} >= {theirs}))", f"SUM(EXTRACT({amount}, {keys[0]} & {ours} = {theirs}))")),
         f"LOOKUP({text}, {key})",

@@ -132,7 +132,7 @@ void BatchRun::Prepare() {
     ReadInterpreter();
     TraceShowMode();
     trace->Print(TraceLevel::Detail, "Initial command line is '%s'.", GetAdptMaskedCmd(command.text));
-    trace->Print(TraceLevel::Detail, "Initial transfer file is '%s'.", given_.transferFile);
+    trace->Print(TraceLevel::Detail, "Initial transfer file is '%s'.", Opened(given_.transferFile));
     ReadOldStyle();
     if (HasCommand()) CompleteCommand();
     trace->Print(TraceLevel::Detail, "Final command line is '%s'.", GetAdptMaskedCmd(command.text));

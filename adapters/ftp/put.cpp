@@ -46,7 +46,7 @@ Result TakeData(EXITPARAM& call, FtpRun& run) {
         return Result{-1, text};
     };
     run.data = {static_cast<const char*>(call.lpDataToApp), call.lpDataToApp ? call.dwToLen : 0};
-    run.mark = MarkOfFiles(static_cast<CharsetCode>(call.wCharset));
+    run.mark = MarkOfFiles(IsFull(call) ? static_cast<CharsetCode>(call.wCharset) : kCharsetNative);
     if (!run.data.starts_with(run.mark)) run.mark = {};
     run.dataFile = TextView(call.szFile, sizeof call.szFile);
     const std::optional<FileInfo> file = GetFileInfoExactly(run.dataFile);

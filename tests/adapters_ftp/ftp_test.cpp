@@ -173,6 +173,10 @@ TEST_F(Ftp, FilesComeAndGo) {
     for (const char* append : {"/wide;type=I+", "/wide;type=I+", "/wide;type=A+"})
         EXPECT_EQ(Put(url + append, marked), "0 OK") << Trace();
     EXPECT_EQ(server.Content("in/wide"), marked + std::string("a\0a\0", 4)) << Trace();
+    call_.dwSize = EXITPARAM_BASE_SIZE;  // the record ends in front of the character set
+    EXPECT_EQ(Put(url + "/wide;type=I+", marked), "0 OK") << Trace();
+    EXPECT_EQ(server.Content("in/wide"), marked + std::string("a\0a\0", 4) + marked) << Trace();
+    call_.dwSize = EXITPARAM_SIZE;
     call_.wCharset = 0;
     EXPECT_EQ(Put(url + "/newer/c", text), "-550 127.0.0.1/in/newer/c: No such file or directory.");
     EXPECT_EQ(Trace().find("geheim"), std::string::npos) << Trace();
@@ -592,7 +596,8 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
         << Trace();
     // One that cannot reach us is not waited for.
     ScriptedServer walled({{"", "220"}, {"USER", "230 in"}, {"RETR", "150 go\r\n425 No way to you"}});
-    EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + walled.PortText() + "/a -port -timeout 0"), "-425 127.0.0.1/a: No way to you")
+    EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + walled.PortText() + "/a -port -timeout 0"),
+              "-425 127.0.0.1/a: No way to you")
         << Trace();
     // Who answers before the encryption begins could be anybody.
     ScriptedServer server({{"", "220"}, {"AUTH", "234 go on\r\n230 in"}});

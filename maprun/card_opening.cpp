@@ -127,9 +127,9 @@ std::error_code OpenTarget(const RunCall& call, const MapRun& map, RunCard& card
     if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
     if (info && info->isDevice) {
-        File device(card.text, FileMode::Append), copy = device ? NamelessFile() : File();
-        if (!copy) return device ? copy.Error() : device.Error();
-        bytes = std::make_unique<DeviceTarget>(std::move(device), std::move(copy));
+        File device(card.text, FileMode::Append);
+        if (!device) return device.Error();
+        bytes = std::make_unique<DeviceTarget>(std::move(device), NamelessFile());
         return {};
     }
     // Of an earlier run of the same call, which nobody has settled.

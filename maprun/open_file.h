@@ -100,27 +100,38 @@ class TargetFile : public DiskFile {
     uint64_t begun_ = 0;  ///< before it, all is on its way to the disk
 };
 
-/// A pipe, a terminal or another device that gets an output. Rules look back at what it got, so a file has the same.
+/// A pipe, a terminal or another device that gets an output. Rules look back at what it got, so a file has the same, as
+/// long as there is room for it: most rules never do.
 class DeviceTarget : public CardFile {
   public:
     DeviceTarget(File device, File copy)
         : before_(device.Size().value_or(0)), device_(std::move(device)), copy_(std::move(copy)) {}
 
-    uint64_t Size() override { return copy_.Size(); }
-    size_t Read(uint64_t at, char* buffer, size_t size) override { return copy_.Read(at, buffer, size); }
-    int64_t ReadAside(uint64_t at, char* buffer, size_t size) override { return copy_.ReadAside(at, buffer, size); }
+    uint64_t Size() override { return size_; }
+    size_t Read(uint64_t at, char* buffer, size_t size) override { return isWhole_ ? copy_.Read(at, buffer, size) : 0; }
+    int64_t ReadAside(uint64_t at, char* buffer, size_t size) override {
+        return isWhole_ ? copy_.ReadAside(at, buffer, size) : -1;
+    }
     bool Write(uint64_t at, const char* data, size_t size) override {
-        return device_.Write(at, data, size) && copy_.Write(at, data, size);
+        size_ = std::max(size_, at + size);
+        if (isWhole_ && !copy_.Write(at, data, size)) {
+            isWhole_ = false;
+            copy_.CutTo(0);
+        }
+        return device_.Write(at, data, size);
     }
     void CutTo(uint64_t size) override {
+        size_ = size;
         device_.CutTo(before_ + size);
-        copy_.CutTo(size);
+        if (isWhole_) copy_.CutTo(size);
     }
     bool Close() override { return device_.Close(); }
     std::error_code Error() const override { return device_.Error() ? device_.Error() : copy_.Error(); }
 
   private:
     const uint64_t before_;  ///< what lies in a file to which a stream leads
+    uint64_t size_ = 0;
+    bool isWhole_ = true;  ///< the copy
     DiskFile device_, copy_;
 };
 

@@ -527,6 +527,14 @@ TEST_F(Lumo, LooksBackAtWhatAStreamGot) {
         EXPECT_EQ(outcome.status, 0) << command << outcome.output;
         EXPECT_TRUE(Read("new.txt") == (std::string(command).ends_with("null") ? "" : rows + "row 0\n")) << command;
     }
+
+    // Others need no room for what it got.
+    mill.Map("Plain", {{"Source", "Rows"}}, {{"Target", "Rows"}}, {{"Row:Target", "=Row:Source"}});
+    const std::vector<uint8_t> plain = mill.TryCompile("Plain").file;
+    Write("Plain.qmc", {plain.begin(), plain.end()});
+    const char* const inLittleRoom = "trap '' XFSZ; ulimit -f 1000; \"$@\" -OF1 /dev/null";
+    const Outcome outcome = Start({"bash", "-c", inLittleRoom, "bash", WEFT_LUMO, "Plain", "-R0"});
+    EXPECT_EQ(outcome.status, 0) << outcome.output;
 }
 
 TEST_F(Lumo, LeavesWhatStandsInAFileThatTheShellAddsTo) {

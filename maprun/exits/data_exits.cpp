@@ -30,23 +30,31 @@ std::string PathOf(OutsideCall& call) {
     std::optional<std::string> path = OpenPath(call.name, false);
     if (!path) call.reason = WhyNoPath(call.name);
     call.name = path.value_or("");
-    if (call.name.empty() || call.name.size() > kLongestName) return {};
+    if (call.name.empty() || call.name.size() > kLongestName) {
+        if (path) call.reason = "the name of a file has 1 to " + std::to_string(kLongestName) + " bytes";
+        return {};
+    }
     return IsAbsolutePath(call.name) ? call.name : JoinPath(call.map.folder, call.name);
 }
 
 /// The code is the one for all that cannot be had; the message tells what that is.
+bool Refuse(OutsideCall& call, std::string reason) {
+    Tell(call.parameters, kAdapterNotFound, reason);
+    call.reason = std::move(reason);
+    return false;
+}
+
 bool RefuseFile(OutsideCall& call, const std::error_code& error) {
     const std::string_view folder = SplitPath(std::string_view(call.name)).folder;
     const bool lacksFolder = error == std::errc::no_such_file_or_directory && !folder.empty() &&
                              !FolderExists(IsAbsolutePath(folder) ? folder : JoinPath(call.map.folder, folder));
-    call.reason = call.name + ": " + (lacksFolder ? "There is no folder " + std::string(folder) : error.message());
-    Tell(call.parameters, kAdapterNotFound, call.reason);
-    return false;
+    return Refuse(call,
+                  call.name + ": " + (lacksFolder ? "There is no folder " + std::string(folder) : error.message()));
 }
 
 bool GetFile(OutsideCall& call) {
     const std::string path = PathOf(call);
-    if (path.empty()) return NotFound(call, call.reason);
+    if (path.empty()) return Refuse(call, call.reason);
     if (const std::optional<FileInfo> info = GetFileInfo(path)) call.map.putTexts.Forget(*info);
     std::error_code error;
     uint64_t end = 0;
@@ -82,7 +90,7 @@ bool TakeData(OutsideCall& call, AdapterUse& use) {
 
 bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
-    if (path.empty()) return NotFound(call, call.reason);
+    if (path.empty()) return Refuse(call, call.reason);
     PutTexts& texts = call.map.putTexts;
     const std::optional<FileInfo> before = GetFileInfo(path);
     const bool isLost = before && texts.Holds(*before, call.Data());
@@ -98,7 +106,7 @@ bool PutFile(OutsideCall& call) {
 /// What stays open is settled with the run.
 bool CallAdapter(OutsideCall& call, RuleRequest request) try {
     const std::string out = LeadingOut(request.statement.empty() ? std::string_view(request.command) : call.Data());
-    if (!out.empty()) return NotFound(call, WhyNoPath(out));
+    if (!out.empty()) return Refuse(call, WhyNoPath(out));
     const std::string shown = FormatTemplate(
         "%sadpt=%d src=%d ", call.run.depth == 0 ? "" : "RUN map : ", request.adapter, int32_t{request.isSource});
     const bool asksDatabase = AdptTestCondition(request.adapter, AdapterAbility::AsksDatabases);

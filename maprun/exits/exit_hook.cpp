@@ -175,7 +175,8 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     call.name = ResolveNames(call.run, call.name, GetAdptString(adapter, AdapterText::OwnPlaces));
     if (!usesAdapter) call.name = Opened(call.name);
     if (usesAdapter) TellNamesIn(call.name, GetAdptString(adapter, AdapterText::OwnPlaces));
-    const std::string_view callee = call.command;
+    // A refused one is told, too.
+    const std::string callee = call.command.empty() ? Opened(TextView(command)) : call.command;
     const bool isClass = type == EXIT_CALL_JAVA;  // "shop.Prices"
     const std::string shown = kind->callee == Callee::Unnamed
                                   ? std::string(GetAdptString(CARD_ADAPTER_DATABASE, AdapterText::LongName))

@@ -290,7 +290,7 @@ TEST_F(Lumo, NamesCallsOfRulesThatFailed) {
     mill.Map("Send", {{"From", "Line"}}, {{"To", "Line"}},
              {{"Text:To",
                "=IF(LEFT(Text:From, 1) = \"?\", VALID(PUT(\"FILE\", \"none/\" + Text:From, \"x\"), \"asked\"), "
-               "IF(LEFT(Text:From, 1) = \"!\", RUN(\"Missing\", \"-IE1 x\"), "
+               "IF(LEFT(Text:From, 1) = \"!\", RUN(\"./\" + Text:From + \"/Missing\", \"-IE1 x\"), "
                "\"sent\" + PUT(\"FILE\", \"none/x\", Text:From) + RUN(\"Missing\", \"-IE1 x -OE1\")))"}});
     const Workshop::Result result = mill.TryCompile("Main");
     ASSERT_EQ(result.status, kCompiled) << result.object;
@@ -300,9 +300,13 @@ TEST_F(Lumo, NamesCallsOfRulesThatFailed) {
     EXPECT_EQ(Lumos({"Calls", "-R0", "-IF1X"}).output, "");  // the rule asks, and has dealt with it
     EXPECT_FALSE(FileExists(Path("Source.txt")));
 
-    Write("Source.txt", "!a\n");
-    EXPECT_EQ(Lumos({"Calls", "-R0", "-IF1X"}).status, 0);
-    EXPECT_EQ(Read("Source.txt"), "!a\n");  // nobody knows what the map would have done with it
+    Write("Source.txt", "!/../a\n");
+    const Outcome refused = Lumos({"Calls", "-R0", "-IF1X"});
+    EXPECT_EQ(refused.status, 0);
+    EXPECT_NE(refused.output.find("RUN Missing failed: ./!/../a/Missing: a value in it leads out of its folder"),
+              std::string::npos)
+        << refused.output;
+    EXPECT_EQ(Read("Source.txt"), "!/../a\n");  // nobody knows what the map would have done with it
 
     Write("Source.txt", "a\nb\n?c\n");
     const Outcome outcome = Lumos({"Calls", "-R0", "-IF1X", "-TO"});

@@ -30,12 +30,12 @@ bool NamedValues::Add(const Value& value) {
     if (value.isLeft || value.isGroup) return false;
     Append(value.type, value.charset, value.format.bits, value.hasSyntax, value.isBehindMark, value.leaves,
            value.bidi.shaping, value.bidi.order, value.digits);
-    Append(value.text);
+    AppendText(value.text);
     if (value.kind == Value::Kind::Number) {
         const Number& number = value.number;
         if (number.decimal.IsOverflow()) return false;
         Append(number.form, number.real, number.decimal.Scale());
-        Append(number.decimal.ToText());
+        AppendText(number.decimal.ToText());
     }
     if (const DateTime* const date = value.date) {
         Append(date->parts.bits, date->year, date->month, date->day, date->hour, date->minute, date->second,

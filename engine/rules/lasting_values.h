@@ -10,6 +10,8 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
+#include <type_traits>
 #include <unordered_map>
 #include <vector>
 
@@ -46,9 +48,10 @@ class NamedValues {
   private:
     template <class... Numbers>
     void Append(Numbers... numbers) {
+        static_assert(((std::is_arithmetic_v<Numbers> || std::is_enum_v<Numbers>)&&...));
         (text_.append(reinterpret_cast<const char*>(&numbers), sizeof numbers), ...);
     }
-    void Append(std::string_view text) {
+    void AppendText(std::string_view text) {
         Append(text.size());
         text_ += text;
     }

@@ -410,7 +410,7 @@ def computed(r, of, row):
     both = {
         "text": ["UPPERCASE({})", "LEFT({}, 1)", 'SUBSTITUTE({}, "a", "b")', 'EITHER({}, "none")', 'FIND("a", {})',
                  '{} + "/" + NUMBERTOTEXT({other})', "IF({other} > 500, {})"],
-        "number": ["MOD({}, 7)", "ABS({})", "{} + {other}", "{} / 3", "SQRT({})", "NUMBERTOTEXT({})",
+        "number": ["MOD({}, 7)", "{} * 1000000000000", "ABS({})", "{} + {other}", "{} / 3", "SQRT({})", "NUMBERTOTEXT({})",
                    "{other} / MOD({}, 2)", "IF({other} > 500, {}, {other})"],
         "date": ['FROMDATETIME({}, "{{MM}}")', "ADDDAYS({}, 1)", "EITHER({}, CURRENTDATE())"],
     }

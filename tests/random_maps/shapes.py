@@ -410,8 +410,8 @@ def computed(r, of, row):
     both = {
         "text": ["UPPERCASE({})", "LEFT({}, 1)", 'SUBSTITUTE({}, "a", "b")', 'EITHER({}, "none")', 'FIND("a", {})',
                  '{} + "/" + NUMBERTOTEXT({other})', "IF({other} > 500, {})"],
-        "number": ["MOD({}, 7)", "{} * 1000000000000", "ABS({})", "{} + {other}", "{} / 3", "SQRT({})", "NUMBERTOTEXT({})",
-                   "{other} / MOD({}, 2)", "IF({other} > 500, {}, {other})"],
+        "number": ["MOD({}, 7)", "{} * 1000000000000", "ABS({})", "{} + {other}", "{} / 3", "SQRT({})",
+                   "NUMBERTOTEXT({})", "{other} / MOD({}, 2)", "IF({other} > 500, {}, {other})"],
         "date": ['FROMDATETIME({}, "{{MM}}")', "ADDDAYS({}, 1)", "EITHER({}, CURRENTDATE())"],
     }
     form = r.choice(both[of.kind] + ["MOD({other}, 7)", "LEFT(NUMBERTOTEXT({other}), 2)"])

@@ -15,8 +15,9 @@ namespace {
 constexpr std::string_view kFront = ".weft-sent-", kEnding = ".tmp";
 
 std::string NoteBeside(const std::string& path) {
+    constexpr size_t kLongestName = 255, kRoom = kLongestName - kFront.size() - kEnding.size();
     const PathParts<std::string_view> parts = SplitPath(std::string_view(path));
-    return std::string(parts.folder).append(kFront).append(parts.Name()).append(kEnding);
+    return std::string(parts.folder).append(kFront).append(parts.Name(), 0, kRoom).append(kEnding);
 }
 
 /// Devices get other numbers when a machine starts.
@@ -46,8 +47,9 @@ bool IsInDoubt(const std::string& path, const FileState& file) {
 void ForgetOldDoubts(const std::string& folder, const std::vector<std::string>& names) {
     for (const std::string& name : names) {
         if (!name.starts_with(kFront) || !name.ends_with(kEnding)) continue;
-        const std::string own = name.substr(kFront.size(), name.size() - kFront.size() - kEnding.size());
-        if (!std::ranges::binary_search(names, own)) RemoveExactly(folder + name);
+        const std::string begin = name.substr(kFront.size(), name.size() - kFront.size() - kEnding.size());
+        const auto own = std::ranges::lower_bound(names, begin);
+        if (own == names.end() || !own->starts_with(begin)) RemoveExactly(folder + name);
     }
 }
 

@@ -179,6 +179,18 @@ TEST_F(SourceFiles, HaveAWholeNoteOrNone) {
     }
 }
 
+TEST_F(SourceFiles, AreInDoubtHoweverLongTheirNames) {
+    const std::string source = folder / std::string(250, 'n');
+    ASSERT_FALSE(WriteFileSafely(source, "rows"));
+    const FileState state = GetFileState(source).value();
+    NoteDoubt(source, state);
+    ForgetOldDoubts(folder / "", ListFolder(folder.Path()).value());
+    EXPECT_TRUE(IsInDoubt(source, state));
+    RemoveExactly(source);
+    ForgetOldDoubts(folder / "", ListFolder(folder.Path()).value());
+    EXPECT_EQ(ListFolder(folder.Path())->size(), 0);
+}
+
 TEST_F(SourceFiles, NobodyWaitsForAPipeInPlaceOfANote) {
     for (const char* name : {".weft-run-1-1-a.tmp", ".weft-sent-a.tmp"})
         ASSERT_EQ(mkfifo((folder / name).c_str(), S_IRUSR | S_IWUSR), 0);

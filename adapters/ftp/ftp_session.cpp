@@ -74,8 +74,9 @@ void TraceTarget(const FtpUrl& target, adapters::TraceLog& trace) {
 /// Some servers have one code for a wrong password and for too many clients.
 bool TellsOfTooMany(const links::Reply& refusal) {
     constexpr std::string_view kTooMany[] = {"many", "maximum", "limit"};
+    constexpr std::string_view kWrongLogins[] = {"attempt", "failures"};  // of which there were too many
     const auto says = [&](std::string_view word) { return FindFolded(refusal.Text(), word) != std::string_view::npos; };
-    return refusal.code != 0 && std::ranges::any_of(kTooMany, says);
+    return refusal.code != 0 && std::ranges::any_of(kTooMany, says) && std::ranges::none_of(kWrongLogins, says);
 }
 
 }  // namespace

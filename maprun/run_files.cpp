@@ -391,7 +391,10 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     const bool isComplete = file->bytes->Complete(bytes, code);
     // A file of which a burst takes nothing gives nothing to the next one either.
     const bool isStuck = card.IsFile() && moreFollows && bytes == 0;
-    if (code == kMapInputNoConsumed || !isComplete || isStuck) NoteUnread(*file);
+    // Wrong records that may pass do not hide that nobody has read what follows them.
+    const bool hidesRest = card.input && code == kMapInContainsErrWarn && !moreFollows && HasRest(*file);
+    if (hidesRest) map_->burstWarnings |= FailFlagOf(kMapInputNoConsumed);
+    if (code == kMapInputNoConsumed || hidesRest || !isComplete || isStuck) NoteUnread(*file);
     if (!isComplete) return -1;
     return card.input && file->bytes->IsAtEnd(file->atEnd);
 }

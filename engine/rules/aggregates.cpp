@@ -118,8 +118,8 @@ bool ForEachSelected(Call& call, Total& total, Total GrownSeries::*kept, const U
             grown->last = frame.At(step);
             grown->*kept = total;
         }
-        const Place& place = frame.At(*source.keyed->member);
-        if (place.object && candidates->Holds()) use(place);
+        const RuleNode& member = *source.keyed->member;
+        if (frame.MemberAt(member, node.series) && candidates->Holds()) use(frame.At(member));
     }
     if (grown && LossesSoFar() != told) *grown = {};
     return true;
@@ -146,7 +146,7 @@ void ForEachValue(Call& call, Total& total, Total GrownSeries::*kept, const Use&
 
 /// Objects count when they are there, if only with their syntax, unless their text stands for nothing.
 bool IsCounted(Run& run, const Place& place) {
-    if (place.open) return true;
+    if (!place.object) return place.open;
     const Object object = place.card->objects.Get(place.object);
     if (place.field == kNoType && object.IsOnlyPlace()) return false;
     if (place.field == kNoType && run.map.rules->FormOf(object.type).isGroup) return true;

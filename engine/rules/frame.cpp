@@ -54,7 +54,7 @@ Result ApplyRow(const RuleNode& last, const Apply& apply) {
     return result;
 }
 
-/// Whether it is an object without a value.
+/// Whether it is an object without data.
 bool IsEmpty(const Place& place) {
     if (place.field != kNoType || place.card->emptyIsPresent) return false;
     const Object object = place.card->objects.Get(place.object);
@@ -66,6 +66,7 @@ bool IsEmpty(const Place& place) {
 void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuestionScope* question) {
     occurrence = 1;
     fillsSeries = false;
+    givesOne = true;
     begun_ = false;
     objectOnly_ = nullptr;
     BeginSteps(rule, scope, question);
@@ -219,7 +220,8 @@ bool RuleFrame::GoOnInside(const RuleSeries& series) {
 void RuleFrame::Lead(const RuleSeries& series) {
     if (series.leads.empty()) return;
     if (!IsLed(series)) {
-        for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Make(*this, lead);
+        const bool isOnly = series.isOfRule && givesOne;
+        for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Make(*this, lead, isOnly);
         Follow(series);
     }
     if (series.inner != 0) EnterSeries(series.inner);
@@ -379,7 +381,7 @@ RuleResult RuleFrame::Copy(const RuleNode& node, Value value) {
 /// Whether the node stands for one object after the other of a component that may occur again, or for a selection.
 bool RuleFrame::IsOfSeries(const RuleNode& node) const {
     const RuleNode* object = &node;
-    while (object->selection != 0 && object->operandCount != 0) object = object->operands;
+    while ((object->selection != 0 || object->isList) && object->operandCount != 0) object = object->operands;
     return object->kind == NodeKind::Reference && StepOf(*object).Ranges();
 }
 
@@ -409,8 +411,7 @@ bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* m
         const RuleNode& argument = node.operands[i];
         CardBinding& binding = called.inputs[i];
         const bool isBound = BindArgument(argument, binding, keeper.kept_[i], member);
-        // What a function selects ends with NONE; the map is not called without it.
-        if (!isBound && argument.selection != 0) return false;
+        if (!isBound && argument.selection != 0 && !IsInTurn(argument)) return false;
         any |= isBound;
         if (!member || !IsOfSeries(argument)) continue;
         const Place place = argument.kind == NodeKind::Reference ? At(argument) : Place{binding.card, binding.object};
@@ -442,24 +443,35 @@ bool RuleFrame::IsBoundAsObject(const RuleNode& argument) const {
     return (place.object && place.field == kNoType) || place.open;
 }
 
+/// Whether the function has a member or a copy to hand out now, which may have no value.
+bool RuleFrame::IsInTurn(const RuleNode& function) const {
+    const size_t place = function.selection - 1u;
+    return function.code == Opcode::Clone ? copies_[place].HasCopy() : selections_[place].HasMember();
+}
+
+bool RuleFrame::BindObject(const RuleNode& argument, const Place& place, CardBinding& binding, bool takesEmpty) const {
+    const bool isMember = takesEmpty && IsOfSeries(argument);
+    if (IsEmpty(place) && !(isMember && place.card->objects.Get(place.object).flags.bits == 0)) return false;
+    binding.card = place.card;
+    binding.object = place.object;
+    binding.index = place.index;
+    binding.indexOfAll = place.indexOfAll;
+    return true;
+}
+
 bool RuleFrame::Bind(const RuleNode& argument, CardBinding& binding, KeptArgument& kept, bool takesEmpty) {
     if (argument.kind == NodeKind::If)
         return BindArgument(Enter(argument, Holds(argument.operands[0]) ? 1 : 2), binding, kept, takesEmpty);
-    if (argument.kind == NodeKind::Either)
-        return BindArgument(argument.operands[0], binding, kept, false) ||
-               BindArgument(Enter(argument, 1), binding, kept, takesEmpty);
+    if (argument.kind == NodeKind::Either) {
+        const bool isThere = BindArgument(argument.operands[0], binding, kept, false);
+        if (isThere && (!binding.object || HasValue(run, {binding.card, binding.object}))) return true;
+        binding = {};
+        return BindArgument(Enter(argument, 1), binding, kept, takesEmpty);
+    }
 
     if (IsBoundAsObject(argument)) {
         const Place& place = At(argument);
-        if (place.object && place.field == kNoType) {
-            const bool isMember = takesEmpty && StepOf(argument).Ranges();
-            if (IsEmpty(place) && !(isMember && place.card->objects.Get(place.object).flags.bits == 0)) return false;
-            binding.card = place.card;
-            binding.object = place.object;
-            binding.index = place.index;
-            binding.indexOfAll = place.indexOfAll;
-            return true;
-        }
+        if (place.object && place.field == kNoType) return BindObject(argument, place, binding, takesEmpty);
         // What it has so far: nothing that the called map builds for it.
         kept.open = *place.open;
         for (OpenObject& open : kept.open) open.end = std::min(open.end, place.card->objects.Upcoming());
@@ -472,13 +484,9 @@ bool RuleFrame::Bind(const RuleNode& argument, CardBinding& binding, KeptArgumen
     Value value = Evaluate(argument);
     objectOnly_ = nullptr;
     if (value.IsNone()) return false;
-    if (value.object) {
-        binding.card = value.card;
-        binding.object = value.object;
-    } else {
-        kept.computed = std::move(value);
-        binding.value = &kept.computed;
-    }
+    if (value.object) return BindObject(argument, {value.card, value.object}, binding, takesEmpty);
+    kept.computed = std::move(value);
+    binding.value = &kept.computed;
     return true;
 }
 

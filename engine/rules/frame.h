@@ -27,6 +27,7 @@ class RuleFrame : public RuleSteps {
     TypeId type{};  ///< of the object that the rule fills
     uint32_t occurrence = 1;
     bool fillsSeries = false;  ///< the object is one of several
+    bool givesOne = true;      ///< nobody wants a second value of the rule
 
     /// Of a map rule with its scope, or of a component rule with its question.
     void Begin(const Rule& rule, const Scope* scope, const ComponentQuestionScope* question);
@@ -65,6 +66,13 @@ class RuleFrame : public RuleSteps {
     bool GoesThroughObjects() const { return !rule_->GivesEach() && !readsOpenCard_; }
     /// For long ways over series.
     void CountMember(uint16_t series);
+    /// The member of a function that takes the reference's objects: the one that stands there, or where a field is
+    /// missing, the object that lacks it. Null without a member.
+    ObjectRef MemberAt(const RuleNode& source, uint16_t series) const {
+        const std::vector<uint16_t>& needed = rule_->series[series].needed;
+        const ObjectRef object = At(source).object;
+        return object || needed.empty() ? object : places_[needed[0]].object;
+    }
     /// With what the map of the last MapCall was called.
     const Scope& Called() const { return called_; }
 
@@ -111,7 +119,9 @@ class RuleFrame : public RuleSteps {
     bool BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* member = nullptr);
     bool BindArgument(const RuleNode& argument, CardBinding& binding, KeptArgument& kept, bool takesEmpty);
     bool Bind(const RuleNode& argument, CardBinding& binding, KeptArgument& kept, bool takesEmpty);
+    bool BindObject(const RuleNode& argument, const Place& place, CardBinding& binding, bool takesEmpty) const;
     bool IsBoundAsObject(const RuleNode& argument) const;
+    bool IsInTurn(const RuleNode& function) const;
     bool IsOfSeries(const RuleNode& node) const;
     Value BuildAside(const RuleNode& node);
 

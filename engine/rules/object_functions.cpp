@@ -84,7 +84,7 @@ Value ChooseSelected(Call& call, size_t number) {
     size_t count = 0;
     Remarks told;  // about members that nobody has asked for
     std::optional<RemarksOfThread> listening;
-    bool areAll = ForEachMember(frame, source, node.series, [&](const Place& place) {
+    bool areAll = ForEachInOrder(frame, source, node.series, [&](const Place& place) {
         if (lasting) members.push_back({place.object, place.start, place.length, place.field});
         if (++count == number) {
             chosen = place;

@@ -146,8 +146,15 @@ bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field)
 }
 
 Value ReadPlace(Run& run, const Place& place) {
+    if (!place.object) return {};
     if (place.field == kNoType) return ReadObject(run, *place.card, place.object);
     return ReadItem(run, place.field, place.card->data.Get(place.start, place.length, run.arena));
+}
+
+bool HasValue(Run& run, const Place& place) {
+    const Arena::Scope scope(run.arena);
+    const bool isObject = place.object && place.field == kNoType;
+    return !(isObject ? FindObject(run, *place.card, place.object) : ReadPlace(run, place)).IsNone();
 }
 
 // ---------------------------------------------------------------------------------------------------------- objects

@@ -106,8 +106,10 @@ bool ForEachObject(RuleFrame& frame, uint16_t step, uint16_t series, const Visit
 /// is no such row.
 bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field);
 
-/// The value of what a step stands on: an object or a field.
+/// The value of what a step stands on: an object or a field; NONE where it stands on nothing.
 Value ReadPlace(Run& run, const Place& place);
+/// Whether that is more than NONE. Large values are not read for it.
+bool HasValue(Run& run, const Place& place);
 
 /// Whether an object is there without anything in it: a blank line, a record of nothing but delimiters, an element
 /// without attributes and content.

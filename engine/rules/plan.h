@@ -116,6 +116,7 @@ struct RuleSeries {
 
     bool passesOver = false;  ///< some of `members` may be empty
     bool givesEach = false;   ///< there is more than `members`: leads, copies or branches
+    bool isOfRule = false;    ///< the rule's own, or that of a part of it
 };
 
 enum class NodeKind : uint8_t {

@@ -80,7 +80,7 @@ class RowGroups::Reader {
         RowGroup* const group = groups.Take(fields[key_.number]);
         if (!group) return false;
         const std::string_view wanted = fields[wanted_];
-        if (!group->first && (!wanted.empty() || key_.form.Find(data, wanted_))) {
+        if (!group->first) {
             group->first = ref;
             group->start = row.start + static_cast<uint32_t>(wanted.empty() ? 0 : wanted.data() - data.data());
             group->length = static_cast<uint32_t>(wanted.size());

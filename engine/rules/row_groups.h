@@ -26,7 +26,7 @@ class Run;
 
 struct RowGroup {
     uint32_t keyStart = 0, keyLength = 0;  ///< in the card's data
-    /// The first row that has the wanted field, and where that lies.
+    /// The first row, and where its wanted field lies.
     ObjectRef first;
     uint32_t start = 0, length = 0;
     bool isWhole = true;   ///< no other rows have a key that is equal

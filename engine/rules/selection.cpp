@@ -100,9 +100,9 @@ bool ForEachCombination(RuleFrame& frame, const RuleNode& reference, uint16_t se
     if (reference.kind != NodeKind::Reference || !frame.BeginSeries(series)) return true;
     MetObjects met;
     do {
-        const Place& place = frame.At(reference);
-        if (!place.object || !met.Add(place.object)) continue;
-        if (!visit(place)) return false;
+        const ObjectRef member = frame.MemberAt(reference, series);
+        if (!member || !met.Add(member)) continue;
+        if (!visit(frame.At(reference))) return false;
     } while (frame.NextCombination(series));
     return true;
 }
@@ -122,22 +122,21 @@ bool ForEachFound(RuleFrame& frame, const RuleNode& call, uint16_t series, const
                              [&](const Place& place) { return !HoldsHere(frame, condition) || visit(place); });
     if (source.kind != NodeKind::Reference) return true;
     if (std::optional<Candidates> candidates = KeyIndex::Find(frame, call)) {
-        ObjectRef last;  // members with the same object follow each other
+        ObjectRef last;  // the same members follow each other
         while (candidates->Next()) {
-            const Place& place = frame.At(source);
-            if (!place.object || place.object == last || !candidates->Holds()) continue;
-            last = place.object;
-            if (!visit(place)) return false;
+            const ObjectRef member = frame.MemberAt(source, series);
+            if (!member || member == last || !candidates->Holds()) continue;
+            last = member;
+            if (!visit(frame.At(source))) return false;
         }
         return true;
     }
     if (!frame.BeginSeries(series)) return true;
     MetObjects met;
     do {
-        const Place& place = frame.At(source);
-        if (!place.object) continue;
-        if (!HoldsHere(frame, condition) || !met.Add(place.object)) continue;
-        if (!visit(place)) return false;
+        const ObjectRef member = frame.MemberAt(source, series);
+        if (!member || !HoldsHere(frame, condition) || !met.Add(member)) continue;
+        if (!visit(frame.At(source))) return false;
     } while (frame.NextCombination(series));
     return true;
 }
@@ -190,7 +189,7 @@ bool ForEachSorted(RuleFrame& frame, const RuleNode& call, uint16_t series, cons
 
 bool ForEachRejected(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
     return ForEachCombination(frame, source, series, [&](const Place& place) {
-        return !place.card->objects.Get(place.object).IsInvalid() || visit(place);
+        return !place.object || !place.card->objects.Get(place.object).IsInvalid() || visit(place);
     });
 }
 
@@ -230,16 +229,17 @@ bool ShowMembers(RuleFrame& frame, const RuleNode& source, uint16_t series, cons
     return isWhole;
 }
 
-/// The function's value: its member in turn where it leads, else the first.
+/// The function's value: its member in turn where it leads, else the first that has one. LOOKUP looks for one member,
+/// whatever it lacks: all that is looked up by the same key is of the same record.
 Value SelectMember(Call& call) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
     if (node.selection != 0)
         return frame.SelectionOf(node).HasMember() ? frame.ReadMember(frame.At(node), node) : Value();
     Place first;
-    ForEachMember(frame, node, node.series, [&first](const Place& place) {
+    ForEachMember(frame, node, node.series, [&](const Place& place) {
         first = place;
-        return false;
+        return node.code != Opcode::Lookup && !HasValue(frame.run, place);
     });
     return frame.ReadMember(first, node);
 }
@@ -267,6 +267,14 @@ void AddSelections(FunctionTable& table) {
 bool ForEachMember(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
     const bool isShown = source.isList && frame.run.debugger;
     return isShown ? ShowMembers(frame, source, series, visit) : VisitMembers(frame, source, series, visit);
+}
+
+bool ForEachInOrder(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
+    bool isBefore = source.code == Opcode::SortUp;
+    return ForEachMember(frame, source, series, [&](const Place& place) {
+        isBefore = isBefore && !HasValue(frame.run, place);
+        return isBefore || visit(place);
+    });
 }
 
 // ------------------------------------------------------------------------------------------------------- met objects
@@ -300,7 +308,7 @@ void Selection::Stand(RuleFrame& frame) const {
     }
 }
 
-void Selection::Make(RuleFrame& frame, const RuleSeries::Lead& lead) {
+void Selection::Make(RuleFrame& frame, const RuleSeries::Lead& lead, bool isOnly) {
     const RuleNode& function = *lead.function;
     const RuleNode& source = function.operands[0];
     made_ = true;
@@ -313,7 +321,8 @@ void Selection::Make(RuleFrame& frame, const RuleSeries::Lead& lead) {
                  !(candidates_ ? candidates_->Next() : frame.BeginSeries(function.series));
         count_ = !atEnd_ && Search(frame);
     } else {
-        ForEachMember(frame, function, function.series, [&](const Place&) {
+        const auto& forEach = isOnly ? ForEachInOrder : ForEachMember;
+        forEach(frame, function, function.series, [&](const Place&) {
             for (const RuleSeries::Led& led : lead.way) places_.push_back(frame.At(led.from));
             ++count_;
             return true;
@@ -329,9 +338,9 @@ bool Selection::NextCandidate(RuleFrame& frame) {
 bool Selection::Search(RuleFrame& frame) {
     const RuleNode* const operands = lead_->function->operands;
     do {
-        const Place& place = frame.At(operands[0]);
-        const bool holds = place.object && (candidates_ ? candidates_->Holds() : HoldsHere(frame, operands[1]));
-        if (holds && met_.Add(place.object)) return true;
+        const ObjectRef member = frame.MemberAt(operands[0], lead_->function->series);
+        const bool holds = member && (candidates_ ? candidates_->Holds() : HoldsHere(frame, operands[1]));
+        if (holds && met_.Add(member)) return true;
     } while (NextCandidate(frame));
     atEnd_ = true;
     return false;

@@ -60,8 +60,8 @@ class Selection {
         met_.Clear();
     }
     bool IsMade() const { return made_; }
-    /// Stands on the first member. `lead` stays where it is.
-    void Make(RuleFrame& frame, const RuleSeries::Lead& lead);
+    /// Stands on the first member. `lead` stays where it is. `isOnly`: nobody wants another one.
+    void Make(RuleFrame& frame, const RuleSeries::Lead& lead, bool isOnly);
     /// Goes on to the next member; false without one.
     bool Next(RuleFrame& frame);
     /// Whether it would look at one more; its condition is not asked. The selection is over then.
@@ -95,6 +95,7 @@ class CopiedValue {
     bool Next() { return made_ && next_ < count_ && ++next_ < count_; }
     bool IsMade() const { return made_; }
     bool HasAny() const { return made_ && count_ != 0; }
+    bool HasCopy() const { return made_ && next_ < count_; }
     Value Current(RuleFrame& frame, const RuleNode& clone);
 
   private:
@@ -123,5 +124,8 @@ class MemberVisitor {
 /// Visits all objects that `source` gives in the series: a reference, or a function that selects. The series' steps
 /// stand on the object that is visited. False when the visitor ended the walk.
 bool ForEachMember(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit);
+/// The same for who takes one of them by its place. Sorted objects are taken by their values: those without one, which
+/// stand in front, do not count.
+bool ForEachInOrder(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit);
 
 }  // namespace weft::engine

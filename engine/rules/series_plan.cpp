@@ -15,8 +15,10 @@ class SeriesPlan {
     void Fill() {
         AddFunctions();
         AddSteps();
+        rule_.series[0].isOfRule = true;
         for (size_t i = 0; i < rule_.series.size(); ++i) {
             RuleSeries& series = rule_.series[i];
+            for (const uint16_t branch : series.branches) rule_.series[branch].isOfRule = series.isOfRule;
             series.givesEach = !series.leads.empty() || !series.copies.empty() || !series.branches.empty();
             FindNeeded(static_cast<uint16_t>(i));
         }
@@ -29,6 +31,8 @@ class SeriesPlan {
     void AddSteps();
     bool IsOf(uint16_t series, uint16_t other) const;
     uint16_t NeededAbove(uint16_t step) const;
+    bool IsPart(uint16_t step) const;
+    uint16_t MemberOf(const RuleNode& source, uint16_t series) const;
     std::vector<uint16_t> NeededFor(uint16_t series) const;
     void FindNeeded(uint16_t series);
 
@@ -102,6 +106,25 @@ uint16_t SeriesPlan::NeededAbove(uint16_t step) const {
     return kNone;
 }
 
+/// Whether it belongs to the object around it though it may be missing there: a field, or a group that has to be there,
+/// as a column of a line that ends before it. An optional group is an object of its own.
+bool SeriesPlan::IsPart(uint16_t step) const {
+    const TypeRecord& type = map_.file.Types()[rule_.steps[step].type];
+    if (!type.IsGroup()) return true;
+    const auto components = map_.file.ComponentsOf(map_.file.Types()[rule_.steps[rule_.steps[step].parent].type]);
+    const auto component = std::ranges::find(components, rule_.steps[step].type, &ComponentRecord::type);
+    return component != components.end() && component->minimum != 0;
+}
+
+/// The step on whose objects a function goes that selects or searches: what it names, or where that is a part of an
+/// object, those objects. A part that is missing is a missing value, not a missing member.
+uint16_t SeriesPlan::MemberOf(const RuleNode& source, uint16_t series) const {
+    const auto isMoved = [&](uint16_t step) { return step != kNone && rule_.steps[step].series == series; };
+    if (!isMoved(source.step)) return kNone;
+    const uint16_t whole = IsPart(source.step) ? NeededAbove(source.step) : kNone;
+    return isMoved(whole) ? whole : source.step;
+}
+
 /// Whether it is the other series, or one inside that is never left out.
 bool SeriesPlan::IsOf(uint16_t series, uint16_t other) const {
     while (series != other && series != 0 && rule_.series[rule_.series[series].parent].inner == series)
@@ -150,9 +173,9 @@ void SeriesPlan::FindNeeded(uint16_t index) {
     RuleSeries& series = rule_.series[index];
     const SeriesFunction& function = parts_.series[index];
     if (!function.source) return;
-    if (!function.isFold || function.source->isList) {  // the objects that it looks for, or those around them
-        for (uint16_t step = function.source->Source().step; step != kNone; step = rule_.steps[step].parent)
-            if (rule_.steps[step].series == index) series.needed = {step};
+    if (!function.isFold || function.source->isList) {
+        const uint16_t member = MemberOf(function.source->Source(), index);
+        if (member != kNone) series.needed = {member};
         return;
     }
     series.needed = NeededFor(index);

@@ -167,6 +167,17 @@ TEST(OutputMaps, RulesForPartsGoOnFromGroupToGroup) {
     Check(mill, {{"a,1\nb\nc,3\n", "a,k,1\nb,k\nc,k,3\n"}});
 }
 
+TEST(OutputMaps, RulesForPartsGoOnFromTheFirstThatIsSorted) {
+    Mill mill;
+    mill.Text("Id");
+    mill.Text("Note");
+    mill.Row("Line", {{"Id"}, {"Note", 0, 1}});
+    mill.Group("Lines", {{"Line", 0, 0}});
+    mill.Map("Main", {{"Source", "Lines"}}, {{"Target", "Lines"}},
+             {{"Id:Line:Target", "=Id:Line:Source + SORTUP(Note:Line:Source)"}});
+    Check(mill, {{"a,3\nb\nc,1\n", "b\nc1\na3\n"}});  // b has no note
+}
+
 TEST(OutputMaps, GroupsAreCopiedWithTheSyntaxOfTheirNewPlace) {
     Mill mill;
     mill.Text("Id");

@@ -51,7 +51,10 @@ TEST(Series, SelectedMembers) {
                      {"LOOKUP(Id:Order:Src, Total:Order:Src < 30)", "a"},
                      {"UNIQUE(Total:Order:Src)", "30 4"},
                      {"SORTUP(Id:Order:Src)", "a b c d"},
-                     {"SORTDOWN(Total:Order:Src)", "30 30 4"},
+                     // An order without a total is there all the same.
+                     {"SORTDOWN(Total:Order:Src)", "30 30 4 NONE"},
+                     {"COUNT(SORTDOWN(Total:Order:Src))", "3"},
+                     {"CHOOSE(SORTUP(Total:Order:Src), 1)", "4"},
                      {"COUNT(UNIQUE(Id:Other))", "2"},
                      {"SUM(EXTRACT(Total:Order:Src, Id:Order:Src > \"a\"))", "60"},
                      {"SERIESTOTEXT(SORTUP(Id:Order:Src))", "abcd"},

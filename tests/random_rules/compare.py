@@ -106,7 +106,7 @@ def compare(seed, programs, home):
     if told := engine.build(rules):
         return [f"does not build: {told}"]
     for _ in range(DATA):
-        data = {card: make_data(r, types, type) for card, type in CARDS.items()}
+        data = {card: make_data(r, types, type, in_rows) for card, type in CARDS.items()}
         for i, given in engine.lines(data).items():
             if i not in different and differs(engine, rules[i], data, given):
                 different[i] = data

@@ -2,7 +2,8 @@
 
 LEADS = {"EXTRACT", "UNIQUE", "SORTUP", "SORTDOWN"}
 FOLDS = {"COUNT", "SUM", "MAX", "MIN", "SERIESTOTEXT", "ALL", "OR"}
-SERIES = LEADS | FOLDS | {"LOOKUP"}  # they go through objects for themselves
+SERIES = LEADS | FOLDS | {"LOOKUP", "CHOOSE"}  # they go through objects for themselves
+ONCE = "once"  # of a rule that gives one value
 
 
 class Lost:
@@ -17,10 +18,11 @@ class TooMany(Exception):
 
 
 class Node:
-    """An object: an item with its value, or a group with its parts."""
+    """An object: an item with its value, or a group with its parts. `missing`: what occurs once, where it is not."""
 
-    def __init__(self, type, value=None):
+    def __init__(self, type, value=None, missing=False):
         self.type, self.value, self.parts, self.around = type, value, {}, None
+        self.missing, self.lacks = missing, {}
 
     def add(self, part):
         self.parts.setdefault(part.type, []).append(part)
@@ -98,6 +100,18 @@ class Model:
     def __init__(self, types, maps, limit=400):
         self.types, self.maps, self.limit = types, maps, limit  # maps: name -> (cards and their types, rule)
 
+    def parts(self, o, name):
+        """What lacks a field can still be told by it: the field is there without a value."""
+        if not o:
+            return [None]
+        group = self.types.get(o.type)
+        if name not in o.parts and group and not group.choice and group.most(name) == 1:
+            if name not in o.lacks:
+                o.lacks[name] = Node(name, missing=True)
+                o.lacks[name].around = o
+            return [o.lacks[name]]
+        return o.parts.get(name) or [None]
+
     def around(self, path, at):
         return self.types[path[-2] if len(path) > 2 else at[path[:1]].type]
 
@@ -124,7 +138,7 @@ class Model:
 
         def members(step, around):
             found = []
-            for o in (around and around.parts.get(step[-1])) or [None]:
+            for o in self.parts(around, step[-1]):
                 found += [{step: o, **env} for env in together([p for p in steps if p[:-1] == step], o)]
                 if len(found) > self.limit:
                     raise TooMany
@@ -148,7 +162,7 @@ class Model:
             return any(path[:i] not in at and self.decides(path[:i], env) for i in range(2, len(path) + 1))
         series = [r for r in self.deciding(refs, env) if moves(r[0].path)]
         if not series:  # of what occurs once, the object itself
-            return not refs or any(asks or env.get(ref.path) for ref, asks in refs)
+            return not refs or any(asks or self.is_there(env.get(ref.path)) for ref, asks in refs)
         return any(self.stands(*r, env) for r in series)
 
     def member(self, ref, at):
@@ -183,7 +197,7 @@ class Model:
             else:
                 counts = is_rule or self.counts(counted, env, at)
             if is_rule or counts:
-                yield {**env, **{(x,): next(iter(self.select(x, env, False)), None) for x in told}}
+                yield {**env, **{(x,): self.valued(self.select(x, env, False)) for x in told}}
 
     def handed(self, refs, functions, at, is_rule):
         """With each member of the functions that lead, those that follow them hand out theirs."""
@@ -194,7 +208,7 @@ class Model:
         through = [r for r in refs if r not in further and any(is_in(r[0].path, m) for m in members)]
         free = [r for r in refs if r not in further + through]
         for env in self.combinations(free, at, is_rule or bool(leading)):
-            found = [self.select(x, env) for x in leading]
+            found = [(self.places if is_rule == ONCE else self.select)(x, env) for x in leading]
             for i in range(max(map(len, found), default=1) or 1):
                 stand, lost = {}, Lost()  # where two lie in one object, the first one found tells
                 for x, member, objects in reversed(list(zip(leading, members, found))):
@@ -244,22 +258,36 @@ class Model:
         at = {step: o for step, o in at.items() if not any(at.get(step[:i]) in lost for i in range(2, len(step) + 1))}
         is_beside = any(is_in(self.series(key[0], at), self.series(e, at))
                         for key, o in at.items() if key and isinstance(key[0], Call) and not isinstance(o, Lost))
-        return next(iter(self.select(e, at, not is_beside)), None)
+        return self.valued(self.select(e, at, not is_beside))
+
+    def valued(self, found):
+        """Where one value is all that is wanted of a list, it is the first one that is there."""
+        return next((o for o in found if self.content(o) is not None), None)
+
+    def places(self, e, at):
+        """What a function finds for who takes one of them by its place: sorted ones by their values."""
+        found = self.select(e, at)
+        return [o for o in found if e.name != "SORTUP" or self.content(o) is not None]
 
     def select(self, e, at, is_first=True):
         """The objects that a function finds, in its order."""
         if isinstance(e.args[0], Ref):
             ref, *condition = e.args
             found, refs = [], [(ref, False)] + [r for c in condition for r in references(c)]
+            name = ref.path[-1]
+            is_part = self.series(ref, at) and (name not in self.types or self.around(ref.path, at).has(name))
             for env in self.combinations(refs, self.anew([ref], at) if is_first else at):
                 o = env.get(ref.path)
-                if o and o not in found and all(self.holds(c, env) for c in condition):
+                is_found = o if is_part else self.is_there(o)
+                if is_found and o not in found and all(self.holds(c, env) for c in condition):
                     found.append(o)
         else:
             found = self.select(e.args[0], at, is_first)
         if e.name == "UNIQUE":
-            return [o for i, o in enumerate(found) if o.value not in [other.value for other in found[:i]]]
-        return sorted(found, key=lambda o: o.value, reverse=e.name == "SORTDOWN") if e.name[:4] == "SORT" else found
+            return [o for i, o in enumerate(found) if o.value not in [None, *(other.value for other in found[:i])]]
+        if e.name[:4] != "SORT":
+            return found
+        return sorted(found, key=lambda o: (o.value is not None, o.value or 0), reverse=e.name == "SORTDOWN")
 
     def fold(self, e, at):
         """The values of all members."""
@@ -280,6 +308,9 @@ class Model:
         order = (a is not None) - (b is not None) if a is None or b is None else (a > b) - (a < b)
         return {"=": order == 0, "!=": order != 0, "<": order < 0, ">": order > 0}[e.name]
 
+    def is_there(self, o):
+        return bool(o) and not o.missing
+
     def content(self, o):
         return (o if o.parts else None) if o and o.type in self.types else o.value if o else None
 
@@ -293,6 +324,8 @@ class Model:
             return self.content(at[(e,)] if (e,) in at else self.first(e, at))
         if e.name == "LOOKUP":
             return self.content(next(iter(self.select(e, at)), None))
+        if e.name == "CHOOSE":
+            return self.content(dict(enumerate(self.places(e.args[0], at), 1)).get(e.args[1].value))
         if e.name in FOLDS:
             values = [v for v in self.fold(e, at) if v is not None]
             return {"COUNT": len, "SUM": sum, "SERIESTOTEXT": lambda x: "".join(x) or None}.get(
@@ -301,7 +334,7 @@ class Model:
             return self.value(e.args[1 if self.holds(e.args[0], at) else 2], at)
         values = [self.value(a, at) for a in e.args]
         if e.name in self.maps:
-            return self.called(e, values)
+            return self.called(e, values, at)
         if e.name in ("EITHER", "CLONE", "NUMBERTOTEXT"):
             value = values[1] if e.name == "EITHER" and values[0] is None else values[0]
             return str(value) if e.name == "NUMBERTOTEXT" and value is not None else value
@@ -309,15 +342,15 @@ class Model:
             return None
         return (values[0] or 0) * (values[1] or 0) if e.name == "*" else "".join(v for v in values if v is not None)
 
-    def called(self, call, values):
-        """A map gives one object: it has a value though nothing counts."""
-        if all(v is None for v in values) or any(v is None and calls(a, LEADS) and a.name in LEADS | {"CLONE"}
-                                                 for a, v in zip(call.args, values)):
+    def called(self, call, values, at):
+        """A map gives one object: it has a value though nothing counts. It is not called without a member."""
+        hands_out = [a for a, v in zip(call.args, values) if v is None and getattr(a, "name", "") in LEADS | {"CLONE"}]
+        if all(v is None for v in values) or not all(at.get((a,)) for a in hands_out):
             return None
         types, e = self.maps[call.name]
         at = {(card,): v if isinstance(v, Node) else Node(type, v) for (card, type), v in zip(types.items(), values)}
         at[()] = cards(e)
-        return self.value(e, next(self.each(e, at, True), None) or self.combinations(references(e), at)[0])
+        return self.value(e, next(self.each(e, at, ONCE), None) or self.combinations(references(e), at)[0])
 
     def lines(self, e, data):
         """All values of a rule. data: card -> object"""

@@ -58,6 +58,10 @@ class Writer:
                 return field
         return Call(self.r.choice(["UNIQUE", "SORTUP", "SORTDOWN"]), field)
 
+    def chosen(self, place):
+        found = self.selected(place, TEXTS)
+        return Call("CHOOSE", found, Text(self.r.randint(1, 3))) if isinstance(found, Call) else found
+
     def lookup(self, place, name):
         if "Two" not in self.cards:
             return self.field(place, TEXTS if name == "Name" else NUMBERS)
@@ -87,6 +91,7 @@ class Writer:
             lambda: Call("IF", Call("PRESENT", self.selected(place, TEXTS)), Text("yes"), Text("no")),
             lambda: self.lookup(place, "Name"),
             lambda: Call("IF", Call(r.choice(["ALL", "OR"]), self.condition(inner)), Text("yes"), Text("no")),
+            lambda: self.chosen(inner),
             lambda: Call("SERIESTOTEXT", Call("+", self.text(inner), Text(";"))),
             lambda: Call("SERIESTOTEXT", Call("+", self.selected(inner, TEXTS), self.text(inner), Text(";"))),
             lambda: Call("NUMBERTOTEXT", self.folded()),
@@ -121,6 +126,8 @@ def make_rule(r, types):
     if r.random() < .7:
         return writer.line("[", "]"), {}
     place = writer.place()
+    if r.random() < .2:  # what is there once, or may be
+        place = r.choice([p for p in writer.paths if p[:-1] == place and p[-1] in types] or [place])
     object = Ref(*place)
     args = [Call("EXTRACT", object, writer.condition(place)) if r.random() < .4 and len(place) > 1 else object]
     args += [writer.part(place) for _ in range(r.choice([0, 1, 1, 2]))]

@@ -13,17 +13,20 @@ class Group:
     def most(self, name):
         return next(most for part, _, most in self.parts if part == name)
 
+    def has(self, name):
+        return any(part == name and least for part, least, _ in self.parts)
+
 
 def make_types(r, in_rows):
     """Two cards: File with nested series, and List with rows to look things up in. `in_rows`: groups of fields are
     lines with commas; else each field has a mark."""
-    types = {"List": Group([("Client", 0, MANY)]), "Client": Group([("Id", 1, 1), ("Name", 1, 1), ("Rate", 0, 1)])}
+    types = {"List": Group([("Client", 0, MANY)]), "Client": Group([("Id", 1, 1), ("Name", 0, 1), ("Rate", 0, 1)])}
     series, once, mixed = (r.sample(names, len(names)) for names in (
         ("Order", "Item", "Lot", "Note", "Stop", "Pack"), ("Delivery", "Payment"), ("Record", "Entry")))
 
     def fields():
         names = ["Id", *r.sample(TEXTS[1:], r.randint(0, 1)), *r.sample(NUMBERS, r.randint(1, 2))]
-        return [(name, 1, 1) for name in names[:-1]] + [(names[-1], r.choice([0, 0, 1]), 1)]
+        return [("Id", 1, 1)] + [(name, r.choice([0, 0, 1]), 1) for name in names[1:]]
 
     def group(depth, name):
         parts = fields()
@@ -48,13 +51,20 @@ def make_types(r, in_rows):
     return types
 
 
-def make_data(r, types, name):
+def make_data(r, types, name, in_rows):
+    """Lines have blank fields, and may end before the last ones."""
     if name not in types:
         return Node(name, r.choice("abc") if name in TEXTS else r.randint(1, 6))
     node, group = Node(name), types[name]
     for part, least, most in [r.choice(group.parts)] if group.choice else group.parts:
         for _ in range(r.choice([0, 1, 2, 2, 3]) if most == MANY else max(least, r.randint(0, 2) > 0)):
-            node.add(make_data(r, types, part))
+            node.add(make_data(r, types, part, in_rows))
+    if in_rows and group.is_row:
+        names = [part for part, _, _ in group.parts]
+        length = r.choice([len(names), 1 + max(names.index(part) for part in node.parts)])
+        for part in names[:length]:
+            if part not in node.parts:
+                node.add(Node(part))
     return node
 
 
@@ -81,10 +91,15 @@ def script(types, in_rows):
 
 
 def written(node, types, in_rows):
-    if node.value is not None:
-        return str(node.value) if in_rows else f"{node.type}({node.value})"
+    if node.type not in types:
+        value = "" if node.value is None else str(node.value)
+        return value if in_rows else f"{node.type}({value})"
     group = types[node.type]
-    parts = [written(part, types, in_rows) for name, _, _ in group.parts for part in node.parts.get(name, [])]
     if in_rows and group.is_row:
-        return f'{node.type}:{",".join(parts)}\n'
+        fields = ["," + "".join(written(part, types, in_rows) for part in node.parts.get(name, []))
+                  for name, _, _ in group.parts]
+        while group.parts[len(fields) - 1][0] not in node.parts:
+            fields.pop()
+        return f'{node.type}:{"".join(fields)[1:]}\n'
+    parts = [written(part, types, in_rows) for name, _, _ in group.parts for part in node.parts.get(name, [])]
     return f'{node.type}({"".join(parts)})' if group.has_marks else "".join(parts)

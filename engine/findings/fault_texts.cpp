@@ -225,6 +225,7 @@ std::string FaultTexts::Describe(const Invalid& invalid, const char* reason) con
     }
     std::string why = TooManyDigits(object);
     if (why.empty()) why = NotOfItsForm(object);
+    if (object.Fault() == ObjectFault::TerminatorMissing && !type.terminator) why = "is not followed by a delimiter";
     text += why.empty() ? Reason(object.Fault()) : why;
     if (const std::string_view error = ErrorTextOf(run_, card_, invalid.ref); !error.empty())
         return text + ": " + ReadableText(error);

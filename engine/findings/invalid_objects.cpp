@@ -98,9 +98,13 @@ InvalidObjects::Count InvalidObjects::FindInvalid(std::deque<Invalid>& first) co
     RecordWalk walk(*run_.map.input, card_.record.type);
     // They are met from the last to the first: wholes before parts.
     for (ObjectRef ref = card_.objects.Latest(); ref; ref = card_.objects.Before(ref)) {
-        const Object object = card_.objects.Get(ref);
+        Object object = card_.objects.Get(ref);
         const uint32_t record = walk.RecordOf(object);
         if (!object.IsInvalid()) continue;
+        // A line that went on is told by where it should have ended.
+        const Misfit end = card_.misfits.Find(object.start);
+        const bool wentOn = end.fault == ObjectFault::TerminatorMissing && end.type == object.type;
+        if (wentOn && object.Fault() == end.fault) object.length = end.start - object.start;
         const bool isAgain = !first.empty() && first.front().object.start == object.start &&
                              first.front().object.length == object.length &&
                              first.front().object.level == object.level;  // as a partition of the other

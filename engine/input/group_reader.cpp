@@ -6,6 +6,7 @@
 // proves that; without proof a fault means that the data are something else.
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "engine/input/card_reader.h"
@@ -349,6 +350,8 @@ class GroupReader {
             found.fault = Fault::TooManyOccurrences;
             found.isWarning = false;
         }
+        const uint32_t shouldEnd = found.start + found.length;
+        if (wanted == Wanted::AnyFault && !r_.isProbing && found.type->group) TakeRestOfLine(component, found);
         const ObjectRef object = r_.Record(found, group_.tracksPlaces || hasRule);
         const bool breaksRule = hasRule && !found.IsInvalid() && !HoldsRule(component, occurrences, object);
         if (breaksRule) {
@@ -371,7 +374,7 @@ class GroupReader {
                 r_.Decide(&component, cursor_.At(), kGaveWay);
                 return Outcome::Missing;
             }
-            const Misfit wrong = WrongPart(component, found);
+            const Misfit wrong = WrongPart(component, found, shouldEnd);
             const bool tells = found.IsInvalid() && (component.type->item || found.fault == Fault::TerminatorMissing);
             if (tells && !r_.isProbing && wrong.start >= r_.card.misfit.start) r_.card.misfit = wrong;
             const bool isFixed = group_.Is(InputGroup::Format::Fixed);
@@ -406,12 +409,54 @@ class GroupReader {
     }
 
     /// A group is told by where it should have ended.
-    static Misfit WrongPart(const InputComponent& component, const Found& found) {
-        const uint32_t start = component.type->item ? found.start : found.start + found.length;
+    static Misfit WrongPart(const InputComponent& component, const Found& found, uint32_t shouldEnd) {
+        const uint32_t start = component.type->item ? found.start : shouldEnd;
         return {.start = start,
                 .length = component.type->item ? found.length : 0,
                 .type = component.type->number,
                 .fault = found.fault};
+    }
+
+    /// A line is right or wrong as a whole: what follows a record in place of its terminator, or of the delimiter
+    /// before the next one, is its own up to there.
+    void TakeRestOfLine(const InputComponent& component, Found& found) {
+        const InputType& type = *found.type;
+        const uint32_t from = found.end;
+        if (found.fault != Fault::TerminatorMissing) {
+            const bool isBetween =
+                component.flags.Has(ComponentFlag::Restart) && cursor_.Delimits(DelimiterPlace::Infix);
+            if (!isBetween || type.terminator) return;
+            if (const uint32_t end = EndOfNothing(from, type)) {
+                found.end = end;
+                return;
+            }
+            found.fault = Fault::TerminatorMissing;
+            found.isWarning = found.isClean = false;
+        }
+        uint32_t at = from, terminator = 0;
+        for (; !r_.AtEnd(at); ++at) {
+            terminator = TerminatorAt(at, type).value_or(0);
+            if (terminator != 0 || (!type.terminator && r_.IsStop(at))) break;
+            const char next = r_.Ahead(at, 1).front();
+            const bool isAnother = at != from && type.initiator && IsNamedAt(at, &type);
+            if (next == '\n' || next == '\r' || isAnother || r_.IsStop(at)) return;
+        }
+        found.length = at - found.start;
+        found.end = at + terminator;
+        r_.card.misfits.Add(found.start, {.start = from, .type = type.number, .fault = found.fault});
+    }
+
+    /// Behind empty columns, blanks and a CR, as some programs end their lines: the row lacks nothing. 0: more is there.
+    uint32_t EndOfNothing(uint32_t at, const InputType& type) {
+        const InputGroup& row = *type.group;
+        while (!r_.AtEnd(at) && !r_.IsStop(at)) {
+            const char next = r_.Ahead(at, 1).front();
+            const bool isBlank = next == ' ' || next == '\r';
+            const auto length = row.delimiter ? LengthOf(*row.delimiter, Edge::Delimiter, at, type) : std::nullopt;
+            if (!isBlank && length.value_or(0) == 0) return 0;
+            at += std::max(length.value_or(0), 1u);
+        }
+        return at;
     }
 
     static bool IsWrongSize(Fault fault) {
@@ -552,7 +597,23 @@ class GroupReader {
             if (Fits(i)) return true;
             if (group_.components[i].minimum != 0) break;
         }
-        return group_.comment && Probe([this] { return ReadComment(); });
+        return EndsByNumber(index) || (group_.comment && Probe([this] { return ReadComment(); }));
+    }
+
+    /// Whether a rule counts the last components of the group, as INDEX($) <= Rows, and the group around goes on here.
+    bool EndsByNumber(size_t index) {
+        const InputComponent& component = group_.components[index];
+        const bool isLast = group_.order == InputGroup::Order::Sequence && index + 1 == group_.components.size();
+        if (!isLast || type_.terminator || cursor_.IsDelimited() || !context_.group || component.rule == 0)
+            return false;
+        if (!TellsPresence(r_.run, component.rule, component.type->number, true)) return false;
+        const auto fits = [this](const InputComponent& next) {
+            return next.type && Probe([&] {
+                       const Found found = r_.Read(*next.type, cursor_.At(), {.group = context_.group});
+                       return found && found.isClean;
+                   });
+        };
+        return r_.isProbing || std::ranges::any_of(context_.group->components, fits);
     }
 
     /// Whether the component is right here. Changes nothing.
@@ -618,6 +679,7 @@ class GroupReader {
     bool MustGoOn() {
         if (restart_ == kNone || !CanRestart() || r_.AtEnd(cursor_.End())) return false;
         if (type_.terminator) return !EndsAt(cursor_.End());
+        if (isRoot_ && isFull_ && r_.card.source.inBursts) return PartOfRecordBefore(cursor_.At()) != nullptr;
         return isRoot_ && !isFull_;
     }
     /// Whether the group's terminator stands there.
@@ -625,11 +687,24 @@ class GroupReader {
     /// The length of the type's terminator there, if it has one.
     std::optional<uint32_t> TerminatorAt(uint32_t at, const InputType& type) {
         if (!type.terminator) return std::nullopt;
+        return LengthOf(*type.terminator, Edge::Terminator, at, type);
+    }
+    std::optional<uint32_t> LengthOf(const InputSyntax& syntax, Edge edge, uint32_t at, const InputType& type) {
         const Trace::Silence silence(r_.run.trace);
         const CardReader::Mark mark = r_.SetMark();
-        const auto length = r_.Match(*type.terminator, Edge::Terminator, at, type);
+        const auto length = r_.Match(syntax, edge, at, type);
         r_.Undo(mark);
         return length;
+    }
+    /// Whether the initiator stands there by which one can tell the type, or the first part of it.
+    bool IsNamedAt(uint32_t at, const InputType* type) {
+        while (type && !type->initiator) type = FirstPart(*type);
+        return type && LengthOf(*type->initiator, Edge::Initiator, at, *type).has_value();
+    }
+    /// What an object of the type begins with.
+    static const InputType* FirstPart(const InputType& type) {
+        if (!type.partitions.empty()) return type.partitions.front();
+        return type.group && !type.group->components.empty() ? type.group->components.front().type : nullptr;
     }
 
     bool CanRestart() { return !context_.isTrial && !r_.isProbing && !r_.AtEnd(cursor_.At()) && !EndsAt(cursor_.At()); }
@@ -644,16 +719,29 @@ class GroupReader {
             r_.card.misfit = {begin, component.maximum, component.type->number, Misfit::Kind::TooMany};
         // The delimiter behind an empty place belongs to what follows.
         const uint32_t length = IsPlaceWithoutData() ? 0 : 1;
-        const ObjectRef foreign = RecordForeign(component, begin, length);
+        const InputComponent* const part = PartOfRecordBefore(begin);
+        std::vector<Object> around;
+        if (part) {
+            const std::vector<ObjectRef> forms = LatestForms();
+            for (const ObjectRef form : forms) around.push_back(r_.card.objects.Get(form));
+            r_.card.objects.DropAfter(r_.card.objects.Before(forms.back()));
+        }
+        r_.depth += part ? 1 : 0;
+        const ObjectRef foreign = RecordForeign(part ? *part : component, begin, length);
+        r_.depth -= part ? 1 : 0;
         r_.run.CallStatus(kRestarting);
         cursor_.TakePlace(begin + length);
         const Misfit before = r_.card.misfit;
-        const auto [next, end] = FindComponent();
+        const auto [next, end] = FindComponent(begin);
         r_.card.misfit = before;  // the search looked at the same data from wrong places, too
 
         Object object = r_.card.objects.Get(foreign);
         object.length = end - begin;
         r_.card.objects.Change(foreign, object);
+        for (Object record : around | std::views::reverse) {
+            record.length = end - record.start;
+            r_.card.objects.Add(record);
+        }
         r_.Trace(TraceEvent::RestartEnds, *component.type, cursor_.At());
         r_.run.CallStatus("RESTART complete");
         now_.hasContent = true;
@@ -662,30 +750,99 @@ class GroupReader {
         return next;
     }
 
+    /// The object that was recorded last, and the same as its partitions.
+    std::vector<ObjectRef> LatestForms() {
+        CardObjects& objects = r_.card.objects;
+        std::vector<ObjectRef> forms;
+        for (ObjectRef ref = objects.Latest(); ref; ref = objects.Before(ref)) {
+            const Object form = objects.Get(ref), latest = objects.Get(objects.Latest());
+            if (form.level != latest.level || form.start != latest.start) break;
+            forms.push_back(ref);
+        }
+        return forms;
+    }
+    /// Data that fit nowhere, but begin as a part that the record before them could have had there, are its own. Null
+    /// when they do not.
+    const InputComponent* PartOfRecordBefore(uint32_t at) {
+        const InputType& record = *group_.components[restart_].type;
+        const std::vector<ObjectRef> forms = LatestForms();
+        if (forms.empty()) return nullptr;
+        const Object object = r_.card.objects.Get(forms.front());
+        const bool isBefore = object.type == record.number && object.level == r_.depth && object.End() == at;
+        if (!isBefore || object.IsInvalid() || IsNamedAt(at, &record)) return nullptr;
+        return EndNamedAt(r_.literals.Plan().Type(r_.card.objects.Get(forms.back()).type), at);
+    }
+    /// The part that the data begin as, if the type may end with it.
+    const InputComponent* EndNamedAt(const InputType& record, uint32_t at) {
+        const InputGroup* const group = record.terminator ? nullptr : record.group.get();
+        if (!group || group->isTagged || group->order != InputGroup::Order::Sequence) return nullptr;
+        for (const InputComponent& part : group->components | std::views::reverse) {
+            if (!part.type) return nullptr;
+            if ((part.minimum == 0 || part.maximum != 1) && IsNamedAt(at, part.type)) return &part;
+            if (part.minimum != 0) return EndNamedAt(*part.type, at);
+        }
+        return nullptr;
+    }
     bool IsPlaceWithoutData() {
         const bool isPlace = cursor_.Delimits(DelimiterPlace::Infix) && (cursor_.HasDelimiter() || !cursor_.IsBegun());
         return isPlace && cursor_.DelimiterAt(cursor_.At()).has_value();
+    }
+
+    /// The type whose terminator ends each record of a type that nothing marks at its beginning: a line. Else null.
+    static const InputType* LineOf(const InputType* type) {
+        if (!type || type->initiator) return nullptr;
+        if (type->terminator) return type;
+        const InputType* line = nullptr;
+        for (const InputType* partition : type->partitions) {
+            line = LineOf(partition);
+            if (!line) break;
+        }
+        return line;
+    }
+
+    /// Moves a place before `until` behind what programs leave between lines: line ends of other systems, form feeds,
+    /// marks of a file's beginning and end.
+    uint32_t PassBetweenLines(uint32_t& at, uint32_t until) {
+        using namespace std::string_view_literals;
+        constexpr std::string_view kBeginning = "\xEF\xBB\xBF";
+        while (at < until) {
+            const std::string_view data = r_.Ahead(at, kBeginning.size());
+            const bool isBeginning = data.starts_with(kBeginning);
+            if (!isBeginning && "\0\n\v\f\r\x1A"sv.find(data.front()) == std::string_view::npos) break;
+            at += isBeginning ? kBeginning.size() : 1;
+        }
+        return at;
     }
 
     struct Resumption {
         size_t component;
         uint32_t end;  ///< of the data before it: a terminator of their own stands behind them, as with right ones
     };
-    /// Moves to the first place where a component from the restart component on is right, or the group can end.
-    Resumption FindComponent() {
+    /// Moves to the first place where a component from the restart component on is right, or the group can end. The
+    /// rest of a wrong line can look like a right one, so lines begin where others have ended.
+    Resumption FindComponent(uint32_t begin) {
         const Changed restarting(r_.isRestarting, true);
+        const InputType& record = *group_.components[restart_].type;
+        const InputType* const line = LineOf(&record);
+        uint32_t lineStart = line ? begin + TerminatorAt(begin, *line).value_or(0) : 0;
+        bool isWithinLine = false;
         size_t next = restart_;
         uint32_t end = 0, behindEnd = 0;
         while (!r_.AtEnd(cursor_.At()) && !EndsAt(cursor_.At())) {
+            const uint32_t at = cursor_.At();
+            if (line && !isWithinLine && lineStart <= at) isWithinLine = PassBetweenLines(lineStart, at) < at;
             bool found = false;
             for (size_t i = restart_; i < group_.components.size() && !found; ++i) {
-                found = Fits(i);
+                found = !((isWithinLine || lineStart > at) && LineOf(group_.components[i].type)) && Fits(i);
                 if (found) next = i;
                 if (group_.components[i].minimum != 0 && i != restart_) break;
             }
             if (found) break;
-            const uint32_t at = cursor_.At();
-            const auto length = TerminatorAt(at, *group_.components[restart_].type);
+            if (const auto lineEnd = line ? TerminatorAt(at, *line) : std::nullopt) {
+                lineStart = at + *lineEnd;
+                isWithinLine = false;
+            }
+            const auto length = TerminatorAt(at, record);
             if (length && at >= behindEnd) {
                 end = at;
                 behindEnd = at + *length;
@@ -767,7 +924,7 @@ class GroupReader {
                 if (i != 0) r_.Decide(&type_, at, i);
                 return i;
             }
-            if (unclean == kNone || !(cursor_.IsDelimited() || now_.exists)) return kNone;
+            if (unclean == kNone || !(cursor_.IsDelimited() || now_.exists || afterInitiator_)) return kNone;
             r_.Decide(&type_, at, static_cast<uint32_t>(unclean));
         }
         return ReadOccurrence(unclean, found[unclean], Wanted::AnyFault) == Outcome::Found && cursor_.At() != at

@@ -53,6 +53,10 @@ uint32_t ItemReader::Measure(const InputType& type, const Context& context, bool
         // Between fields that nothing parts, only the record can end here.
         const bool isCut =
             context.group && !context.group->Is(InputGroup::Format::Delimited) && r_.limit == CardReader::kNoLimit;
+        if (isWhole && length > fixed && IsShifted(type, context, at, length - fixed)) {
+            ForgetValue();
+            return fixed;
+        }
         const bool isShort = isWhole && length < fixed && !HasOwnValue();
         return isShort && !isCut && HoldsDelimiters(type, context, padded, at, fixed) ? fixed : length;
     }
@@ -75,10 +79,29 @@ uint32_t ItemReader::CutLength(const StopSet& stops, const InputType& type, uint
     return fixed;
 }
 
+/// Whether the last field of a fixed record is too long by just what letters of several bytes take in the record. Who
+/// filled up the fields has counted letters, and those behind the first of these letters lie in wrong places.
+bool ItemReader::IsShifted(const InputType& type, const Context& context, uint32_t at, uint32_t tooMany) {
+    const uint32_t width = context.InFixedGroup() ? context.group->width : 0;
+    if (width == 0 || type.set->form != CharForm::Utf8) return false;
+    const uint32_t before = width - type.item->width;
+    if (before > at) return false;
+    std::string_view record = r_.Ahead(at - before, width + tooMany).substr(0, width + tooMany);
+    if (record.ends_with('\r')) {  // of a line end that the type has without it
+        record.remove_suffix(1);
+        --tooMany;
+    }
+    const auto isWithinLetter = [](char c) { return (c & 0xC0) == 0x80; };
+    return std::ranges::any_of(record.substr(0, before), isWithinLetter) &&
+           std::ranges::count_if(record, isWithinLetter) == tooMany;
+}
+
 /// Data of a fixed size may hold the delimiter of their group: they are right with it, and one comes behind them too.
+/// One at their end is that of an empty place behind data that are too short, unless they are filled up with blanks.
 bool ItemReader::HoldsDelimiters(const InputType& type, const Context& context, bool padded, uint32_t at,
                                  uint32_t size) {
     if (!r_.AtEnd(at + size) && !r_.IsStop(at + size)) return false;
+    if (r_.IsStop(at + size - 1) && r_.Ahead(at + size - 1, 1).front() != ' ') return false;
     const bool isWithin = ScanTo(*context.ends, type, at) >= size;
     ForgetValue();
     const std::string_view data = r_.Ahead(at, size).substr(0, size);

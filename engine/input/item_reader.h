@@ -35,6 +35,7 @@ class ItemReader {
     uint32_t FixedLength(const InputType& type, bool padded, uint32_t at);
     uint32_t Remaining(uint32_t at);
     uint32_t CutLength(const StopSet& stops, const InputType& type, uint32_t at, uint32_t fixed);
+    bool IsShifted(const InputType& type, const Context& context, uint32_t at, uint32_t tooMany);
     bool HoldsDelimiters(const InputType& type, const Context& context, bool padded, uint32_t at, uint32_t size);
     uint32_t ScanTo(const StopSet& ends, const InputType& type, uint32_t at);
     uint32_t ScanBytes(const StopSet& stops, uint32_t at);

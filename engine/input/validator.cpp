@@ -72,8 +72,11 @@ RunCode ReadCard(Run& run, Card& card) {
     card.consumed = root.end;
     // The next burst begins with a component, not with the delimiter before it.
     if (card.source.inBursts && root && type.group && type.group->delimiter && !type.terminator &&
-        type.group->place == DelimiterPlace::Infix)
+        type.group->place == DelimiterPlace::Infix) {
+        const CardReader::Mark mark = reader.SetMark();
         card.consumed += reader.Match(*type.group->delimiter, Edge::Delimiter, root.end, type).value_or(0);
+        reader.Undo(mark);
+    }
     if (root && !root.HasNothing()) {
         if (root.type->group) {
             root.length += root.start - start;

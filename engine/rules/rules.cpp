@@ -60,14 +60,14 @@ RuleResult RuleWalk::EvaluateOther() {
 
 // --------------------------------------------------------------------------------------------------- component rules
 
-bool TellsPresence(const Run& run, uint16_t rule, TypeId component) {
+bool TellsPresence(const Run& run, uint16_t rule, TypeId component, bool byNumber) {
     const Rule* const found = run.map.rules->Find(rule);
     return found && found->nodes[0].code != Opcode::None &&
            std::ranges::none_of(found->steps, [=](const RuleStep& step) { return step.type == component; }) &&
-           std::ranges::none_of(found->nodes, [](const RuleNode& node) {
+           std::ranges::none_of(found->nodes, [=](const RuleNode& node) {
                const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
                const bool asksOthers = info && info->reach == Reach::Run;  // who would be asked more often then
-               return asksOthers || node.code == Opcode::OnError || node.code == Opcode::DollarName;
+               return asksOthers || node.code == Opcode::OnError || (node.code == Opcode::DollarName && !byNumber);
            });
 }
 

@@ -131,7 +131,8 @@ struct ComponentQuestionScope {
     uint8_t level = 0;        ///< of the group's components
 };
 /// Whether the rule looks at other parts of the group only: where it does not hold, the component is not there at all.
-bool TellsPresence(const Run& run, uint16_t rule, TypeId component);
+/// `byNumber`: so does one that asks how many there are, as INDEX($) <= Rows.
+bool TellsPresence(const Run& run, uint16_t rule, TypeId component, bool byNumber = false);
 bool ComponentRuleHolds(Run& run, uint16_t rule, const ComponentQuestionScope& scope);
 
 /// What the failed rule of an invalid object says about it (ONERROR); empty when nothing.

@@ -262,7 +262,8 @@ TEST(Groups, Restart) {
     const TypeId file = tree.Plain("File", {{line, 0, 0, {ComponentFlag::Restart}}});
     Check(tree, file,
           {
-              {"???T,1\n", kWithErrors, "2 Line 0+3!10, 3 Tag 3+1, 3 Value 5+1, 2 Line 3+3, 1 File 0+7"},
+              {"\f\f\fT,1\n", kWithErrors, "2 Line 0+3!10, 3 Tag 3+1, 3 Value 5+1, 2 Line 3+3, 1 File 0+7"},
+              {"xT,1\nT,2\n", kWithErrors, "2 Line 0+4!10, 3 Tag 5+1, 3 Value 7+1, 2 Line 5+3, 1 File 0+9"},
               {"T,1\nx,2\nT,3\n", kWithErrors,
                "3 Tag 0+1, 3 Value 2+1, 2 Line 0+3, 2 Line 4+3!10, 3 Tag 8+1, 3 Value 10+1, 2 Line 8+3, 1 File 0+12"},
               {"T,1\nxyz", kWithErrors, "3 Tag 0+1, 3 Value 2+1, 2 Line 0+3, 2 Line 4+3!10, 1 File 0+7"},

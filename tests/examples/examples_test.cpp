@@ -410,7 +410,7 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
 
     ASSERT_EQ(rows.Run({WEFT_BUILDMAP, "hl7.qts", "hl7.xml", "CopyResults", "."}).status, 0);
     ExpectRefusals(rows, "CopyResults",
-                   {{"results.hl7", "MSH|#", "JUNK\rMSH|#", "results.hl7 line 8: 'JUNK<CR>' is no Message\n"}});
+                   {{"results.hl7", "MSH|#", "JUNK\rMSH|#", "results.hl7 line 8: Message, Unlisted breaks the rule"}});
 
     const Example documents("schema");
     ASSERT_EQ(documents.Run({WEFT_BUILDMAP, "list.qts", "list.xml", "MakeList", "."}).status, 0);

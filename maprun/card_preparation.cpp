@@ -95,6 +95,25 @@ void AddMemoryCards(MapRun& map) {
     }
 }
 
+/// What is done for good with a burst must not wait for others that count at the map's end only.
+void AlignScopes(MapRun& map) {
+    const auto lastsAsMap = [&map](size_t i) { map.cards[i].scope = map.cardInfo[i].wScope = CardScope::Map; };
+    bool waits = true;
+    for (size_t i = 0; i < map.cards.size(); ++i) {
+        const RunCard& card = map.cards[i];
+        if (card.input) continue;
+        // Each burst would replace what the one before has put there, unless it is added.
+        const std::string words = " " + card.text + " ";
+        const bool isAdded = words.find(" -append ") != words.npos || words.find(" -+ ") != words.npos;
+        if (!isAdded && AdptTestCondition(card.adapter, AdapterAbility::SharesTarget) &&
+            !AdptTestCondition(card.adapter, AdapterAbility::RunsPrograms))
+            lastsAsMap(i);
+        waits &= card.IsFile() || card.scope == CardScope::Map;
+    }
+    for (size_t i = 0; waits && i < map.cards.size(); ++i)
+        if (map.cards[i].input && map.cards[i].inBursts) lastsAsMap(i);
+}
+
 }  // namespace
 
 void PrepareCards(const RunCall& call, MapRun& map) {
@@ -146,6 +165,8 @@ void PrepareCards(const RunCall& call, MapRun& map) {
             map.NoteTrouble(CardName(option.input, option.number), "The map has no such card");
         if (option.ChangesNothing()) map.NoteTrouble(CardName(option.input, option.number), "The option names no file");
     }
+    // A map that a rule runs would leave what it took to the end of the outermost one, and its next run take it again.
+    if (map.hasBursts && call.depth == 0) AlignScopes(map);
     AddMemoryCards(map);
 }
 

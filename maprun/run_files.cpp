@@ -491,6 +491,9 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
         if (!file) continue;
         const bool isUndone = !succeeded && !card.input && (!file->isDone || (restarts && card.rollback));
         if (isUndone) {
+            constexpr uint64_t kLarge = 1ull << 31;  // is not written to its end
+            if (code == kMapOpenInputFailed && file->bytes->Size() - file->burstStart > kLarge)
+                map_->NoteTrouble(card.text, "An output of more than 4 GB needs bursts of its input: -IF1UF1000");
             file->bytes->CutTo(file->sizeBefore + file->burstStart);
             card.bytes -= card.burstBytes;
             file->burstBytes = 0;

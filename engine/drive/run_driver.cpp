@@ -127,6 +127,7 @@ class RunDriver {
     void Merge(RunCode code) { burstCode_ = static_cast<RunCode>(Graver(burstCode_, code)); }
 
     void EndBurst() {
+        ++burst_;
         run_.TellStatus();
         const RunCode code = error_ != kMapCompleted ? error_ : burstCode_;
         const bool last = error_ != kMapCompleted || !moreFollows_;
@@ -135,6 +136,7 @@ class RunDriver {
         if (answer == kMapCompleted) return run_.Note(burstCode_);
         // A warning in place of an error: the caller gives up the burst, not the run.
         if (IsUsable(answer)) {
+            if (error_ == kMapFailFunction) TellRemark("Burst " + std::to_string(burst_) + " is left out", run_.FailText());
             error_ = kMapCompleted;
         } else {
             SetError(answer);
@@ -292,6 +294,7 @@ class RunDriver {
 
     std::vector<RunCode> openedAhead_;  // of the first input cards, before it was known how they would be read
     bool firstBurst_ = true;
+    uint32_t burst_ = 0;
     bool inBursts_ = false;  // an input card is read in bursts, so outputs grow burst by burst
     bool moreFollows_ = false;
     bool newData_ = false;

@@ -36,6 +36,14 @@ std::string_view MarkOfOriginal(const Run& run, const OutputPart& root, TypeId t
     return hasMark && texts.StaysUtf8(texts.Of(original->record.type), type) ? kUtf8Mark : std::string_view();
 }
 
+/// What stands only between a card's parts also stands between those of two bursts.
+std::string_view DelimiterOfBursts(const Run& run, const Card& card) {
+    const OutputType& type = run.map.output->Type(card.record.type);
+    const bool isBetween = type.delimited == OutputType::Delimited::Between && !type.terminator.IsGiven();
+    const bool goesOn = card.hasData && PlaceOfData(card.source.adapter) != DataPlace::Adapter;
+    return goesOn && isBetween ? std::string_view(type.delimiter.text) : std::string_view();
+}
+
 }  // namespace
 
 RunCode BuildOutput(Run& run, Card& card) {
@@ -64,6 +72,7 @@ RunCode BuildOutput(Run& run, Card& card) {
         mark = MarkOfOriginal(run, root, card.record.type);
         builder.TakeMark();
     }
+    if (mark.empty()) mark = DelimiterOfBursts(run, card);
     if (!mark.empty()) card.data.Append(mark);
     bool isBuilt = builder.Build(root, scope, output);
     if (card.data.Written() == mark.size()) card.data.TakeBack();

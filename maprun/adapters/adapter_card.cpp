@@ -155,6 +155,9 @@ uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
 
 uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     if (!isOver && card_.scope == CardScope::Map) return 0;
+    // A query that is rolled back would begin anew with the next burst.
+    const bool goesOn = card_.input && !isOver && use_->HasMore();
+    if (goesOn && code != 0 && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases)) return 0;
     const bool isUndone = code != 0 && (card_.rollback || files_.Map()->storesNothing);
     if (isUndone && !card_.rollback) use_->RollBackAlways();
     // Nothing was sent yet: what is not to be is simply dropped.

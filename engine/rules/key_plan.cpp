@@ -89,8 +89,10 @@ bool KeyPlan::IsWanted(const RuleNode& expression, uint16_t member) const {
 
 /// Whether both sides are fields that always have the same number when they are equal.
 bool KeyPlan::AreFields(const KeyComparison& comparison) const {
-    if (!comparison.HasField() || comparison.wanted->kind != NodeKind::Reference) return false;
-    const TypeForm &key = FormOf(*comparison.key), &wanted = FormOf(*comparison.wanted);
+    if (!comparison.HasField()) return false;
+    const TypeForm& key = FormOf(*comparison.key);
+    if (comparison.wanted->kind != NodeKind::Reference) return IsComputed(*comparison.wanted);
+    const TypeForm& wanted = FormOf(*comparison.wanted);
     return HasKeyNumbers(texts_, wanted) && !key.number == !wanted.number && !key.date == !wanted.date;
 }
 

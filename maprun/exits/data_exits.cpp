@@ -92,13 +92,13 @@ bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     if (path.empty()) return Refuse(call, call.reason);
     PutTexts& texts = call.map.putTexts;
-    const std::optional<FileInfo> before = GetFileInfo(path);
+    const std::optional<FileInfo> before = GetFileInfo(Exactly(path));
     const bool isLost = before && texts.Holds(*before, call.Data());
     const std::error_code error = WriteForRule(call.files, path, call.Data());
     call.map.hasStored = true;
     if (error) return RefuseFile(call, error);
     if (before) texts.Forget(*before);
-    if (const std::optional<FileInfo> now = GetFileInfo(path)) texts.Add(*now, call.Data());
+    if (const std::optional<FileInfo> now = GetFileInfo(Exactly(path))) texts.Add(*now, call.Data());
     if (isLost) TellLoss("PUT wrote " + call.name + " again", "only the last text is left");
     return true;
 }

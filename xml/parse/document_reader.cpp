@@ -201,6 +201,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const bool isOfMarkup = View(domain) == xercesc::XMLUni::fgXMLErrDomain;
         // What a document says of its schemas is a hint.
         if (isOfMarkup && code == xercesc::XMLErrs::BadSchemaLocation) return scanner_->PassOver();
+        if (View(domain) == xercesc::XMLUni::fgValidityDomain && code == xercesc::XMLValid::RootElemNotLikeDocType && !files_.Own().empty()) return;
         const bool isBehind = hasRoot_ && depth_ == 0;
         if (isBehind && isFatal && (!readsBehind_ || (isOfMarkup && code == xercesc::XMLErrs::ExpectedCommentOrPI)))
             throw DataBehind{};

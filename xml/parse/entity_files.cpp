@@ -92,6 +92,15 @@ std::string FindFile(const std::string& file, std::string_view mapFolder) {
 
 }  // namespace
 
+static void MendHyphens(std::string& schema) {
+    for (const std::string_view group : {"[-]", "[^-]"})
+        for (size_t at = 0; (at = schema.find(group, at)) != schema.npos; at += group.size() + 1) {
+            const size_t tag = schema.rfind('<', at);
+            if (tag == schema.npos || schema.substr(tag, at - tag).find("pattern") == schema.npos) continue;
+            schema.insert(at + group.size() - 2, 1, '\\');
+        }
+}
+
 std::vector<SchemaLocation> SchemaLocation::Read(std::string_view text, std::string_view folder) {
     constexpr std::string_view kBlanks = " \t\r\n";
     const auto withoutBlanks = [&](std::string_view from) {
@@ -154,7 +163,7 @@ std::unique_ptr<xercesc::InputSource> EntityFiles::OpenOwn(const SchemaLocation&
         return std::make_unique<xercesc::URLInputSource>(xercesc::XMLURL(ToUtf16(location.file).c_str()));
     std::optional<std::string> content = ReadTextFile(location.file);
     if (!content) return nullptr;
-    CompleteRestrictions(*content);
+    CompleteRestrictions(*content); MendHyphens(*content);
     return SourceOf(*content, location.file);
 }
 
@@ -276,6 +285,21 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     if (isRemote && isSchema && text(resource->getNameSpace()) == "http://www.w3.org/XML/1998/namespace")
         return SourceOf(std::string(kSchemaOfXmlAttributes), path).release();
 
+    // Whatever a part imports of the card's own namespace is the card's own schema.
+    if (isSchema && resource->getResourceIdentifierType() == Kind::SchemaImport)
+        for (const SchemaLocation& own : own_) {
+            if (own.IsRemote()) continue;
+            std::optional<std::string> whole = ReadTextFile(own.file);
+            if (!whole) continue;
+            // Others of the same namespace may have what this one does not include.
+            const std::string part = path.substr(path.find_last_of('/') + 1);
+            if (!isRemote && !own.file.ends_with("/" + part) && whole->find(part) == whole->npos) continue;
+            const size_t at = whole->find("targetNamespace"), open = at == whole->npos ? at : whole->find_first_of("'\"", at);
+            if (open == whole->npos || whole->substr(open + 1, whole->find((*whole)[open], open + 1) - open - 1) != text(resource->getNameSpace())) continue;
+            CompleteRestrictions(*whole); MendHyphens(*whole);
+            return SourceOf(*whole, own.file).release();
+        }
+
     std::string file = path;
     if (isRemote && isOfSchema) {
         lastSchema_ = text(xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()).getURLText());
@@ -285,7 +309,7 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
             kept = ReadTextFile(file);
         }
         if (kept) {
-            CompleteRestrictions(*kept);
+            CompleteRestrictions(*kept); MendHyphens(*kept);
             return SourceOf(*kept, lastSchema_).release();
         }
     }
@@ -303,7 +327,7 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
         content.emplace();
     }
     if (isSchema) {
-        CompleteRestrictions(*content);
+        CompleteRestrictions(*content); MendHyphens(*content);
         lastSchema_ = path;
     }
     return SourceOf(*content, path).release();

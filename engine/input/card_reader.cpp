@@ -21,7 +21,8 @@ CardReader::CardReader(Run& owner, Card& readCard, InputState& state)
       check_(owner, state.literals),
       items_(*this, check_),
       flats_(*this, check_),
-      runs_(*this, state.records) {
+      runs_(*this, state.records),
+      quoted_(*this) {
     literals.BeginCard();
 }
 

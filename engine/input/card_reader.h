@@ -19,6 +19,7 @@
 #include "engine/input/flat_reader.h"
 #include "engine/input/input_state.h"
 #include "engine/input/item_reader.h"
+#include "engine/input/quoted_rows.h"
 #include "engine/input/record_runs.h"
 #include "engine/run/run.h"
 #include "engine/types/input_plan.h"
@@ -93,6 +94,10 @@ class CardReader {
     /// See RecordRuns.
     uint32_t ReadRun(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most) {
         return takesFastWays_ ? runs_.Read(component, release, at, most) : 0;
+    }
+    /// See QuotedRows.
+    uint32_t ReadQuotedRows(const InputComponent& component, const InputSyntax& lineEnd, uint32_t& at, uint32_t most) {
+        return takesFastWays_ ? quoted_.Read(component, lineEnd, at, most) : 0;
     }
     /// Whether anybody can ask for objects of the type.
     bool IsWanted(const InputType& type) const {
@@ -198,6 +203,7 @@ class CardReader {
     ItemReader items_;
     FlatReader flats_;
     RecordRuns runs_;
+    QuotedRows quoted_;
 };
 
 /// A group's data from `found.start` on. Clears found.type when there is no such group.

@@ -201,6 +201,8 @@ class GroupReader {
 
     /// What comes is like what was just found, nearly always.
     uint32_t ReadRun(const InputComponent& component, uint32_t occurrences, uint32_t most) {
+        const bool isQuoted = component.type && component.type->group && component.type->group->quotedCount != 0;
+        if (isQuoted && !component.type->terminator) return ReadQuotedRows(component, occurrences, most);
         const bool isPlain = group_.Is(InputGroup::Format::Plain) && !group_.skipsWhiteSpace && component.rule == 0 &&
                              !component.flags.Has(ComponentFlag::Sized) && !cursor_.HasSize() && !cursor_.IsSized() &&
                              (most == 0 || occurrences < most) &&
@@ -208,8 +210,27 @@ class GroupReader {
         if (!isPlain) return 0;
         uint32_t at = cursor_.At();
         const InputSyntax* const release = type_.release ? &*type_.release : nullptr;
-        const uint32_t count = r_.ReadRun(component, release, at, most == 0 ? UINT32_MAX : most - occurrences);
+        const uint32_t left = most == 0 ? UINT32_MAX : most - occurrences;
+        const uint32_t count = isQuoted ? r_.ReadQuotedRows(component, *component.type->terminator, at, left)
+                                        : r_.ReadRun(component, release, at, left);
         if (count == 0) return 0;
+        now_.hasContent = true;
+        cursor_.TakePlace(at);
+        return count;
+    }
+
+    uint32_t ReadQuotedRows(const InputComponent& component, uint32_t occurrences, uint32_t most) {
+        const bool isPlain = cursor_.Delimits(DelimiterPlace::Infix) && cursor_.IsBegun() && !cursor_.HasDelimiter() &&
+                             group_.order == InputGroup::Order::Sequence && !group_.skipsWhiteSpace &&
+                             !group_.comment && component.rule == 0 && !cursor_.HasSize() && !cursor_.IsSized() &&
+                             !component.flags.Has(ComponentFlag::Sized) &&
+                             !component.flags.Has(ComponentFlag::Identifier) && (most == 0 || occurrences < most);
+        if (!isPlain) return 0;
+        uint32_t at = cursor_.At();
+        const uint32_t count =
+            r_.ReadQuotedRows(component, *group_.delimiter, at, most == 0 ? UINT32_MAX : most - occurrences);
+        if (count == 0) return 0;
+        MeetDelimiter();
         now_.hasContent = true;
         cursor_.TakePlace(at);
         return count;

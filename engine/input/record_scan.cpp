@@ -1,27 +1,11 @@
 #include "engine/input/record_scan.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "engine/values/byte_edges.h"
 #include "host/texts.h"
 
 namespace weft::engine {
-namespace {
-
-constexpr int kWord = 8;  // digits that are looked at together
-
-/// At most eight bytes; reads eight.
-inline bool AreDigits(const char* text, size_t size) {
-    uint64_t word;
-    std::memcpy(&word, text, sizeof word);
-    const int shift = static_cast<int>(64 - 8 * size);
-    word = (word << shift) ^ (uint64_t{0x3030303030303030} << shift);
-    return ((word | (word + 0x0606060606060606)) & 0xF0F0F0F0F0F0F0F0) == 0;
-}
-
-}  // namespace
-
 // -------------------------------------------------------------------------------------------------------------- fields
 
 bool RecordScan::Field::Plan(const InputGroup& record, const InputComponent& component) {
@@ -60,15 +44,6 @@ bool RecordScan::Field::Plan(const InputGroup& record, const InputComponent& com
         behind = isWhole ? 0 : static_cast<uint8_t>(digits.minFraction + 1);
     }
     return shape.IsUsable();
-}
-
-inline bool RecordScan::Field::HasRightForm(const char* text, size_t size) const {
-    if (kind == Kind::Text) return true;
-    const size_t whole = size - behind;
-    const bool isCounted = kind == Kind::Digits && whole - fewest <= more && AreDigits(text, whole);
-    if (isCounted && behind == 0) return true;
-    if (isCounted && text[whole] == item->numberShape.Point() && AreDigits(text + whole + 1, behind - 1u)) return true;
-    return FitsItem({text, size});
 }
 
 bool RecordScan::Field::FitsItem(std::string_view text) const {

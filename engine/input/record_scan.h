@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <string_view>
 #include <vector>
 
@@ -16,6 +17,17 @@
 #include "engine/workspace/objects.h"
 
 namespace weft::engine {
+
+inline constexpr int kWord = 8;  // digits that are looked at together
+
+/// At most eight bytes; reads eight.
+inline bool AreDigits(const char* text, size_t size) {
+    uint64_t word;
+    std::memcpy(&word, text, sizeof word);
+    const int shift = static_cast<int>(64 - 8 * size);
+    word = (word << shift) ^ (uint64_t{0x3030303030303030} << shift);
+    return ((word | (word + 0x0606060606060606)) & 0xF0F0F0F0F0F0F0F0) == 0;
+}
 
 class RecordScan {
   public:
@@ -85,5 +97,14 @@ class RecordScan {
     char delimiter_ = 0, terminator_ = 0;
     Part part_;
 };
+
+inline bool RecordScan::Field::HasRightForm(const char* text, size_t size) const {
+    if (kind == Kind::Text) return true;
+    const size_t whole = size - behind;
+    const bool isCounted = kind == Kind::Digits && whole - fewest <= more && AreDigits(text, whole);
+    if (isCounted && behind == 0) return true;
+    if (isCounted && text[whole] == item->numberShape.Point() && AreDigits(text + whole + 1, behind - 1u)) return true;
+    return FitsItem({text, size});
+}
 
 }  // namespace weft::engine

@@ -300,6 +300,7 @@ bool CardBuilder::BuildCall(TypeId type, const OpenGroup* around, Scope& called)
     }
     if (const std::optional<bool> isBuilt = BuildRow(plan_.Rows().Find(called.map), type, around, called))
         return *isBuilt;
+    state_.RecordPartsOf(called);
     BindOutput(called, 0);
     Scope* const caller = scope_;
     SetScope(&called);
@@ -351,11 +352,14 @@ bool CardBuilder::BuildCopy(TypeId type, const OpenGroup* around, const Value& r
 
 /// More occurrences of what was built last by a map that makes rows.
 uint32_t CardBuilder::BuildMore(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most) {
-    if (!course.walk || group.type.delimited != OutputType::Delimited::No || plan_.Type(part.type).item) return 0;
+    const bool isBehind = group.type.delimited == OutputType::Delimited::Behind && group.type.delimiter.item == kNoType;
+    if (!course.walk || !(group.type.delimited == OutputType::Delimited::No || isBehind) || plan_.Type(part.type).item)
+        return 0;
     RuleFrame& frame = course.walk->Frame();
     const RowMap* map = plan_.Rows().Find(frame.CurrentRule(), part.type);
     if (!TakesRows(map, part.type, &group)) return 0;
-    return rows_.WriteMore(*map, objects_.EndsInside(*map->type, &group), frame, most, course.isAhead);
+    const std::string_view behind = isBehind ? std::string_view(group.type.delimiter.text) : std::string_view();
+    return rows_.WriteMore(*map, objects_.EndsInside(*map->type, &group), behind, frame, most, course.isAhead);
 }
 
 }  // namespace weft::engine

@@ -47,11 +47,27 @@ class RowMapFinder {
     RowMapFinder(const LoadedMap& map, const OutputPlan& output) : map_(map), output_(output) {}
 
     /// Its type is null when the map does not make rows.
-    RowMap Find(MapId number) const {
+    /// `count`: of all that were found.
+    RowMap Find(MapId number, size_t& count) const {
+        RowMap found = Find(number, true);
+        const MapRecord& record = map_.file.Maps()[number];
+        bool hasQuoted = false;
+        for (const CardId card : record.Inputs())
+            hasQuoted |= RowForm::HasQuoted(map_.input->Type(map_.file.Cards()[card].type));
+        found.number = count++;
+        if (!hasQuoted) return found;
+        RowMap other = Find(number, false);
+        other.number = count++;
+        if (!found.type) return other;
+        if (other.type) found.forObjects = std::make_shared<const RowMap>(std::move(other));
+        return found;
+    }
+    RowMap Find(MapId number, bool takesQuoted) const {
         RowMap found;
         const MapRecord& record = map_.file.Maps()[number];
         if (number == kOwnMap || record.outputCount == 0) return {};
-        for (const CardId card : record.Inputs()) AddArgument(map_.input->Type(map_.file.Cards()[card].type), found);
+        for (const CardId card : record.Inputs())
+            AddArgument(map_.input->Type(map_.file.Cards()[card].type), found, takesQuoted);
         const OutputPart& root = output_.Card(record.firstOutput);
         if (root.kind != OutputPart::Kind::Group) return {};
         const OutputType& type = output_.Type(root.type);
@@ -65,10 +81,15 @@ class RowMapFinder {
     RowMap FindCopy(TypeId copied, TypeId number, std::vector<Rule>& rules) const {
         const InputType& row = map_.input->Type(copied);
         const OutputType& type = output_.Type(number);
-        if (!RowForm::Has(row) || !RowForm::Has(*type.input)) return {};
+        const bool isQuoted = RowForm::HasQuoted(row) && RowForm::HasQuoted(*type.input);
+        if (!isQuoted && (!RowForm::Has(row) || !RowForm::Has(*type.input))) return {};
         RowMap found;
-        AddArgument(row, found);
-        const std::vector<InputComponent>&fields = row.group->components, &components = type.input->group->components;
+        AddArgument(row, found, isQuoted);
+        const auto componentsOf = [isQuoted](const InputGroup& group) {
+            return std::span(group.components).first(isQuoted ? group.quotedCount : group.components.size());
+        };
+        const std::span<const InputComponent> fields = componentsOf(*row.group),
+                                              components = componentsOf(*type.input->group);
         if (fields.size() != components.size()) return {};
         rules.resize(components.size());
         for (size_t i = 0; i < components.size(); ++i) {
@@ -87,6 +108,7 @@ class RowMapFinder {
                 .keepsPlaces = type.isExplicit,
                 .isLast = i + 1 == components.size(),
                 .type = components[i].type->number,
+                .component = static_cast<uint16_t>(i + 1),
                 .required = isRequired,
                 .optional = !isRequired,
             };
@@ -106,12 +128,21 @@ class RowMapFinder {
         if (!found.items.empty()) found.items.back().mayMiss = !found.items.back().isRequired;
         found.fixedRoom = type.initiator.text.size() + type.terminator.text.size();
         for (const RowItem& item : found.items) {
-            found.fixedRoom += type.delimiter.text.size() + item.program.LiteralSize() + item.Room();
-            found.writtenFields += item.program.FieldCount();
+            const size_t size = item.isInQuotes ? 2 : 1;  // each of its bytes may be a quote
+            found.fixedRoom += type.delimiter.text.size() + size * (item.program.LiteralSize() + item.Room());
+            found.writtenFields += size * item.program.FieldCount();
         }
         for (RowArgument& argument : found.arguments) {
             if (!argument.IsRow()) continue;
             const auto read = [&argument](uint16_t field) {
+                const size_t size = argument.form.FieldCount();
+                if (argument.form.IsQuoted() && field != RowFields::kNone && field >= argument.firstField + size &&
+                    field < argument.firstField + 2 * size) {
+                    field = static_cast<uint16_t>(field - size);
+                    const auto value = static_cast<uint16_t>(field - argument.firstField);
+                    if (std::ranges::find(argument.values, value) == argument.values.end())
+                        argument.values.push_back(value);
+                }
                 if (field >= argument.firstField && field < argument.firstField + argument.form.FieldCount())
                     argument.fieldCount = std::max<uint16_t>(argument.fieldCount, field - argument.firstField + 1);
             };
@@ -126,20 +157,25 @@ class RowMapFinder {
                 return node.kind == NodeKind::Reference && item.fields[node.step] == RowFields::kNone;
             });
         });
-        found.hasPrograms = std::ranges::all_of(
-            found.items, [](const RowItem& item) { return item.program.IsUsable() || (!item.rule && item.mayMiss); });
+        found.hasPrograms = std::ranges::all_of(found.items, [](const RowItem& item) {
+            return item.program.IsUsable() || item.isAsItStands || (!item.rule && item.mayMiss);
+        });
         found.isInPlace = type.delimited == OutputType::Delimited::Between && !found.items.empty();
         return found;
     }
 
-    void AddArgument(const InputType& type, RowMap& map) const {
+    void AddArgument(const InputType& type, RowMap& map, bool takesQuoted = false) const {
         RowArgument& argument = map.arguments.emplace_back();
         argument.type = type.number;
         argument.firstField = static_cast<uint16_t>(map.fieldCount);
-        if (RowForm::Has(type)) {
+        if (RowForm::Has(type) || (takesQuoted && RowForm::HasQuoted(type))) {
             argument.kind = RowArgument::Kind::Row;
             argument.form = RowForm(*type.group);
-            map.fieldCount += argument.form.FieldCount();
+            map.fieldCount += (argument.form.IsQuoted() ? 2 : 1) * argument.form.FieldCount();
+            if (argument.form.IsQuoted()) {
+                map.readsQuoted = true;
+                map.quote = type.group->quote;
+            }
         } else if (HasSingleItems(type)) {
             argument.kind = RowArgument::Kind::Parts;
             argument.group = type.group.get();
@@ -177,19 +213,33 @@ class RowMapFinder {
 
     bool AddItem(MapId number, const OutputType& group, const OutputPart& part, const Rule* rule, RowMap& map) const {
         const bool isThere = part.kind == OutputPart::Kind::Rule;
+        if (part.kind == OutputPart::Kind::Nothing && part.required == 0 && part.minimum == 0 && part.isLast)
+            return true;
         const bool isOnce = part.OccursOnce() && part.minimum == 0;
-        if (part.type == kNoType || !isOnce || (!isThere && part.kind != OutputPart::Kind::Nothing)) return false;
+        const bool isFilled = part.kind == OutputPart::Kind::Group && group.input->group->quotedCount != 0;
+        if (part.type == kNoType || !isOnce || (!isThere && !isFilled && part.kind != OutputPart::Kind::Nothing))
+            return false;
         RowItem item;
         item.type = &output_.Type(part.type);
         item.isRequired = part.required != 0;
         item.staysEmpty = part.keepsPlaces && !part.isLast;
         item.mayMiss = item.staysEmpty && !item.isRequired;
+        if (isThere && map.readsQuoted && CopiesQuoted(number, group, *rule, map, item)) {
+            map.items.push_back(std::move(item));
+            return true;
+        }
+        if (group.input->group->quotedCount != 0 && FillsQuoted(number, group, part, map, item)) {
+            map.writesQuoted = true;
+            map.items.push_back(std::move(item));
+            return true;
+        }
         const bool isItem = item.type->item && IsPlain(*item.type) && !item.type->input->HasSyntax() &&
                             !item.type->input->IsSyntaxItem() && item.type->item->emptyValue.empty();
-        if (!isItem || !ShowsEnds(group, *item.type)) return false;
+        if (!isItem || (!isThere && isFilled) || !ShowsEnds(group, *item.type)) return false;
         if (isThere) {
             item.rule = rule;
             item.searches = !FindFields(number, map, item);
+            if (map.readsQuoted && (item.searches || !TakeValues(map, item))) return false;
             const bool isCopy = number == kOwnMap;
             if (item.searches && (isCopy || !MaySearch(number, map, *rule))) return false;
         }
@@ -214,6 +264,91 @@ class RowMapFinder {
     }
 
     // ---------------------------------------------------------------------------------------------------------- fields
+
+    static const InputComponent* ComponentOf(const RowMap& map, const LoadedMap& loaded, uint16_t field) {
+        for (const RowArgument& argument : map.arguments)
+            if (argument.IsRow() && field >= argument.firstField &&
+                field < argument.firstField + argument.form.FieldCount())
+                return &loaded.input->Type(argument.type).group->components[field - argument.firstField];
+        return nullptr;
+    }
+    /// The rule's references to texts that may stand in quotes get their values. False for one to a group around such.
+    bool TakeValues(const RowMap& map, RowItem& item) const {
+        for (const RuleNode& node : item.rule->nodes) {
+            if (node.kind != NodeKind::Reference || item.fields[node.step] == RowFields::kNone) continue;
+            uint16_t& field = item.fields[node.step];
+            const InputComponent* const component = ComponentOf(map, map_, field);
+            if (!component || !component->HasQuotes()) continue;
+            if (component->type->group) return false;
+            field = ValueOf(map, field);
+        }
+        return true;
+    }
+    static uint16_t ValueOf(const RowMap& map, uint16_t field) {
+        for (const RowArgument& argument : map.arguments)
+            if (argument.IsRow() && argument.form.IsQuoted() && field >= argument.firstField &&
+                field < argument.firstField + argument.form.FieldCount())
+                return static_cast<uint16_t>(field + argument.form.FieldCount());
+        return RowFields::kNone;
+    }
+    /// Whether the part is a text in quotes within its group, and a rule gives what stands between them.
+    bool FillsQuoted(MapId number, const OutputType& group, const OutputPart& part, RowMap& map, RowItem& item) const {
+        const InputGroup& target = *group.input->group;
+        const InputComponent* const component = part.component != 0 ? &target.components[part.component - 1u] : nullptr;
+        if (!component || !component->HasQuotes() || (part.kind == OutputPart::Kind::Group && part.parts.size() != 1))
+            return false;
+        const OutputPart& inner = part.kind == OutputPart::Kind::Group ? part.parts[0] : part;
+        const InputType* const text =
+            component->type->group ? component->type->group->components[0].type : component->type;
+        const InputType& inQuotes = component->isInQuotes ? *text : *text->partitions[0];
+        if (!inQuotes.release || inner.kind != OutputPart::Kind::Rule || inner.type != inQuotes.number || !inner.OccursOnce() ||
+            inner.minimum != 0 || IsAskedFor(*component->type) || (map.quote != 0 && map.quote != target.quote))
+            return false;
+        const OutputType* const outer = item.type;
+        item.type = &output_.Type(inner.type);
+        item.rule = map_.rules->Find(inner.rule);
+        item.fields.clear();
+        if (!item.rule || !FindFields(number, map, item) || !TakeValues(map, item)) {
+            item = {
+                .type = outer, .isRequired = item.isRequired, .staysEmpty = item.staysEmpty, .mayMiss = item.mayMiss};
+            return false;
+        }
+        item.program = FieldProgram(map_, *item.rule, item.fields, *item.type);
+        item.isInQuotes = true;
+        item.staysWhenEmpty = item.isRequired && !component->type->needsContent;
+        item.mayMiss = !item.isRequired || item.staysWhenEmpty;
+        map.quote = target.quote;
+        return true;
+    }
+    /// Whether the item is a text that may stand in quotes, and its rule gives it one of the same type: then the copy
+    /// is what stands there, quotes included.
+    bool CopiesQuoted(MapId number, const OutputType& group, const Rule& rule, const RowMap& map, RowItem& item) const {
+        const InputGroup& target = *group.input->group;
+        item.rule = &rule;
+        if (rule.nodes[0].kind != NodeKind::Reference || !FindFields(number, map, item)) {
+            item.fields.clear();
+            return false;
+        }
+        const uint16_t field = item.fields[rule.nodes[0].step];
+        const InputComponent* const component = field != RowFields::kNone ? ComponentOf(map, map_, field) : nullptr;
+        const bool isSame = component && component->mayBeQuoted && component->type == item.type->input &&
+                            target.quotedCount != 0 && target.quote == map.quote;
+        if (!isSame || IsAskedFor(*component->type)) {
+            item.fields.clear();
+            return false;
+        }
+        item.isAsItStands = true;
+        item.copied = field;
+        item.staysWhenEmpty = item.isRequired && !component->type->needsContent;
+        return true;
+    }
+    /// Whether anybody looks at such texts in output cards.
+    bool IsAskedFor(const InputType& type) const {
+        if (output_.IsRecorded(type.number)) return true;
+        if (type.group) return IsAskedFor(*type.group->components[0].type);
+        return std::ranges::any_of(type.partitions,
+                                   [this](const InputType* part) { return output_.IsRecorded(part->number); });
+    }
 
     bool FindFields(MapId number, const RowMap& map, RowItem& item) const {
         const Rule& rule = *item.rule;
@@ -253,7 +388,17 @@ class RowMapFinder {
 
     uint16_t FieldOf(const Rule& rule, const RuleStep& step, const RowMap& map) const {
         const RuleStep& around = rule.steps[step.parent];
-        if (around.relation != Relation::Card) return RowFields::kNone;
+        if (around.relation != Relation::Card) {
+            // A text in a group of a row.
+            if (!map.readsQuoted || around.relation != Relation::Component || step.relation != Relation::Component ||
+                step.pick != Pick::Every || rule.steps[around.parent].relation != Relation::Card)
+                return RowFields::kNone;
+            const uint16_t group = FieldOf(rule, around, map);
+            const InputComponent* const component = group != RowFields::kNone ? ComponentOf(map, map_, group) : nullptr;
+            const bool isText = component && component->mayBeQuoted && component->type->group &&
+                                component->type->group->components[0].type->number == step.type;
+            return isText ? ValueOf(map, group) : RowFields::kNone;
+        }
         const RowArgument& argument = map.arguments[around.position];
         const bool hasFields = argument.kind == RowArgument::Kind::Row || argument.kind == RowArgument::Kind::Parts;
         if (!hasFields) return RowFields::kNone;
@@ -286,7 +431,7 @@ class PartUse {
         for (const RuleNode& node : rule.nodes) {
             if (LooksAtObjectOnly(node.code)) continue;
             for (size_t i = GivesFirst(node.code); i < node.operandCount; ++i)
-                if (!IsPassedOn(rule, node, i)) AddValue(rule, node.operands[i]);
+                if (!IsPassedOn(rule, node, i) && !TakesRowAsText(rule, node, i)) AddValue(rule, node.operands[i]);
         }
     }
     /// One that is asked about a group while it is read.
@@ -304,8 +449,8 @@ class PartUse {
     }
 
     static bool LooksAtObjectOnly(Opcode code) {
-        static constexpr Opcode kCodes[] = {Opcode::Count,    Opcode::CountAbs, Opcode::Index,
-                                            Opcode::IndexAbs, Opcode::Present,  Opcode::Absent};
+        static constexpr Opcode kCodes[] = {Opcode::Count,   Opcode::CountAbs, Opcode::Index,   Opcode::IndexAbs,
+                                            Opcode::Present, Opcode::Absent,   Opcode::IsError, Opcode::ContainsErrors};
         return Has(kCodes, code);
     }
 
@@ -320,6 +465,13 @@ class PartUse {
         const RuleNode* object = &node;
         while (GivesFirst(object->code) && object->operandCount != 0) object = object->operands;
         return object->kind == NodeKind::Reference ? object : nullptr;
+    }
+
+    /// Whether the function looks at nothing but the data of a row, whatever is in it.
+    bool TakesRowAsText(const Rule& rule, const RuleNode& call, size_t operand) const {
+        static constexpr Opcode kCodes[] = {Opcode::TextOp, Opcode::CTextOp, Opcode::Package, Opcode::CPackage};
+        const RuleNode* const object = ObjectOf(call.operands[operand]);
+        return object && Has(kCodes, call.code) && RowForm::HasQuoted(map_.input->Type(rule.steps[object->step].type));
     }
 
     /// Whether a map gets the object as what its card is: the map's own rules tell then what they look at.
@@ -398,8 +550,7 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
     const RowMapFinder finder(map, output);
     const ById<MapId, MapRecord>& maps = map.file.Maps();
     for (const MapId number : maps.Ids()) {
-        maps_.push_back(finder.Find(number));
-        maps_.back().number = count_++;
+        maps_.push_back(finder.Find(number, count_));
     }
     const auto addRule = [&](PartUse& use, const OutputPart& part) {
         const Rule& rule = *map.rules->Find(part.rule);
@@ -427,7 +578,8 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
         if (const Rule* rule = map.rules->Find(component.rule)) use.AddComponentRule(*rule);
     for (const TypeId number : uses_.Ids()) {
         const InputType& type = map.input->Type(number);
-        if (RowForm::Has(type)) uses_[number] = use.IsAsked(type) ? RowUse::Also : RowUse::Only;
+        if (RowForm::Has(type) || RowForm::HasQuoted(type))
+            uses_[number] = use.IsAsked(type) ? RowUse::Also : RowUse::Only;
     }
 }
 

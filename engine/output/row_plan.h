@@ -48,6 +48,8 @@ struct RowArgument {
     bool IsRow() const { return kind == Kind::Row; }
     uint16_t firstField = 0;  ///< among the fields of all arguments
     uint16_t fieldCount = 0;  ///< of Row, up to the last one that a rule names
+    /// Of a Row with texts in quotes: those whose value a rule wants, which stands as many fields behind as a row has.
+    std::vector<uint16_t> values;
 };
 
 /// An item's rule that is nothing but a search in the rows of another argument, by a field of these:
@@ -71,9 +73,14 @@ struct RowItem {
     bool isRequired = false;
     bool staysEmpty = false;  ///< its delimiter stays when it is missing and something follows
     bool mayMiss = false;     ///< no more than that is to do when it is missing
+    /// Nothing but a text that may stand in quotes, copied as it stands from the field of this number.
+    bool isAsItStands = false;
+    uint16_t copied = 0;
+    bool isInQuotes = false;      ///< what the rule gives is written in quotes
+    bool staysWhenEmpty = false;  ///< of both: the place is there, too, when it is empty
 
     /// Bytes that the value of the rule may take in a row that is written where it goes.
-    size_t Room() const { return program.IsUsable() ? FieldProgram::kRoom : 256; }
+    size_t Room() const { return program.IsUsable() || isAsItStands ? FieldProgram::kRoom : 256; }
     /// Whether that is certain without asking the rule.
     bool IsMissing(const std::string_view* fields) const { return mayMiss && (!rule || program.IsMissing(fields)); }
 };
@@ -89,6 +96,11 @@ struct RowMap {
     bool isInPlace = false;        ///< a row can be written where it goes, one item after the other
     bool needsFieldsOnly = false;  ///< no rule looks at a whole row
     bool hasPrograms = false;      ///< for all items
+    bool readsQuoted = false;      ///< some fields may be in quotes
+    bool writesQuoted = false;     ///< ... or some items
+    char quote = 0;                ///< with which they begin then
+    /// Of one that reads quoted fields: what makes the same of rows that came with all their objects.
+    std::shared_ptr<const RowMap> forObjects;
 };
 
 class RowPlan {

@@ -1,6 +1,7 @@
 #include "engine/output/row_writer.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "engine/output/output_plan.h"
 #include "engine/rules/page_walk.h"
@@ -43,6 +44,7 @@ struct RowWriter::Work {
           searching(run, RulesOf(run)),
           sources(rowMap.arguments.size()),
           fields(rowMap.fieldCount),
+          released(rowMap.arguments.size()),
           ends(rowMap) {}
 
     /// None of their fields is longer.
@@ -52,13 +54,14 @@ struct RowWriter::Work {
         return longest;
     }
     /// That a row of the fields may take.
-    size_t Room() const { return map.fixedRoom + map.writtenFields * longestField; }
+    size_t Room() const { return map.fixedRoom + behind.size() + map.writtenFields * longestField; }
 
     const RowMap& map;
     RuleFrame frame;
     RuleFrame searching;  ///< of rules that go through objects
     std::vector<Source> sources;
     std::vector<std::string_view> fields;  ///< of all sources
+    std::vector<std::string> released;     ///< by argument: texts of fields in which two quotes stand for one
     size_t longestField = 0;               ///< at least its size
     std::string text;                      ///< of the row that is made
     std::vector<char> line;                ///< of one field
@@ -67,6 +70,7 @@ struct RowWriter::Work {
     bool hasAllFields = true;              ///< those of arguments that are items too
     uint32_t losses = 0;                   ///< texts of the row that are not whole
     RowEnds ends;
+    std::string_view behind;  ///< the delimiter behind each row
     const Scope noCall;
 };
 
@@ -80,13 +84,20 @@ RowWriter::Work& RowWriter::WorkFor(const RowMap& map, const StopSet* ends) {
 
 std::optional<bool> RowWriter::Write(const RowMap& map, const StopSet* ends, const Scope& called) {
     Work& work = WorkFor(map, ends);
+    work.behind = {};
     uint32_t count = 0;
-    if (!ReadRows(called, work)) return std::nullopt;
+    if (!ReadRows(called, work)) {
+        const auto cameAsRow = [](const CardBinding& input) {
+            return input.card && input.object && input.card->objects.Get(input.object).flags.Has(ObjectFlag::Row);
+        };
+        const bool hasObjects = map.forObjects && std::ranges::none_of(called.inputs, cameAsRow);
+        return hasObjects ? Write(*map.forObjects, ends, called) : std::nullopt;
+    }
     if (WriteInPlace(work, &called, count)) {
         run_.CountObjects(count + 1);
         return true;
     }
-    if (!MakeRow(work, called, count)) return std::nullopt;
+    if (map.readsQuoted || map.writesQuoted || !MakeRow(work, called, count)) return std::nullopt;
     if (count == 0) return false;
     text_.Append(work.text);
     run_.CountObjects(count + 1);
@@ -139,6 +150,7 @@ bool RowWriter::ReadSource(Work& work, size_t index, Card& card, ObjectRef ref) 
     const std::string_view bytes(source.copy.data(), object.length);
     if (argument.IsRow()) {
         argument.form.Cut(bytes, fields, argument.fieldCount);
+        if (!argument.values.empty() && !FindValues(work, argument, bytes.size(), fields)) return false;
     } else if (!ReadParts(argument, card, ref, bytes, fields)) {
         return false;
     }
@@ -146,6 +158,29 @@ bool RowWriter::ReadSource(Work& work, size_t index, Card& card, ObjectRef ref) 
     source.card = RulesOf(run_).IsLasting(&card) ? &card : nullptr;
     source.object = ref;
     source.size = object.length;
+    return true;
+}
+
+/// What stands between the quotes of fields that have some. False when one has nothing there.
+bool RowWriter::FindValues(Work& work, const RowArgument& argument, size_t size, std::string_view* fields) {
+    std::string_view* const values = fields + argument.form.FieldCount();
+    char* free = nullptr;
+    for (const uint16_t number : argument.values) {
+        std::string_view text = fields[number];
+        if (!text.empty() && text[0] == work.map.quote) {
+            text = text.substr(1, text.size() - 2);
+            if (text.empty()) return false;
+            if (std::memchr(text.data(), work.map.quote, text.size())) {
+                std::string& released = work.released[static_cast<size_t>(&argument - work.map.arguments.data())];
+                if (released.size() < size + CardData::kBehind) released.resize(2 * size + CardData::kBehind);
+                if (!free) free = released.data();
+                char* const begin = free;
+                for (size_t at = 0; at < text.size(); at += text[at] == work.map.quote ? 2 : 1) *free++ = text[at];
+                text = {begin, static_cast<size_t>(free - begin)};
+            }
+        }
+        values[number] = text;
+    }
     return true;
 }
 
@@ -178,6 +213,7 @@ struct RowWriter::WrittenRow {
     char* end = nullptr;  ///< null when something about the row is unusual
     uint32_t items = 0;
     uint32_t delimiters = 0;
+    size_t quoted = 0;  ///< bytes between quotes that would end items elsewhere
 };
 
 /// The row when its items have values as they mostly do, or none where that leaves nothing but an empty place. `called`
@@ -194,13 +230,26 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, cha
     WrittenRow row;  // up to the last item that is there
     uint32_t delimiters = 0;
     for (const RowItem& item : map.items) {
+        if (item.isAsItStands || item.isInQuotes) {
+            char* const end = WriteQuoted(item, called, work, out);
+            if (!end || (end == out && !item.staysWhenEmpty && !item.mayMiss)) return {};
+            if (end != out || item.staysWhenEmpty) {
+                if (end != out && *out == map.quote && work.ends.stops)
+                    row.quoted += work.ends.stops->Keys().Count({out, static_cast<size_t>(end - out)});
+                row = {end, row.items + 1, delimiters, row.quoted};
+                out = end;
+            }
+            out = add(map.type->delimiter.text, out);
+            ++delimiters;
+            continue;
+        }
         char* end = item.program.Write(fields, out);
         if (!end && !item.IsMissing(fields)) {
             end = WriteValue(item, called, work, out);
             if (!end) return {};
         }
         if (end && end != out) {
-            row = {end, row.items + 1, delimiters};
+            row = {end, row.items + 1, delimiters, row.quoted};
             out = end;
         }
         out = add(map.type->delimiter.text, out);
@@ -208,6 +257,43 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, cha
     }
     if (row.end) row.end = add(map.type->terminator.text, row.end);
     return row;
+}
+
+/// A text that may stand in quotes, or what is written in such. `out` itself when there is none, null when it is
+/// unusual.
+char* RowWriter::WriteQuoted(const RowItem& item, const Scope* called, Work& work, char* out) {
+    const std::string_view* const fields = work.fields.data();
+    if (item.isAsItStands) {
+        constexpr size_t kShort = 16;
+        const std::string_view field = fields[item.copied];
+        if (field.empty()) return out;
+        // An item without a value is none, a group of one goes over with its quotes.
+        if (field.size() == 2 && field[0] == work.map.quote && item.type->item) return nullptr;
+        std::memcpy(out, field.data(), kShort);
+        if (field.size() > kShort) std::memcpy(out + kShort, field.data() + kShort, field.size() - kShort);
+        return out + field.size();
+    }
+    char* const begin = out + 1;
+    char* end = item.program.Write(fields, begin);
+    if (!end) {
+        if (item.IsMissing(fields)) return out;
+        end = WriteValue(item, called, work, begin);
+        if (!end || end == begin) return end ? out : nullptr;
+    }
+    const char quote = work.map.quote;
+    *out = quote;
+    // Two of them stand for one.
+    if (std::memchr(begin, quote, static_cast<size_t>(end - begin))) {
+        const auto quotes = std::count(begin, end, quote);
+        char* to = end + quotes;
+        for (const char* from = end; from != begin;) {
+            *--to = *--from;
+            if (*from == quote) *--to = quote;
+        }
+        end += quotes;
+    }
+    *end = quote;
+    return end + 1;
 }
 
 /// What the item's rule finds in another card, behind `out`. Null when the rule has to be asked, as also for the first
@@ -242,9 +328,11 @@ char* RowWriter::WriteValue(const RowItem& item, const Scope* called, Work& work
 bool RowWriter::WriteRow(Work& work, const Scope* called, uint32_t& count) {
     if (WriteInPlace(work, called, count)) return true;
     uint32_t items = 0;
+    if (work.map.readsQuoted || work.map.writesQuoted) return false;
     if (!(called || work.map.needsFieldsOnly) || !MakeRow(work, called ? *called : work.noCall, items) || items == 0)
         return false;
     text_.Append(work.text);
+    if (!work.behind.empty()) text_.Append(work.behind);
     count += items;
     return true;
 }
@@ -257,9 +345,11 @@ bool RowWriter::WriteInPlace(Work& work, const Scope* called, uint32_t& count) {
     if (!row.end) return false;
     const auto size = static_cast<size_t>(row.end - begin);
     const RowEnds& ends = work.ends;
-    if (ends.stops && ends.stops->Keys().Count({begin, size}) != ends.ofEdges + row.delimiters * ends.ofDelimiter)
+    if (ends.stops &&
+        ends.stops->Keys().Count({begin, size}) != ends.ofEdges + row.delimiters * ends.ofDelimiter + row.quoted)
         return false;
-    text_.Use(size);
+    work.behind.copy(row.end, work.behind.size());
+    text_.Use(size + work.behind.size());
     losses_.Count(work.losses);
     count += row.items;
     return true;
@@ -282,7 +372,9 @@ bool RowWriter::ReadOthers(Work& work, std::span<const RuleNode> operands, const
     return true;
 }
 
-uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* ends, RuleFrame& frame, uint32_t most, bool& isAhead) {
+uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* ends, std::string_view behind, RuleFrame& frame,
+                              uint32_t most, bool& isAhead) {
+    WorkFor(map, ends).behind = behind;
     if (!map.hasPrograms && !map.needsFieldsOnly) return WriteMoreCalls(map, ends, frame, most, isAhead);
     const std::span<const RuleNode> operands = ArgumentsOf(frame);
     const auto isRead = [&](const RowArgument& argument) {
@@ -298,9 +390,12 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* ends, RuleFrame&
 
     // The fields of the fastest argument are read where they lie. All its objects are like the one that it stands on.
     const auto fastest = std::ranges::find(operands, walk.Fastest(), &RuleNode::step);
-    if (fastest == operands.end()) return 0;
+    // One that gets the same rows twice has to read both anew.
+    if (std::ranges::count(operands, walk.Fastest(), &RuleNode::step) != 1) return 0;
     const auto moving = static_cast<size_t>(fastest - operands.begin());
     const RowArgument& argument = map.arguments[moving];
+    if (map.forObjects && walk.Object().type == argument.type && walk.Object().flags == 0)
+        return WriteMore(*map.forObjects, ends, behind, frame, most, isAhead);
     if (walk.Object().type != argument.type || (walk.Object().flags != 0) != argument.IsRow()) return 0;
     const Place& place = frame.At(*fastest);
     std::string_view block;
@@ -328,6 +423,7 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* ends, RuleFrame&
         std::string_view* const fields = &work.fields[argument.firstField];
         if (argument.IsRow()) {
             argument.form.Cut(data, fields, argument.fieldCount);
+            if (!argument.values.empty() && !FindValues(work, argument, data.size(), fields)) break;
         } else if (!ReadParts(argument, *place.card, place.object, data, fields)) {
             break;
         }

@@ -28,7 +28,9 @@ class RowWriter {
     std::optional<bool> Write(const RowMap& map, const StopSet* ends, const Scope& called);
     /// Rows for the next combinations of the rule, which is at the end of one, as long as nothing about them is
     /// unusual. Returns how many. `isAhead`: the rule stands on another one, which is left to the general way.
-    uint32_t WriteMore(const RowMap& map, const StopSet* ends, RuleFrame& frame, uint32_t most, bool& isAhead);
+    /// `behind`: the delimiter that stands behind each row.
+    uint32_t WriteMore(const RowMap& map, const StopSet* ends, std::string_view behind, RuleFrame& frame, uint32_t most,
+                       bool& isAhead);
 
   private:
     struct Work;
@@ -40,9 +42,11 @@ class RowWriter {
     bool ReadRows(const Scope& called, Work& work);
     bool ReadOthers(Work& work, std::span<const RuleNode> operands, const RuleFrame& frame, size_t moving);
     bool ReadSource(Work& work, size_t index, Card& card, ObjectRef ref);
+    static bool FindValues(Work& work, const RowArgument& argument, size_t size, std::string_view* fields);
     static bool ReadParts(const RowArgument& argument, Card& card, ObjectRef ref, std::string_view data,
                           std::string_view* fields);
     WrittenRow WriteItems(Work& work, const Scope* called, char* out);
+    char* WriteQuoted(const RowItem& item, const Scope* called, Work& work, char* out);
     char* WriteFound(const RowItem& item, const Scope& called, const Work& work, char* out);
     char* WriteValue(const RowItem& item, const Scope* called, Work& work, char* out);
     bool WriteInPlace(Work& work, const Scope* called, uint32_t& count);

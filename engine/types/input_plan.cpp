@@ -32,6 +32,7 @@ class Planner {
             FindSharedDelimiters(*type.group);
             FindFlat(type, *type.group);
             FindTagged(type, *type.group);
+            FindQuoted(type, *type.group);
         }
         ById<TypeId, Visit> visits(types_.size(), Visit::New);
         for (InputType& type : types_) FindNeedForContent(type, visits);
@@ -222,6 +223,96 @@ class Planner {
                          !group.skipsWhiteSpace && !group.comment && !group.tracksPlaces && !type.release &&
                          (!type.terminator || isFixed(type.terminator)) && group.components.size() <= kMostOfFlat &&
                          std::ranges::all_of(group.components, isTagged);
+    }
+
+    static void FindQuoted(const InputType& type, InputGroup& group) {
+        const bool isPlain = group.Is(InputGroup::Format::Delimited) && group.place == DelimiterPlace::Infix &&
+                             group.isExplicit && group.order == InputGroup::Order::Sequence &&
+                             group.delimiter->item == kNoType && group.delimiter->choices.empty() &&
+                             group.delimiter->literal.IsOneByte() && !group.skipsWhiteSpace && !group.comment &&
+                             !type.initiator && !type.release && !type.emptyValue && !type.whole && !type.hasExit &&
+                             type.partitions.empty() && group.components.size() <= kMostOfFlat;
+        const bool hasOwnEnd = type.terminator.has_value();
+        if (!isPlain || (hasOwnEnd && (type.terminator->item != kNoType || !type.terminator->choices.empty()))) return;
+        char quote = 0;
+        uint32_t count = 0;
+        for (InputComponent& component : group.components) {
+            if (!component.type) return;
+            // Refused nearly always, and left to the general way where it is there.
+            const bool isRest =
+                &component == &group.components.back() && component.minimum == 0 && component.maximum != 1;
+            if (isRest) break;
+            if (!IsSingle(component)) return;
+            component.mayBeQuoted = MayBeQuoted(component, quote);
+            component.isInQuotes = !component.mayBeQuoted && IsInQuotes(*component.type, quote);
+            const bool isItem =
+                !component.type->HasSyntax() && !component.type->release && IsPlainItem(*component.type, false);
+            if (!component.HasQuotes() && !isItem) return;
+            ++count;
+        }
+        if (quote == 0 || quote == group.delimiter->literal.OnlyByte()) return;
+        group.quotedCount = count;
+        group.quote = quote;
+    }
+
+    static bool IsSingle(const InputComponent& component) {
+        Flags<ComponentFlag> others = component.flags;
+        for (const ComponentFlag harmless : {ComponentFlag::ByInitiator, ComponentFlag::ByContent})
+            others.Clear(harmless);
+        return component.rule == 0 && component.maximum == 1 && others.bits == 0;
+    }
+
+    /// A text that is in quotes, where two of them stand for one, or plain; or a group of one, which may be empty.
+    static bool MayBeQuoted(const InputComponent& component, char& quote) {
+        const auto isPlain = [](const InputType& type) {
+            return !type.HasSyntax() && !type.release && !type.hasExit && !type.outside;
+        };
+        const InputType* text = component.type;
+        if (text->group) {
+            const InputGroup& group = *text->group;
+            const bool isOnlyText = isPlain(*text) && !text->whole && text->partitions.empty() && !text->emptyValue &&
+                                    group.Is(InputGroup::Format::Plain) && group.order == InputGroup::Order::Sequence &&
+                                    !group.skipsWhiteSpace && !group.comment && group.components.size() == 1;
+            if (!isOnlyText) return false;
+            const InputComponent& only = group.components[0];
+            if (!only.type || !IsSingle(only) || only.minimum != 0) return false;
+            text = only.type;
+        }
+        if (!text->item || !isPlain(*text) || text->whole || text->emptyValue || text->partitions.size() != 2)
+            return false;
+        const InputType &inQuotes = *text->partitions[0], &plain = *text->partitions[1];
+        const auto isText = [](const InputType& type) {
+            return type.item && type.partitions.empty() && !type.emptyValue && !type.hasExit && !type.outside &&
+                   type.item->kind == InputItem::Kind::Text && !type.item->binary && !type.item->needsLook &&
+                   type.item->pad.text.empty() && type.item->leastSafe <= 1 && type.item->mostSafe == UINT32_MAX &&
+                   (type.set->form == CharForm::Byte || type.set->form == CharForm::Utf8);
+        };
+        if (!isText(inQuotes) || !isText(plain) || !isPlain(plain)) return false;
+        return HasQuotes(inQuotes, quote) && inQuotes.release && inQuotes.item->leastSafe == 0;
+    }
+
+    /// An item that always stands in quotes.
+    static bool IsInQuotes(const InputType& type, char& quote) {
+        if (!type.item || !type.partitions.empty() || type.whole || type.hasExit || type.outside || type.emptyValue ||
+            type.IsSyntaxItem())
+            return false;
+        const InputItem& item = *type.item;
+        return !item.binary && item.pad.text.empty() && !item.restriction.Given() &&
+               (type.set->form == CharForm::Byte || type.set->form == CharForm::Utf8) && HasQuotes(type, quote);
+    }
+    /// Whether the same byte begins and ends it, and releases itself if anything does.
+    static bool HasQuotes(const InputType& type, char& quote) {
+        const auto byteOf = [](const std::optional<InputSyntax>& syntax) {
+            const bool isByte =
+                syntax && syntax->item == kNoType && syntax->choices.empty() && syntax->literal.IsOneByte();
+            return isByte ? syntax->literal.OnlyByte() : '\0';
+        };
+        const char byte = byteOf(type.initiator);
+        if (byte == 0 || byteOf(type.terminator) != byte || (type.release && byteOf(type.release) != byte) ||
+            (quote != 0 && quote != byte))
+            return false;
+        quote = byte;
+        return true;
     }
 
     /// An item without a release character has that of its group.

@@ -106,6 +106,10 @@ struct InputComponent {
     /// In a group without a place for missing components: a delimited group with the same delimiter, and how many
     /// delimiters stand for it when it is missing.
     uint32_t sharedDelimiters = 0;
+    /// A text that may stand in quotes: see InputGroup::quotedCount.
+    bool mayBeQuoted = false;
+    bool isInQuotes = false;  ///< an item that always is
+    bool HasQuotes() const { return mayBeQuoted || isInQuotes; }
 };
 
 inline constexpr size_t kMostOfFlat = 64;  ///< components of a flat group
@@ -129,6 +133,10 @@ struct InputGroup {
     uint32_t width = 0;   ///< of a flat group of fixed format
     /// Nothing but plain items, none more than once, each between fixed texts of its own.
     bool isTagged = false;
+    /// Of a row as spreadsheets write it, of plain items and texts that may stand in quotes: so many components are
+    /// there in all usual ones, and those behind them in none. 0: it is no such row. See engine/input/quoted_rows.h.
+    uint32_t quotedCount = 0;
+    char quote = 0;
 
     bool Is(Format wanted) const { return format == wanted; }
     /// The place in the data tells which component it is, not the content.

@@ -10,7 +10,8 @@ RowForm::RowForm(const InputGroup& group)
     : group_(&group),
       isDelimited_(group.delimiter.has_value()),
       isPrefix_(group.place == DelimiterPlace::Prefix),
-      delimiter_(group.delimiter ? group.delimiter->literal.OnlyByte() : '\0') {}
+      delimiter_(group.delimiter ? group.delimiter->literal.OnlyByte() : '\0'),
+      quote_(group.isFlat || group.quotedCount == 0 ? '\0' : group.quote) {}
 
 bool RowForm::Has(const InputType& type) {
     if (!type.group || !type.group->isFlat || !type.partitions.empty()) return false;
@@ -33,6 +34,26 @@ void RowForm::CutByWidth(std::string_view data, std::string_view* fields, size_t
         const std::string_view field = data.substr(0, item.width);
         fields[i] = item.pad.text.empty() ? field : WithoutPads(item, field);
         data.remove_prefix(field.size());
+    }
+}
+
+void RowForm::CutQuoted(std::string_view data, std::string_view* fields, size_t count) const {
+    ByteEdges edges(data, delimiter_, delimiter_);
+    size_t at = 0;
+    for (size_t i = 0; i < count; ++i) {
+        if (at > data.size()) {
+            fields[i] = {};
+            continue;
+        }
+        size_t end;
+        if (at < data.size() && data[at] == quote_ && group_->components[i].HasQuotes()) {
+            end = at + EndOfQuoted(data.data() + at, data.size() - at, quote_);
+            edges.SkipTo(end + 1);
+        } else {
+            end = edges.Next();
+        }
+        fields[i] = data.substr(at, end - at);
+        at = end + 1;
     }
 }
 

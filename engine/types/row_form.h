@@ -4,6 +4,7 @@
 
 #include <bit>
 #include <cstdint>
+#include <cstring>
 #include <optional>
 #include <string_view>
 
@@ -12,6 +13,17 @@
 
 namespace weft::engine {
 
+/// The size of a text in quotes, with them: `text` begins with one, two stand for one. 0 when it does not end there.
+inline size_t EndOfQuoted(const char* text, size_t size, char quote) {
+    for (size_t at = 1; at < size; at += 2) {
+        const void* const found = std::memchr(text + at, quote, size - at);
+        if (!found) return 0;
+        at = static_cast<size_t>(static_cast<const char*>(found) - text);
+        if (at + 1 == size || text[at + 1] != quote) return at + 1;
+    }
+    return 0;
+}
+
 class RowForm {
   public:
     RowForm() = default;
@@ -19,11 +31,15 @@ class RowForm {
 
     /// Whether the type's objects can be rows at all.
     static bool Has(const InputType& type);
+    /// The same for rows whose texts may stand in quotes. Their fields are cut with these, and only to be copied.
+    static bool HasQuoted(const InputType& type) { return type.group && type.group->quotedCount != 0; }
 
-    size_t FieldCount() const { return group_->components.size(); }
+    bool IsQuoted() const { return quote_ != 0; }
+    size_t FieldCount() const { return quote_ != 0 ? group_->quotedCount : group_->components.size(); }
     /// The first `count` ones, a component each; empty where it has no data. 64 bytes behind the data may be read.
     void Cut(std::string_view data, std::string_view* fields, size_t count) const {
         if (!isDelimited_) return CutByWidth(data, fields, count);
+        if (quote_ != 0) return CutQuoted(data, fields, count);
         std::string_view* const end = fields + count;
         size_t start = isPrefix_;
         for (size_t block = 0; fields != end; block += kBlockSize) {
@@ -54,11 +70,13 @@ class RowForm {
     std::optional<std::string_view> FindBetween(std::string_view data, size_t field) const;
     std::string_view FindByWidth(std::string_view data, size_t field) const;
     void CutByWidth(std::string_view data, std::string_view* fields, size_t count) const;
+    void CutQuoted(std::string_view data, std::string_view* fields, size_t count) const;
 
     const InputGroup* group_ = nullptr;
     bool isDelimited_ = false;
     bool isPrefix_ = false;  ///< a delimiter stands before the first field
     char delimiter_ = 0;
+    char quote_ = 0;  ///< of HasQuoted
 };
 
 /// What names a field of a row.

@@ -570,5 +570,84 @@ def members(r, count):
     return Case(types, maps, {"in.txt": "".join(records), "clients.txt": "a|Ann\nb|Bob\n"})
 
 
-SHAPES = {"records": records, "baskets": baskets, "documents": documents, "lookups": lookups,
+# -------------------------------------------------------------------------------------------------------------- quotes
+
+IN_QUOTES = ('[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>ASCII],"]],[<TERMINATOR>[<Literal>[<Western>ASCII],"]],'
+             '[<RELEASE>[<OneByteLiteral>",[<Western>ASCII]]]]')
+
+
+def quoted_text(name, in_group):
+    """A text in quotes or plain; in a group it may be empty."""
+    text, of = f"{name}Text" if in_group else name, Text(0, None, "UTF8").script()
+    types = (f"<ITEM>Fuzz,{text},,,,,YES,ADDLAST\n{of}\n<ITEM>{text} Fuzz,Quoted,,,,{IN_QUOTES}\n{of}\n"
+             f"<ITEM>{text} Fuzz,Plain\n{of}\n")
+    empty = "[<TypeSyntax>[<EMPTY>[<Western>ASCII],,,Always]]"
+    return types + f"<GROUP>Fuzz,{name},,,,{empty}\n<Sequence>\n<SequenceComponent>{text},[<Range>0,1]\n" * in_group
+
+
+def cell(r, odd):
+    if r.random() < 0.4:
+        return r.choice(["Ann", "Jörg", "", 'a "b"', "x y"])
+    if r.random() < odd:
+        return r.choice(['"', 'a"', '"a"b', '"a', ' "a"'])
+    return '"' + "".join(r.choices(["a", "b", ",", "\n", "\r\n", '""', "ö", " "], k=r.choice([0, 1, 3, 5, 70]))) + '"'
+
+
+def quotes(r, count):
+    """Rows as spreadsheets write them become such rows or plain ones."""
+    odd, in_group, ends_itself = r.choice([0, 0, 0.002, 0.02]), r.random() < 0.5, r.random() < 0.4
+    texts = {f"T{i}": quoted_text(f"T{i}", in_group) for i in range(r.randint(1, 3))}
+    items = {f"I{i}": MAKERS[r.choice(["text", "number", "date"])](r) for i in range(r.randint(0, 3))}
+    always = {name for name in items if r.random() < 0.2}
+    names = [*texts, *items]
+    r.shuffle(names)
+    required = "1,1" if in_group else "0,1"
+    row = [(name, required if name in texts else r.choice(["1,1", "0,1"])) for name in names]
+    line_end = "<ITEM>Fuzz,LineEnd,,,,,,,,<LF>\n<SyntaxItem>[<SIZE>1,2],,[<Western>ASCII],NO\n" \
+               "<ValueRestrictions>NO,INCLUDE\n<Value><CR><LF>\n<Value><LF>\n"
+    between = "<Explicit>[<Delimited>[<Variable>LineEnd,<LF>,YES]]"
+    made = {f"O{i}": Text(0, None, "UTF8") for i in range(len(texts))}
+    value_of = {name: f"{name}Text:{name}" if in_group else name for name in texts}
+    types = tree(
+        line_end, *texts.values(),
+        *(item(name, of, IN_QUOTES if name in always else "") for name, of in items.items()),
+        *(item(name, of) for name, of in made.items()),
+        item("Head", Text(1, 5), LINE if ends_itself else ""),
+        group("Record", row, delimited(","), LINE if ends_itself else ""),
+        group("Row", [(name, "0,1") for name in made], delimited("|"), LINE),
+        group("InFile", [("Head", "1,1"), ("Record", "0,S")], *([] if ends_itself else [between])),
+        group("Same", [("Record", "0,S")], *([] if ends_itself else [delimited("\n", "POSTFIX")])),
+        group("Other", [("Row", "0,S")]),
+    )
+    way = r.choice(["copy", "whole", "anew", "values", "some"])
+    is_same = way in ("copy", "whole", "anew")
+    records = "Record:FileIn"
+    if way == "some":
+        records = f'EXTRACT({records}, {value_of["T0"]}:{records} != "Ann")'
+    rules = [(f"{name}:RowOut", f"{name}:RecordIn") for name in names]
+    if way == "anew":
+        inner = value_of["T0"]
+        rules = [(f"Quoted&lt;&gt;{inner}:RowOut", f'{inner}:RecordIn + "!"') if to == "T0:RowOut" else (to, rule)
+                 for to, rule in rules]
+    if not is_same:
+        forms = ["{0}", "{0}", "UPPERCASE({0})", '{0} + "-"', 'IF({0} = "Ann", "A", {0})']
+        rules = [(f"{to}:RowOut", r.choice(forms).format(f"{value_of[name]}:RecordIn")) for to, name in zip(made, texts)]
+    to = "Record" if is_same else "Row"
+    maps = [
+        Map("Main", [("FileIn", "InFile")], ("FileOut", "Same" if is_same else "Other"),
+            [(f"{to}:FileOut", records if way == "whole" else f"Each({records})")],
+            {"FileIn": "in.txt", "FileOut": "out.txt"}),
+        Map("Each", [("RecordIn", "Record")], ("RowOut", to), rules),
+    ]
+
+    def line():
+        cells = [cell(r, odd) if name in texts else value(r, items[name], odd) for name in names]
+        cells = [f'"{one}"' if name in always else one for name, one in zip(names, cells)]
+        return ",".join(cells[:r.randint(1, len(cells))] if r.random() < odd else cells)
+
+    ends = ["\n"] if ends_itself else r.choice([["\n"], ["\r\n"], ["\n", "\r\n"]])
+    return Case(types, maps, {"in.txt": "".join(one + r.choice(ends) for one in ["head", *(line() for _ in range(count))])})
+
+
+SHAPES = {"quotes": quotes, "records": records, "baskets": baskets, "documents": documents, "lookups": lookups,
           "searches": searches, "members": members}

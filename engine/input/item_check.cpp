@@ -70,7 +70,8 @@ bool ItemCheck::FitsPresentation(const InputItem& item, bool padded, std::string
         case NumberFormat::Form::Float:
             return true;
         case NumberFormat::Form::Packed:
-            return ReadPacked(value).has_value();
+            // The last half byte is a sign: UNPACK takes more, as blanks.
+            return ReadPacked(value).has_value() && (value.back() & 0x0F) > 9;
         case NumberFormat::Form::BinaryCoded:
             return ReadBinaryCoded(value).has_value();
         default:

@@ -253,6 +253,9 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     DebuggedRule rule(run_, *scope_, card_, part.type, part.number, part.rule);
     const OutputText::Mark mark = text_.SetMark();
     const uint32_t start = text_.Position();
+    // A table of a record of fixed size: what is blank in it stays where it is.
+    const bool isSized =
+        part.required > 1 && part.optional == 0 && around && around->Input().Is(InputGroup::Format::Fixed);
     RuleResult result = walk.Evaluate();
     EmptyMember member = result.member;
     const bool isCalled = result.call;
@@ -269,10 +272,11 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     if (result.value.IsNone()) {
         if (member.object && values_.TakesEmpty(*member.card)) {
             if (values_.PlaceEmpty(part.type, around, *member.card, member.object, !isCalled)) return true;
-            isPlace = values_.HasPlace(around, *member.card, member.object);
+            isPlace = values_.HasPlace(around, isSized, *member.card, member.object);
             if (isPlace) return false;
         }
         values_.Leave(part.type, result.value);
+        isPlace = isSized && isCalled;
         return false;
     }
     if (result.value.isGroup && result.value.object) {
@@ -283,6 +287,7 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     if (takesMark && run_.map.texts.StaysUtf8(CharsetOf(run_, result.value), part.type)) text_.Append(kUtf8Mark);
     if (values_.Place(part.type, around, result.value)) return true;
     text_.Restore(mark);
+    isPlace = isSized && result.value.isGroup && result.value.object;
     return false;
 }
 

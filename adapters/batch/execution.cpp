@@ -108,7 +108,7 @@ class Execution {
         if (run_.hasStandardInput && !isInCommand && !(route_ == Route::Receive && run_.hasTransferFile)) {
             trace_.Write(TraceLevel::Normal, "Sending command line -stdin data to standard input pipe.");
             options.input = ChildText(LinesOf(run_.standardInput));
-        } else if (route_ == Route::SendOnInput) {
+        } else if (route_ == Route::SendOnInput || (route_ == Route::Receive && !run_.data.empty() && !run_.SendsDataInCommand())) {
             options.input = sent.Source();
         } else if (!IsTerminal(StandardStream::Input)) {
             options.input = ChildText({});  // else it would take what the program that runs the map has to read

@@ -27,7 +27,7 @@ Result Decode(const EXITPARAM& call, const FtpRun& run, std::string& data) {
             ConvertMail(MailWork::Decode, std::string_view(data).substr(at, run.files[i].size), call);
         if (mail.code) {
             run.trace->Print(TraceLevel::Error, "S/MIME Error: %d %s", mail.code, mail.text);
-            return {mail.code, mail.text};
+            return {mail.code, run.files[i].name + ": " + mail.text};
         }
         decoded.append(mail.data.As<char>(), mail.size);
     }

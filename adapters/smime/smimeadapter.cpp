@@ -13,6 +13,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "adapters/common/options.h"
 #include "formats/calls/exit_param.h"
@@ -42,8 +43,12 @@ struct Failure {
 
 [[noreturn]] void Fail(std::string_view what) {
     std::array<char, 256> reason{};
-    if (const unsigned long error = ERR_peek_last_error()) ERR_error_string_n(error, reason.data(), reason.size());
-    throw Failure{std::string(what) + (reason[0] ? ": " : "") + reason.data()};
+    const char* details = "";
+    int flags = 0;
+    if (const unsigned long error = ERR_peek_last_error_data(&details, &flags))
+        ERR_error_string_n(error, reason.data(), reason.size());
+    if (!(flags & ERR_TXT_STRING)) details = "";
+    throw Failure{std::string(what) + (reason[0] ? ": " : "") + (details[0] ? details : reason.data())};
 }
 
 /// In place of OpenSSL's own function, which asks at the terminal.
@@ -67,6 +72,12 @@ struct Keys {
         if (own.empty()) return;
         const Own<BIO> certificateFile(BIO_new_file(pathOf(own).c_str(), "r"));
         if (certificateFile) certificate.reset(PEM_read_bio_X509(certificateFile.get(), nullptr, nullptr, nullptr));
+        while (certificateFile && certificate) {
+            Own<X509> next(PEM_read_bio_X509(certificateFile.get(), nullptr, nullptr, nullptr));
+            if (!next) break;
+            issuers.push_back(std::move(next));
+        }
+        ERR_clear_error();  // the file's end is one
         const Own<BIO> keyFile(BIO_new_file(pathOf(key.empty() ? own : key).c_str(), "r"));
         std::string& secret = keyPassword.empty() ? password : keyPassword;
         if (keyFile) privateKey.reset(PEM_read_bio_PrivateKey(keyFile.get(), nullptr, GivePassword, &secret));
@@ -76,6 +87,7 @@ struct Keys {
     std::string authorities;
     Own<X509> certificate;
     Own<EVP_PKEY> privateKey;
+    std::vector<Own<X509>> issuers;  ///< which the partner may not have
 };
 
 Own<BIO> NewMemory() {
@@ -86,6 +98,8 @@ Own<BIO> Sign(BIO* data, const Keys& keys) {
     if (!keys.certificate) Fail("Signing needs a certificate (-cert)");
     const Own<CMS_ContentInfo> message(
         CMS_sign(keys.certificate.get(), keys.privateKey.get(), nullptr, data, CMS_BINARY));
+    for (const Own<X509>& issuer : keys.issuers)
+        if (message) CMS_add1_cert(message.get(), issuer.get());
     Own<BIO> result = NewMemory();
     if (!message || !SMIME_write_CMS(result.get(), message.get(), nullptr, CMS_BINARY | CMS_CRLFEOL))
         Fail("The data were not signed");

@@ -318,8 +318,7 @@ std::string_view FieldWriter::Release(const InputType& input, const InputType* a
 
 std::string_view FieldWriter::EndWithin(const InputType& input, const InputType* around, std::string_view data) {
     const InputItem& item = *input.item;
-    const bool isQuoted = input.initiator && input.terminator;
-    if (item.binary || isQuoted) return {};
+    if (item.binary) return {};
     // Data of one size may hold the delimiter between them, but nothing that ends their record.
     const bool isCounted = item.HasOneSize() && around && around->group->Is(InputGroup::Format::Delimited);
     const SyntaxLiteral* const harmless = isCounted ? literals_.LiteralOf(*around->group->delimiter) : nullptr;

@@ -60,6 +60,47 @@ TEST_F(Transactions, WhatWasCommittedUnheardIsDone) {
     EXPECT_EQ(Sql("select count(*) from orders"), "3\n");
 }
 
+/// The card has all its rows, and the map still works on the next one.
+TEST_F(Transactions, ASessionThatEndsBeforeItsCommitHasStoredNothing) {
+    Given(3);
+    Write("odbc.ini", PostgresServer::Shared().DataSource("other") + PostgresServer::Shared().DataSource("shop") +
+                          "ConnSettings=SET idle_in_transaction_session_timeout TO '100ms'\n");
+    shop_.Map("Work", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", R"~(=Id:One + DBLOOKUP("select pg_sleep(0.2)", "-DBTYPE ODBC -SOURCE other"))~"}});
+    shop_.Map("Both", {File("Given")}, {Table("orders"), File("Got")},
+              {{"Row:Target", "=Row:Given"}, {"Row:Got", "=Work(Row:Given)"}});
+    ASSERT_FALSE(WriteFileSafely(Path("Both.qmc"), ByteView(shop_.TryCompile("Both").file)));
+    const std::string told = Start({WEFT_LUMO, Path("Both.qmc")});
+    EXPECT_NE(told.find("with it what was not committed"), told.npos) << told;
+    EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
+}
+
+/// What never reached the disk is forgotten, and its number goes to the next transaction, which commits.
+TEST_F(Transactions, AfterACrashNumbersBelongToOthers) {
+    Given(3);
+    Sql("create table others (id integer); create function crash() returns trigger language plpgsql as "
+        "$$begin execute format('copy (select 1) to program %L', 'kill -KILL ' || pg_backend_pid()); "
+        "perform pg_sleep(600); return null; end$$;"
+        "create constraint trigger late after insert on orders initially deferred for each row execute function "
+        "crash()");
+    ChildProcess run({WEFT_LUMO, Make(File("Given"), Table("orders"))}, {.folder = Path("")});
+    constexpr std::chrono::milliseconds kLook(20);
+    while (!run.Wait({.time = kLook})) Sql("insert into others values (1)");
+    EXPECT_NE(run.Wait(), 0);
+    EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
+}
+
+/// As SQLite does when its disk is full.
+TEST_F(Transactions, NothingFollowsWhatTheDatabaseHasUndone) {
+    Use(Server::Sqlite);
+    Sql("create table orders (id integer, name text); create trigger full before insert on orders when (select "
+        "count(*) from orders) >= 100 begin select raise(rollback, 'no room'); end");
+    Given(1000);
+    const std::string told = Copy(File("Given"), Table("orders"));
+    EXPECT_NE(told.find("no room"), told.npos) << told;
+    EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
+}
+
 /// A map may work for longer than the server leaves its session idle.
 TEST_F(Transactions, OnlyChangesAndLocksNeedTheirSession) {
     Write("odbc.ini", PostgresServer::Shared().DataSource("other") + PostgresServer::Shared().DataSource("shop") +
@@ -199,6 +240,19 @@ TEST_F(Transactions, RunsThatMeetOthersAreRepeated) {
     EXPECT_TRUE(MapLauncher::Comes("1", [&] { return std::to_string(launcher.Logs().find(refused) != refused.npos); }));
     Sql("select pg_terminate_backend(pid) from pg_stat_activity where query like 'begin; lock%'");
     EXPECT_TRUE(MapLauncher::Comes("1\n", [&] { return Sql("select count(*) from locked"); })) << launcher.Logs();
+    launcher.Stop();
+}
+
+/// Nothing of the first one is there.
+TEST_F(Transactions, RunsThatLostTheirSessionAreRepeated) {
+    Sql("create table copies (id integer, name text); insert into orders values (1, 'row'); create sequence runs; "
+        "create function leave() returns trigger language plpgsql as 'begin if nextval(''runs'') = 1 then perform "
+        "pg_terminate_backend(pg_backend_pid()); end if; return null; end'; create constraint trigger late after "
+        "insert on copies initially deferred for each row execute function leave()");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    MapLauncher launcher(Path(""));
+    launcher.Start(Make(Query("all"), Table("copies")), false);
+    EXPECT_TRUE(MapLauncher::Comes("1\n", [&] { return Sql("select count(*) from copies"); })) << launcher.Logs();
     launcher.Stop();
 }
 

@@ -109,6 +109,22 @@ TEST_F(GlobalTransactions, GoNoFurtherThanTheFirstDatabase) {
     EXPECT_NE(first.find("_1of2"), first.npos);
     EXPECT_EQ(Sql("select count(*) from late"), "0\n");
     EXPECT_NE(endFirst().find("_2of2"), first.npos);
+    EXPECT_EQ(End(1), -12) << "it is decided";
+    EXPECT_EQ(End(1), -20) << "the next work of these sessions is no part of it";
+}
+
+/// What is prepared belongs to no session.
+TEST_F(GlobalTransactions, OutliveTheirSessions) {
+    Sql("create table late (id integer); create function part() returns trigger language plpgsql as 'begin perform "
+        "pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> "
+        "pg_backend_pid(); return null; end'; create constraint trigger part after insert on late deferrable "
+        "initially deferred for each row execute function part()");
+    ASSERT_EQ(Begin(), 0);
+    EXPECT_EQ(Insert("shop", "insert into t values (1)"), 0);
+    EXPECT_EQ(Insert("shop", "insert into late values (1)"), 0);
+    EXPECT_EQ(End(0), 0);
+    EXPECT_EQ(Sql("select (select count(*) from t), (select count(*) from late), count(*) from pg_prepared_xacts"),
+              "1|1|0\n");
 }
 
 }  // namespace

@@ -191,8 +191,8 @@ class Connection {
 
     RunTrace trace;         ///< of the call under way
     std::string lastError;  ///< the database's own words
-    /// The last failure was a deadlock, or a lock that others kept for too long: it refuses no single row, and the same
-    /// may succeed once all is undone.
+    /// The last failure was a deadlock, a lock that others kept for too long, or the end of the session before its
+    /// commit: it refuses no single row, and the same may succeed once all is undone.
     bool hadConflict = false;
     bool hadLongText = false;  ///< the last failure: a text does not fit into its column
     StopListener stops;

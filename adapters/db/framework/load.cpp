@@ -163,11 +163,12 @@ class Load {
     size_t rowsTogether_ = 1;
 
   private:
-    /// When one of many cannot be stored, each is tried alone.
+    /// When one of many cannot be stored, each is tried alone. Not when all that came before is gone: they would stay.
     int StoreSome(std::span<PendingRow> rows) {
         if (rows.size() > 1 && rows.size() == rowsTogether_) {
             const int code = StoreTogether(rows);
-            if (code == 0 || connection_.stops.IsStopped() || connection_.hadConflict) return code;
+            const bool isFinal = connection_.stops.IsStopped() || connection_.hadConflict;
+            if (code == 0 || isFinal || !connection_.IsAlive()) return code;
             connection_.lastError.clear();
         }
         for (PendingRow& pending : rows) {

@@ -121,6 +121,7 @@ int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action) {
         if (action == kCommit) Trace("Transaction committed successfully");
         if (action == kAbort && !transaction->Abort()) {
             Trace("Abort failed with HRESULT 0x%08X", 0x80004005u);
+            SetTransactionOf(map, nullptr);  // its sessions would take what comes next for a part of it
             return kNoAbort;
         }
         if (action == kAbort) Trace("Transaction aborted successfully");

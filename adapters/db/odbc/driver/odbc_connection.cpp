@@ -174,7 +174,13 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
     trace.Line("Client Library version (ODBC DriverVersion):->%s", session_->Info(SQL_DRIVER_VER));
     const bool isGlobal = IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) != 0 && build_.global != GlobalTransactions::Own;
     const std::shared_ptr<GlobalTransaction> transaction = isGlobal ? TransactionOf(MapOf(adapter)) : nullptr;
-    return transaction ? JoinGlobal(transaction) : 0;
+    if (transaction) return JoinGlobal(transaction);
+    if (IsSince(database_->tellsOutcomesSince)) {
+        lastCrash_ = FirstValue(database_->lastCrash);
+        Diagnostics why;
+        session_->End(true, why);  // else the server takes the session for one that is at work
+    }
+    return 0;
 }
 
 int OdbcConnection::JoinGlobal(const std::shared_ptr<GlobalTransaction>& transaction) {
@@ -199,7 +205,6 @@ int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
     enum Manager : int { kCoordinated = 1, kEnlisted = 2 };
     session_ = std::make_shared<OdbcSession>(kVersion);
     const std::string source = SourceOf(adapter);
-    login_ = {source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD)};
     QPIOBJ* map = MapOf(adapter);
     const bool isOrdinary = IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0 || build_.global == GlobalTransactions::Own ||
                             (build_.global != GlobalTransactions::None && TransactionOf(map));
@@ -234,7 +239,7 @@ void OdbcConnection::FindServerProcess() {
 void OdbcConnection::InterruptServer() const {
     OdbcSession beside(kVersion);
     Diagnostics why;
-    if (!beside.Connect(login_.source, login_.user, login_.password, why)) return;
+    if (!beside.Connect(*session_, why)) return;
     const OdbcStatement statement(beside);
     SQLExecDirect(statement.Handle(), Text(FormatTemplate(database_->interruptsProcess, serverProcess_)), SQL_NTS);
 }
@@ -243,15 +248,17 @@ void OdbcConnection::InterruptServer() const {
 OdbcConnection::Outcome OdbcConnection::OutcomeOf(const std::string& transaction) {
     constexpr std::chrono::seconds kPause(1), kAnswer(10), kPatience(30);  // the server may start anew
     const auto end = std::chrono::steady_clock::now() + kPatience;
-    while (!transaction.empty() && std::chrono::steady_clock::now() < end) {
+    while (transaction != "0" && std::chrono::steady_clock::now() < end) {
+        bool isSure = false;
         const std::string outcome = [&] {
             const StopListener::Wait wait(stops, nullptr, nullptr, kAnswer);
             OdbcSession beside(kVersion);
             Diagnostics why;
-            const bool isOpen = beside.Connect(login_.source, login_.user, login_.password, why);
-            return isOpen ? FirstValueIn(beside, FormatTemplate(database_->outcome, transaction)) : std::string();
+            if (!beside.Connect(*session_, why)) return std::string();
+            isSure = FirstValueIn(beside, database_->lastCrash) == lastCrash_;
+            return FirstValueIn(beside, FormatTemplate(database_->outcome, transaction));
         }();
-        if (outcome == "committed") return Outcome::Stored;
+        if (outcome == "committed") return isSure ? Outcome::Stored : Outcome::Unknown;  // or it was somebody else's
         if (outcome == "aborted") return Outcome::Undone;
         if (!stops.Pause(kPause, lastError)) break;
     }
@@ -264,14 +271,17 @@ bool OdbcConnection::IsAlive() {
 
 int OdbcConnection::End(bool rollBack) {
     if (IsInGlobal()) return 0;
+    std::string transaction = "0";
+    if (!isLost_ && !rollBack && hasWork_ && database_->anyNumber) {
+        transaction = FirstValue(lastCrash_.empty() ? database_->anyNumber : database_->transaction);
+        hadConflict = isLost_ = transaction.empty();
+    }
     // A commit in a new session of the driver's would succeed, and nothing be there.
     if (isLost_ && (rollBack || !hasWork_)) return 0;
     if (isLost_) {
         lastError = "The database ended the session, and with it what was not committed.";
         return DB_COMMIT_FAILED;
     }
-    const bool canTell = !rollBack && hasWork_ && IsSince(database_->tellsOutcomesSince);
-    const std::string transaction = canTell ? FirstValue(database_->transaction) : std::string();
     Diagnostics why;
     const bool isDone = [&] {
         const StopListener::Wait wait(stops, nullptr, nullptr);
@@ -285,6 +295,7 @@ int OdbcConnection::End(bool rollBack) {
     const Outcome outcome = OutcomeOf(transaction);
     hasWork_ = outcome != Outcome::Stored;
     if (!hasWork_) return 0;
+    hadConflict = outcome == Outcome::Undone;
     lastError += outcome == Outcome::Undone ? "; no row was stored" : "; it is not known whether the rows were stored";
     return code;
 }

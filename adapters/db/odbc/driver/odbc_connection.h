@@ -73,10 +73,6 @@ class OdbcConnection : public Connection {
     void BeginWork() { hasWork_ = true; }
 
   private:
-    struct Login {
-        std::string source, user, password;
-    };
-
     enum class Outcome : uint8_t { Unknown, Stored, Undone };
 
     int Enter(QPIOBJ* adapter, Diagnostics& why);
@@ -94,8 +90,8 @@ class OdbcConnection : public Connection {
     int List(const TableFilter& filter, const char* call, const std::string& separator, Ask&& ask,
              std::vector<std::string>& names);
 
-    Login login_;
     std::string serverProcess_;
+    std::string lastCrash_;  ///< before the session began; empty: the server does not tell what became of a commit
 
   protected:
     /// Of the tables and procedures that the user names without a schema; empty: those of all count as his.

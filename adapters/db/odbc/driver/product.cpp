@@ -17,8 +17,12 @@ constexpr Product kProducts[] = {
         .hasSavepoints = true,
         .survivesDeadlocks = true,
         .preparedTransactions = "SHOW max_prepared_transactions",
-        .transaction = "SELECT txid_current_if_assigned()",
-        .outcome = "SELECT txid_status(%s)",
+        // Its client reads what begins with SELECT by a cursor, and a session that ends before that is closed seems to
+        // commit.
+        .anyNumber = "/**/SELECT 0",
+        .transaction = "VALUES (coalesce(txid_current_if_assigned(), 0))",
+        .outcome = "VALUES (txid_status(%s))",
+        .lastCrash = "VALUES (extract(epoch FROM pg_stat_get_bgwriter_stat_reset_time()))",
         .tellsOutcomesSince = 10,
         .ownSchema = "SELECT current_schema()",
         .serverProcess = "SELECT pg_backend_pid()",

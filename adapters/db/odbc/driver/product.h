@@ -22,9 +22,11 @@ struct Product {
     const char* endedWhenItRuns = nullptr;       ///< succeeds only when the transaction is over
     const char* openTransactions = nullptr;      ///< asks for their number
     const char* preparedTransactions = nullptr;  ///< asks how many there may be
-    const char* transaction = nullptr;           ///< asks for the number of the session's own
+    const char* anyNumber = nullptr;             ///< asks for 0: its client may commit in a session that is gone
+    const char* transaction = nullptr;           ///< asks for the number of the session's own; "0": it has none
     const char* outcome = nullptr;               ///< "%s": the number; asks whether it is "committed" or "aborted"
-    int tellsOutcomesSince = kNever;             ///< both
+    const char* lastCrash = nullptr;             ///< asks when that was: numbers may come again after it
+    int tellsOutcomesSince = kNever;             ///< all three
     bool locksReaders = false;                   ///< who has read in a transaction cannot wait to write in it
 
     // Sessions

@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 #include <random>
+#include <thread>
 #include <utility>
 
 #include "adapters/db/odbc/handles/calls.h"
@@ -31,11 +32,21 @@ OpenTransactions& TheOpenOnes() {
 
 GlobalTransaction::GlobalTransaction() : name_(NewName()) {}
 
-bool GlobalTransaction::Run(const OdbcSession& session, const std::string& sql) {
+bool GlobalTransaction::Run(const OdbcSession& session, const std::string& sql, Diagnostics& why) {
     OdbcStatement statement(session);
     if (statement.Handle() && Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS))) return true;
-    for (const Diagnostics::Record& record : statement.Why("SQLExecDirect").records) reason_ = record.text;
+    why = statement.Why("SQLExecDirect");
+    for (const Diagnostics::Record& record : why.records) reason_ = record.text;
     return false;
+}
+
+/// In no transaction.
+bool GlobalTransaction::RunAlone(OdbcSession& session, const std::string& sql, Diagnostics& why) {
+    Diagnostics ofAttribute;
+    session.SetAttribute(SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_ON, ofAttribute);
+    const bool isDone = Run(session, sql, why);
+    session.SetAttribute(SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF, ofAttribute);
+    return isDone;
 }
 
 bool GlobalTransaction::End(OdbcSession& session, bool rollBack) {
@@ -52,16 +63,26 @@ bool GlobalTransaction::Join(std::shared_ptr<OdbcSession> session, bool canPrepa
     return true;
 }
 
-/// A prepared transaction belongs to no session any more; the statement that ends it must not be in another one.
-bool GlobalTransaction::Finish(Member& member, bool rollBack) {
-    // A session that is gone has rolled back.
-    if (member.prepared.empty()) return End(*member.session, rollBack) || !member.session->IsAlive();
+/// It belongs to no session any more: when its own is gone, another one ends it.
+bool GlobalTransaction::FinishPrepared(const Member& member, bool rollBack) {
+    constexpr std::string_view kNotThere = "42704";
+    constexpr std::chrono::seconds kPause(1);
+    const std::string sql = (rollBack ? "ROLLBACK PREPARED '" : "COMMIT PREPARED '") + member.prepared + "'";
     Diagnostics why;
-    member.session->SetAttribute(SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_ON, why);
-    const bool isDone =
-        Run(*member.session, (rollBack ? "ROLLBACK PREPARED '" : "COMMIT PREPARED '") + member.prepared + "'");
-    member.session->SetAttribute(SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF, why);
-    return isDone;
+    if (RunAlone(*member.session, sql, why)) return true;
+    if (why.Has(kNotThere)) return false;  // somebody has ended it in his own way
+    for (; patience_.count() > 0; patience_ -= kPause) {
+        OdbcSession beside(2);
+        if (beside.Connect(*member.session, why) && RunAlone(beside, sql, why)) return true;
+        if (why.Has(kNotThere)) return true;  // the server has heard it before
+        std::this_thread::sleep_for(kPause);
+    }
+    return false;
+}
+
+bool GlobalTransaction::Finish(Member& member, bool rollBack) {
+    if (!member.prepared.empty()) return FinishPrepared(member, rollBack);
+    return End(*member.session, rollBack) || !member.session->IsAlive();  // a session that is gone has rolled back
 }
 
 /// The first one tells what is to become of the others, should this process end in their midst: it is committed before
@@ -80,12 +101,13 @@ bool GlobalTransaction::FinishAll(bool rollBack) {
 bool GlobalTransaction::Commit() {
     const auto all = std::ranges::count(members_, true, &Member::canPrepare);
     int number = 0;
+    Diagnostics why;
     for (Member& member : members_) {
         if (isBroken_) return false;
         if (!member.canPrepare || isDecided_) continue;
         const std::string name = FormatTemplate("%s_%dof%d", name_, ++number, all);
         if (!member.prepared.empty()) continue;
-        isBroken_ = !Run(*member.session, "PREPARE TRANSACTION '" + name + "'");
+        isBroken_ = !Run(*member.session, "PREPARE TRANSACTION '" + name + "'", why);
         if (isBroken_) return false;
         member.prepared = name;
         End(*member.session, false);  // the session's client still believes to be in it
@@ -110,8 +132,8 @@ bool GlobalTransaction::Abort() {
 std::string GlobalTransaction::WhatToDo() const {
     if (!isDecided_ || members_.empty()) return {};
     const std::string& name = members_.front().prepared;
-    const char* advice =
-        isPartlyDone_ ? "commit it there" : "while it is there, roll back all of its run, else commit them";
+    const char* advice = isPartlyDone_ ? "commit it there, and do not run the map again on the same data"
+                                       : "while it is there, roll back all of its run, else commit them";
     return "The prepared transaction '" + name + "' still waits in its database: " + advice;
 }
 

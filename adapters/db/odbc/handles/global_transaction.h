@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <vector>
@@ -39,7 +40,9 @@ class WEFT_EXPORT GlobalTransaction {
         bool canPrepare = false;
         std::string prepared;  ///< its name in the database, once it is
     };
-    bool Run(const OdbcSession& session, const std::string& sql);
+    bool Run(const OdbcSession& session, const std::string& sql, Diagnostics& why);
+    bool RunAlone(OdbcSession& session, const std::string& sql, Diagnostics& why);
+    bool FinishPrepared(const Member& member, bool rollBack);
     bool End(OdbcSession& session, bool rollBack);
     bool Finish(Member& member, bool rollBack);
     bool FinishAll(bool rollBack);
@@ -47,9 +50,10 @@ class WEFT_EXPORT GlobalTransaction {
     std::vector<Member> members_;  ///< last the one that cannot prepare
     const std::string name_;       ///< no other process has it
     std::string reason_;
-    bool isDecided_ = false;     ///< to commit, and it was begun
-    bool isPartlyDone_ = false;  ///< some of it is committed for sure
-    bool isBroken_ = false;      ///< a member has lost its work, so that no other try can commit
+    std::chrono::seconds patience_{30};  ///< with servers that begin anew
+    bool isDecided_ = false;             ///< to commit, and it was begun
+    bool isPartlyDone_ = false;          ///< some of it is committed for sure
+    bool isBroken_ = false;              ///< a member has lost its work, so that no other try can commit
 };
 
 /// The open one of a map, which its cards join wherever they run; null when there is none.

@@ -75,6 +75,7 @@ bool OdbcSession::Connect(const std::string& source, const std::string& user, co
         why = {"SQLAllocConnect"};
         return false;
     }
+    login_ = {source, user, password};
     const AtDoor atDoor;
     SQLSetConnectOption(connection_, SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF);
     const Utf8Locale utf8;  // FreeTDS takes the texts of a session for what the locale says now

@@ -51,6 +51,10 @@ class WEFT_EXPORT OdbcSession {
 
     /// With an empty user the data source says who connects. Nothing is committed by itself from then on.
     bool Connect(const std::string& source, const std::string& user, const std::string& password, Diagnostics& why);
+    /// As the other one did.
+    bool Connect(const OdbcSession& other, Diagnostics& why) {
+        return Connect(other.login_.source, other.login_.user, other.login_.password, why);
+    }
     /// False also when the driver took another value in place of this one.
     bool SetAttribute(int attribute, uintptr_t value, Diagnostics& why);
     bool End(bool rollBack, Diagnostics& why);
@@ -74,6 +78,11 @@ class WEFT_EXPORT OdbcSession {
     void* Handle() const { return connection_; }
 
   private:
+    struct Login {
+        std::string source, user, password;
+    };
+
+    Login login_;
     void* environment_ = nullptr;
     void* connection_ = nullptr;
     bool isConnected_ = false, takesRowsAsTold_ = false, hasOneResult_ = false, changesValues_ = false,

@@ -40,7 +40,8 @@ __asm__(".section .rodata\n"
         COMMAND ${WEFT_GENRB} -q -e UTF-8 -d ${work} ${texts}
         COMMAND ${WEFT_ICUPKG} -tl -s ${work} -a ${work}/list.txt new ${work}/${package}.dat
         DEPENDS ${texts} ${work}/list.txt
-        COMMENT "Texts of ${package}")
+        COMMENT "Texts of ${package}"
+        VERBATIM)
     set_source_files_properties(${work}/data.c PROPERTIES OBJECT_DEPENDS ${work}/${package}.dat)
     add_library(${package} SHARED ${work}/data.c)
     # The compiler cache does not see what .incbin reads.

@@ -153,6 +153,7 @@ function(weft_map name)
         COMMAND buildmap ${texts} ${map} ${work}
         COMMAND ${CMAKE_COMMAND} -E copy ${work}/${map}.qmc ${CMAKE_BINARY_DIR}/${name}.qmc
         DEPENDS buildmap analyzeres ${texts}
-        COMMENT "The map ${name}")
+        COMMENT "The map ${name}"
+        VERBATIM)
     add_custom_target(${map} ALL DEPENDS ${CMAKE_BINARY_DIR}/${name}.qmc)
 endfunction()

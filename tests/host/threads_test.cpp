@@ -45,7 +45,7 @@ TEST(Threads, EndWithTheirExitCode) {
 }
 
 TEST(Threads, MayBeMoreOrLessWilling) {
-    std::thread([] { EXPECT_TRUE(SetNiceness(5)); }).join();
+    std::thread([] { EXPECT_TRUE(SetNiceness(19)); }).join();
 }
 
 TEST(Threads, StandStillWhileSuspended) {

@@ -13,7 +13,7 @@ if(NOT Qt6_FOUND)
 endif()
 
 function(weft_qt_classes name)
-    set_target_properties(${name} PROPERTIES AUTOMOC ON AUTORCC ON)
+    set_target_properties(${name} PROPERTIES AUTOMOC ON)
     if(WEFT_SANITIZE)
         # Qt compares empty lists by memcmp(nullptr, nullptr, 0).
         target_compile_options(${name} PRIVATE -fno-sanitize=nonnull-attribute)
@@ -32,7 +32,9 @@ endfunction()
 
 function(weft_qt_library name)
     _weft_sources()
-    file(GLOB_RECURSE resources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.qrc)
+    # AUTORCC would not bear folders with & in their names.
+    file(GLOB_RECURSE lists CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.qrc)
+    qt_add_resources(resources ${lists})
     add_library(${name} STATIC ${sources} ${resources})
     target_link_libraries(${name} PUBLIC weft_options ${ARG_LINKS})
     weft_qt_classes(${name})

@@ -27,7 +27,9 @@ constexpr uint16_t kLastNumberWithData = 360;
 
 }  // namespace
 
+/// An option of a card, while it is read.
 struct CommandParser::CardReading {
+    CommandParser& line;
     bool input;
     RunCode code;  ///< of a bad option
     size_t start;  ///< of the option, behind its hyphen
@@ -35,19 +37,100 @@ struct CommandParser::CardReading {
     bool mayIgnore = true;                 ///< X may follow
     bool isMemory = false;                 ///< E and P
     bool isNumber = false;                 ///< P
-    bool isNegated = false;                ///< the letter follows a "!"
     bool isSkipped = false;                ///< X
     bool isSized = false;                  ///< S
     std::optional<uint32_t> size;          ///< of data within the line
     CharsetCode charset = kCharsetNative;  ///< C: of data that are a text which a rule hands over
     std::string shown;                     ///< the option for the audit log
+
+    /// A letter behind the card's number. `read` takes what belongs to it, and is false when it cannot stand there.
+    struct Setting {
+        enum Cards : uint8_t { All, Inputs, Outputs, NotTexts };
+        char letter;
+        Cards cards;
+        bool mayBeNegated;  ///< "!" in front of it
+        bool (CardReading::*read)(bool isNegated);
+    };
+    static const Setting kSettings[];
+
+    template <class Field>
+    bool Choose(std::string_view letters, std::optional<Field>& field) {
+        const size_t chosen = line.AtEnd() ? letters.npos : letters.find(UpperAscii(line.Peek()));
+        if (chosen == letters.npos) return false;
+        ++line.at_;
+        field = static_cast<Field>(chosen);
+        return true;
+    }
+    template <std::optional<bool> CardOption::*kField, bool kValue>
+    bool Switch(bool isNegated) {
+        card.*kField = kValue != isNegated;
+        return true;
+    }
+    bool ReadVerification(bool) { return Choose("NAFS", card.verification); }
+    bool ReadFetchAs(bool) { return Choose("IF", card.fetchAs); }
+    bool ReadScope(bool) {
+        if (!Choose("MBC", card.scope)) return false;
+        card.scope = static_cast<uint16_t>(1u << *card.scope);
+        return true;
+    }
+    bool ReadFetchUnit(bool) {
+        card.fetchUnit = line.TakeNumber(9).value_or(0);
+        return true;
+    }
+    bool ReadBackup(bool) {
+        line.ReadBackup(*this);
+        return true;
+    }
+    bool ReadSuccess(bool isNegated) {
+        card.success = OnSuccess::Keep;
+        if (!isNegated) card.success = line.Take('0') ? OnSuccess::WithContent : OnSuccess::Delete;
+        isSkipped = !isNegated;
+        return mayIgnore;
+    }
+    bool ReadRetry(bool isNegated) {
+        card.retry = CardOption::Retry();
+        return isNegated || line.ReadRetry(*card.retry);
+    }
+    bool ReadMetadata(bool) {
+        card.metadata = line.Peek() == '\'' ? line.TakeName().text : "";
+        return line.HasCard(card) && card.metadata->size() < CARDINFO_TEXT_SIZE;
+    }
+    bool ReadCharset(bool) {
+        charset = static_cast<CharsetCode>(line.TakeNumber(3).value_or(0));
+        return line.IsOfRule();
+    }
+    bool ReadSize(bool) {
+        isSized = true;
+        if (!input) return true;
+        if (!isMemory) return false;
+        size = line.TakeNumber(9);
+        if (!size) line.Refuse(kMapEchoSizeInvalid);
+        return true;
+    }
+};
+
+const CommandParser::CardReading::Setting CommandParser::CardReading::kSettings[] = {
+    {'+', Setting::Outputs, true, &CardReading::Switch<&CardOption::appends, true>},
+    {'A', Setting::All, false, &CardReading::ReadFetchAs},
+    {'B', Setting::NotTexts, true, &CardReading::Switch<&CardOption::rollback, true>},
+    {'C', Setting::Inputs, false, &CardReading::ReadCharset},
+    {'E', Setting::All, false, &CardReading::ReadVerification},
+    {'F', Setting::Inputs, false, &CardReading::ReadFetchUnit},
+    {'K', Setting::All, true, &CardReading::ReadBackup},
+    {'M', Setting::All, false, &CardReading::ReadMetadata},
+    {'P', Setting::All, false, &CardReading::ReadScope},
+    {'R', Setting::NotTexts, true, &CardReading::ReadRetry},
+    {'S', Setting::All, false, &CardReading::ReadSize},
+    {'U', Setting::All, true, &CardReading::Switch<&CardOption::isWhole, false>},
+    {'W', Setting::Inputs, true, &CardReading::Switch<&CardOption::reusesWorkFile, true>},
+    {'X', Setting::All, true, &CardReading::ReadSuccess},
 };
 
 void CommandParser::ReadCard(bool input) {
     const char letter = input ? 'I' : 'O';
     if (!HasMap()) Refuse(kMapBadCmdLine, std::string("-") + letter + " must stand behind its map");
     const size_t start = at_;
-    CardReading reading{input, input ? kMapBadCmdLineI : kMapBadCmdLineO, start - 1};
+    CardReading reading{*this, input, input ? kMapBadCmdLineI : kMapBadCmdLineO, start - 1};
     reading.card.input = input;
 
     ReadSource(reading);
@@ -111,84 +194,21 @@ void CommandParser::ReadSource(CardReading& reading) {
 }
 
 void CommandParser::ReadCardSetting(CardReading& reading) {
-    CardOption& card = reading.card;
+    using Setting = CardReading::Setting;
+    const bool isNegated = Peek() == '!' && Peek(1) > ' ';
+    if (isNegated) ++at_;
     const char letter = UpperAscii(Peek());
-    const auto bad = [&, before = text_.substr(reading.start, at_ - reading.start)] {
-        Refuse(reading.code, letter + (" cannot stand behind -" + Opened(before)));
-    };
-    const auto choose = [&](std::string_view letters) {
-        const size_t chosen = AtEnd() ? letters.npos : letters.find(UpperAscii(Peek()));
-        if (chosen == letters.npos) bad();
+    const std::string_view before = text_.substr(reading.start, at_ - reading.start);
+    const auto* setting = std::ranges::find(CardReading::kSettings, letter, &Setting::letter);
+    bool fits = setting != std::end(CardReading::kSettings) && (setting->mayBeNegated || !isNegated);
+    if (fits && setting->cards == Setting::Inputs) fits = reading.input;
+    if (fits && setting->cards == Setting::Outputs) fits = !reading.input;
+    if (fits && setting->cards == Setting::NotTexts) fits = !reading.isMemory || reading.isNumber;
+    if (fits) {
         ++at_;
-        return chosen;
-    };
-    const bool isNegated = std::exchange(reading.isNegated, false);
-    if (isNegated && std::string_view("W+BXRUK").find(letter) == std::string_view::npos) bad();
-    ++at_;
-    switch (letter) {
-        case '!':
-            if (AtBreak()) bad();
-            reading.isNegated = true;
-            break;
-        case 'E':
-            card.verification = static_cast<uint8_t>(choose("NAFS"));
-            break;
-        case 'P':
-            card.scope = static_cast<uint16_t>(1u << choose("MBC"));
-            break;
-        case 'A':
-            card.fetchAs = static_cast<int32_t>(choose("IF"));
-            break;
-        case 'U':
-            card.isWhole = isNegated;
-            break;
-        case 'F':
-            if (!reading.input) bad();
-            card.fetchUnit = TakeNumber(9).value_or(0);
-            break;
-        case 'K':
-            ReadBackup(reading);
-            break;
-        case 'X':
-            if (!reading.mayIgnore) bad();
-            card.success = isNegated ? OnSuccess::Keep : Take('0') ? OnSuccess::WithContent : OnSuccess::Delete;
-            reading.isSkipped = !isNegated;
-            break;
-        case 'R':
-            if (reading.isMemory && !reading.isNumber) bad();
-            card.retry = CardOption::Retry();
-            if (!isNegated && !ReadRetry(*card.retry)) bad();
-            break;
-        case 'B':
-            if (reading.isMemory && !reading.isNumber) bad();
-            card.rollback = !isNegated;
-            break;
-        case '+':
-            if (reading.input) bad();
-            card.appends = !isNegated;
-            break;
-        case 'W':
-            if (!reading.input) bad();
-            card.reusesWorkFile = !isNegated;
-            break;
-        case 'M':
-            card.metadata = Peek() == '\'' ? TakeName().text : "";
-            if (!HasCard(card) || card.metadata->size() >= CARDINFO_TEXT_SIZE) bad();
-            break;
-        case 'C':
-            if (!reading.input || !IsOfRule()) bad();
-            reading.charset = static_cast<CharsetCode>(TakeNumber(3).value_or(0));
-            break;
-        case 'S':
-            reading.isSized = true;
-            if (!reading.input) break;
-            if (!reading.isMemory) bad();
-            reading.size = TakeNumber(9);
-            if (!reading.size) Refuse(kMapEchoSizeInvalid);
-            break;
-        default:
-            bad();
+        fits = (reading.*setting->read)(isNegated);
     }
+    if (!fits) Refuse(reading.code, letter + (" cannot stand behind -" + Opened(before)));
 }
 
 /// False when a name stands where the pause may begin: it belongs to a letter before this one.

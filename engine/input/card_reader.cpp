@@ -161,6 +161,19 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
     return first;
 }
 
+ObjectRef CardReader::RecordForeign(const InputComponent& component, uint32_t at, uint32_t length) {
+    if (!component.type) return {};
+    if (length != 0) card.misfits.Add(at, card.misfit);
+    return Record({.type = component.type,
+                   .fault = Fault::SkippedData,
+                   .isClean = false,
+                   .start = at,
+                   .length = length,
+                   .end = at + length,
+                   .valueStart = at,
+                   .valueLength = length});
+}
+
 void CardReader::MarkInvalid(ObjectRef first, Fault fault) {
     hasInvalid = true;
     for (ObjectRef ref = card.objects.Latest(); ref >= first; ref = card.objects.Before(ref)) {

@@ -14,6 +14,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "engine/input/decisions.h"
 #include "engine/input/flat_reader.h"
@@ -75,6 +76,18 @@ struct Context {
 
 inline constexpr const char* kRestarting = "Attempting RESTART";  ///< what status calls say meanwhile
 
+/// A flag that has another value until the scope ends.
+class Changed {
+  public:
+    Changed(bool& flag, bool value) : flag_(flag), before_(std::exchange(flag, value)) {}
+    Changed(const Changed&) = delete;
+    ~Changed() { flag_ = before_; }
+
+  private:
+    bool& flag_;
+    const bool before_;
+};
+
 enum class Edge : uint8_t { Delimiter, Initiator, Terminator };
 
 class CardReader {
@@ -90,6 +103,9 @@ class CardReader {
     /// Gives an accepted object its place among the others, if anybody can ask for it, and its partitioned types too.
     /// `always`: even when it is valid and empty.
     ObjectRef Record(const Found& found, bool always = false);
+
+    /// Data in the place of the component that are no object of any kind.
+    ObjectRef RecordForeign(const InputComponent& component, uint32_t at, uint32_t length);
 
     /// See RecordRuns.
     uint32_t ReadRun(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most) {

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -22,13 +23,14 @@ class Decisions {
     };
 
     std::optional<uint32_t> Find(const Key& key) const {
-        if (entries_.empty()) return std::nullopt;
+        if (entries_.empty() || key.at > farthest_) return std::nullopt;
         const Entry& entry = entries_[Slot(key)];
         return entry.key == key ? std::optional(entry.taken) : std::nullopt;
     }
     /// May push out an older decision: it is only made again then.
     void Remember(const Key& key, uint32_t taken) {
         if (entries_.empty()) entries_.resize(kSize);
+        farthest_ = std::max(farthest_, key.at);
         entries_[Slot(key)] = {key, taken};
     }
 
@@ -52,6 +54,7 @@ class Decisions {
     }
 
     std::vector<Entry> entries_;
+    uint32_t farthest_ = 0;  // most questions are about places where nothing was decided yet
 };
 
 }  // namespace weft::engine

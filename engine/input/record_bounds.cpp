@@ -1,0 +1,96 @@
+#include "engine/input/record_bounds.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace weft::engine {
+namespace {
+
+/// What an object of the type begins with.
+const InputType* FirstPart(const InputType& type) {
+    if (!type.partitions.empty()) return type.partitions.front();
+    return type.group && !type.group->components.empty() ? type.group->components.front().type : nullptr;
+}
+
+}  // namespace
+
+std::optional<uint32_t> RecordBounds::LengthOf(const InputSyntax& syntax, Edge edge, uint32_t at,
+                                               const InputType& type) {
+    const Trace::Silence silence(r_.run.trace);
+    const CardReader::Mark mark = r_.SetMark();
+    const auto length = r_.Match(syntax, edge, at, type);
+    r_.Undo(mark);
+    return length;
+}
+
+std::optional<uint32_t> RecordBounds::TerminatorAt(uint32_t at, const InputType& type) {
+    if (!type.terminator) return std::nullopt;
+    return LengthOf(*type.terminator, Edge::Terminator, at, type);
+}
+
+bool RecordBounds::IsNamedAt(uint32_t at, const InputType* type) {
+    while (type && !type->initiator) type = FirstPart(*type);
+    return type && LengthOf(*type->initiator, Edge::Initiator, at, *type).has_value();
+}
+
+const InputType* RecordBounds::LineOf(const InputType* type) {
+    if (!type || type->initiator) return nullptr;
+    if (type->terminator) return type;
+    const InputType* line = nullptr;
+    for (const InputType* partition : type->partitions) {
+        line = LineOf(partition);
+        if (!line) break;
+    }
+    return line;
+}
+
+uint32_t RecordBounds::PassBetweenLines(uint32_t& at, uint32_t until) {
+    using namespace std::string_view_literals;
+    constexpr std::string_view kBeginning = "\xEF\xBB\xBF";
+    while (at < until) {
+        const std::string_view data = r_.Ahead(at, kBeginning.size());
+        const bool isBeginning = data.starts_with(kBeginning);
+        if (!isBeginning && "\0\n\v\f\r\x1A"sv.find(data.front()) == std::string_view::npos) break;
+        at += isBeginning ? kBeginning.size() : 1;
+    }
+    return at;
+}
+
+void RecordBounds::TakeRestOfLine(Found& found, bool isBetweenDelimiters) {
+    const InputType& type = *found.type;
+    const uint32_t from = found.end;
+    if (found.fault != Fault::TerminatorMissing) {
+        if (!isBetweenDelimiters || type.terminator) return;
+        if (const uint32_t end = EndOfNothing(from, type)) {
+            found.end = end;
+            return;
+        }
+        found.fault = Fault::TerminatorMissing;
+        found.isWarning = found.isClean = false;
+    }
+    uint32_t at = from, terminator = 0;
+    for (; !r_.AtEnd(at); ++at) {
+        terminator = TerminatorAt(at, type).value_or(0);
+        if (terminator != 0 || (!type.terminator && r_.IsStop(at))) break;
+        const char next = r_.Ahead(at, 1).front();
+        const bool isAnother = at != from && type.initiator && IsNamedAt(at, &type);
+        if (next == '\n' || next == '\r' || isAnother || r_.IsStop(at)) return;
+    }
+    found.length = at - found.start;
+    found.end = at + terminator;
+    r_.card.misfits.Add(found.start, {.start = from, .type = type.number, .fault = found.fault});
+}
+
+uint32_t RecordBounds::EndOfNothing(uint32_t at, const InputType& type) {
+    const InputGroup& row = *type.group;
+    while (!r_.AtEnd(at) && !r_.IsStop(at)) {
+        const char next = r_.Ahead(at, 1).front();
+        const bool isBlank = next == ' ' || next == '\r';
+        const auto length = row.delimiter ? LengthOf(*row.delimiter, Edge::Delimiter, at, type) : std::nullopt;
+        if (!isBlank && length.value_or(0) == 0) return 0;
+        at += std::max(length.value_or(0), 1u);
+    }
+    return at;
+}
+
+}  // namespace weft::engine

@@ -99,6 +99,12 @@ class Execution {
                                                                  : run_.command.interpreter + " " + run_.command.text);
     }
 
+    /// A rule may give a text to a command whose answer it wants.
+    bool SendsOnInput() const {
+        if (route_ != Route::Receive) return route_ == Route::SendOnInput;
+        return !run_.data.empty() && !run_.SendsDataInCommand();
+    }
+
     Attempt Try() {
         run_.output.Clear();
         run_.errors.clear();
@@ -108,7 +114,7 @@ class Execution {
         if (run_.hasStandardInput && !isInCommand && !(route_ == Route::Receive && run_.hasTransferFile)) {
             trace_.Write(TraceLevel::Normal, "Sending command line -stdin data to standard input pipe.");
             options.input = ChildText(LinesOf(run_.standardInput));
-        } else if (route_ == Route::SendOnInput || (route_ == Route::Receive && !run_.data.empty() && !run_.SendsDataInCommand())) {
+        } else if (SendsOnInput()) {
             options.input = sent.Source();
         } else if (!IsTerminal(StandardStream::Input)) {
             options.input = ChildText({});  // else it would take what the program that runs the map has to read

@@ -7,8 +7,10 @@
 
 #include "adapters/ftp/audit.h"
 #include "adapters/ftp/data_connection.h"
+#include "adapters/ftp/mail.h"
 #include "adapters/ftp/transfers.h"
 #include "host/clock.h"
+#include "host/files.h"
 #include "host/remarks.h"
 
 namespace weft::ftp {
@@ -263,6 +265,34 @@ bool PassOver(FtpRun& run, bool isLastAttempt) {
     return true;
 }
 
+std::optional<std::string> TextBehind(const adapters::CollectedOutput& output, uint64_t start) {
+    if (output.FilePath().empty()) return output.Memory().substr(start);
+    std::string text(output.Size() - start, '\0');
+    File file(output.FilePath(), FileMode::Read);
+    if (!file.Seek(start) || file.Read(text.data(), text.size()) != text.size()) return std::nullopt;
+    return text;
+}
+
+/// Puts what the next file, a mail, holds in its place. One that is refused stays on the server, and holds up no other:
+/// it is taken out of the list.
+void OpenMail(FtpRun& run) {
+    RemoteFile& file = run.files[run.nextFile];
+    const uint64_t start = run.output.Size() - file.size;
+    const std::optional<std::string> text = TextBehind(run.output, start);
+    MailResult mail{-1, "It cannot be read again."};
+    if (text) mail = ConvertMail(MailWork::Decode, *text, *run.facts.call);
+    run.output.Cut(start);
+    if (mail.code == 0) {
+        run.output.Add({mail.data.As<char>(), mail.size});
+        file.size = mail.size;
+        ++run.nextFile;
+        return;
+    }
+    run.trace->Print(TraceLevel::Error, "S/MIME Error: %d %s", mail.code, mail.text);
+    run.unread.Add(file.name, -mail.code, mail.text);
+    run.files.erase(run.files.begin() + static_cast<ptrdiff_t>(run.nextFile));
+}
+
 /// The names of the files that the URL means, a line each. A server may refuse them when there are none, or when it
 /// lists folders only: then the whole folder tells.
 std::optional<std::string> FindNames(FtpRun& run) {
@@ -321,7 +351,11 @@ bool FetchFiles(FtpRun& run, bool isLastAttempt) {
     ReportAdapterStatus(run, "Getting files");
     while (run.nextFile < EndOfUnit(run)) {
         const Fetched fetched = FetchFile(run, type, run.files[run.nextFile]);
-        if (fetched == Fetched::Whole) ++run.nextFile;
+        if (fetched == Fetched::Whole && run.settings.isMail) {
+            OpenMail(run);
+        } else if (fetched == Fetched::Whole) {
+            ++run.nextFile;
+        }
         if (fetched == Fetched::Broken || (fetched == Fetched::Refused && !PassOver(run, isLastAttempt))) return false;
     }
     ReportAdapterStatus(run, "Get completed");

@@ -18,35 +18,15 @@ using adapters::TraceLevel;
 
 namespace {
 
-/// Each file is a message of its own.
-Result Decode(const EXITPARAM& call, const FtpRun& run, std::string& data) {
-    std::string decoded;
-    size_t at = 0;
-    for (size_t i = run.unitStart; i < run.nextFile; at += run.files[i++].size) {
-        const MailResult mail =
-            ConvertMail(MailWork::Decode, std::string_view(data).substr(at, run.files[i].size), call);
-        if (mail.code) {
-            run.trace->Print(TraceLevel::Error, "S/MIME Error: %d %s", mail.code, mail.text);
-            return {mail.code, run.files[i].name + ": " + mail.text};
-        }
-        decoded.append(mail.data.As<char>(), mail.size);
-    }
-    data = std::move(decoded);
-    return {};
-}
-
 /// Much data stay in their file, which goes with the run, unless nobody would keep that.
 Result Give(EXITPARAM& call, FtpRun& run) {
     adapters::CollectedOutput& output = run.output;
     if (!output.IsWhole()) return {-1, "I/O error writing tempfile."};
     call.dwRecords = static_cast<uint32_t>(run.nextFile - run.unitStart);
-    const bool isMail = run.settings.isMail && call.dwRecords > 0;
-    if (!isMail) {
-        std::vector<SourcePart> parts;
-        for (size_t i = run.unitStart; i < run.nextFile; ++i) parts.push_back({run.files[i].name, run.files[i].size});
-        TellParts(std::move(parts));
-    }
-    if (run.isPrepared && !isMail && !output.FilePath().empty()) {
+    std::vector<SourcePart> parts;
+    for (size_t i = run.unitStart; i < run.nextFile; ++i) parts.push_back({run.files[i].name, run.files[i].size});
+    TellParts(std::move(parts));
+    if (run.isPrepared && !output.FilePath().empty()) {
         CopyText(call.szFile, sizeof call.szFile, output.FilePath());
         return {};
     }
@@ -57,21 +37,16 @@ Result Give(EXITPARAM& call, FtpRun& run) {
         if (!text) return {-1, "FTPRecv() failed."};
         content = std::move(*text);
     }
-    if (isMail) {
-        if (output.FilePath().empty()) content = output.Memory();
-        const Result decoded = Decode(call, run, content);
-        if (decoded.code) return decoded;
-    }
-    const std::string& data = isMail || !output.FilePath().empty() ? content : output.Memory();
+    const std::string& data = output.FilePath().empty() ? output.Memory() : content;
     call.dwFromLen = static_cast<uint32_t>(data.size());
     call.lpDataFromApp = Block::CopyOf(data.data(), data.size()).Release();
     output.Clear();
     return {};
 }
 
-/// "Not read: a.txt, b.txt and 3 more (Permission denied.)", as long as messages may be.
+/// "Not read: a.txt, b.txt and 3 more (Permission denied.)", in a line or two.
 std::string Tell(std::string_view what, const RefusedFiles& files) {
-    constexpr size_t kRoom = EXITPARAM_MESSAGE_SIZE - 1, kReason = 40, kFirst = 40;
+    constexpr size_t kRoom = 200, kReason = 100, kFirst = 40;
     const std::string reason = " (" + std::string(CutText(files.reason, kReason)) + ")";
     std::string text = std::string(what) + std::string(CutText(files.names[0], kFirst));
     for (size_t i = 1; i < files.names.size(); ++i) {

@@ -41,20 +41,40 @@ struct Failure {
     std::string text;
 };
 
-[[noreturn]] void Fail(std::string_view what) {
-    std::array<char, 256> reason{};
-    const char* details = "";
+/// Of OpenSSL's last error. What was added to that says more: "Verify error: certificate has expired".
+std::string Reason() {
+    const char* details = nullptr;
     int flags = 0;
-    if (const unsigned long error = ERR_peek_last_error_data(&details, &flags))
-        ERR_error_string_n(error, reason.data(), reason.size());
-    if (!(flags & ERR_TXT_STRING)) details = "";
-    throw Failure{std::string(what) + (reason[0] ? ": " : "") + (details[0] ? details : reason.data())};
+    const unsigned long error = ERR_peek_last_error_data(&details, &flags);
+    if (error == 0) return {};
+    if ((flags & ERR_TXT_STRING) && *details) return details;
+    std::array<char, 256> text{};
+    ERR_error_string_n(error, text.data(), text.size());
+    return text.data();
+}
+
+[[noreturn]] void Fail(std::string_view what) {
+    const std::string reason = Reason();
+    throw Failure{std::string(what) + (reason.empty() ? "" : ": ") + reason};
 }
 
 /// In place of OpenSSL's own function, which asks at the terminal.
 int GivePassword(char* target, int size, int, void* password) {
     const auto& text = *static_cast<const std::string*>(password);
     return text.empty() ? -1 : static_cast<int>(CopyText(target, static_cast<size_t>(size), text));
+}
+
+/// All that a file has: the first one is its owner's, those behind are of whoever signed the one before.
+std::vector<Own<X509>> ReadCertificates(const std::string& path) {
+    std::vector<Own<X509>> certificates;
+    const Own<BIO> file(BIO_new_file(path.c_str(), "r"));
+    while (file) {
+        Own<X509> next(PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr));
+        if (!next) break;
+        certificates.push_back(std::move(next));
+    }
+    if (!certificates.empty()) ERR_clear_error();  // the file's end is one
+    return certificates;
 }
 
 struct Keys {
@@ -70,24 +90,18 @@ struct Keys {
         const auto pathOf = [&](const std::string& name) { return ResolvePath(AbsolutePath(name, folder)); };
         if (!authorities.empty()) authorities = pathOf(authorities);
         if (own.empty()) return;
-        const Own<BIO> certificateFile(BIO_new_file(pathOf(own).c_str(), "r"));
-        if (certificateFile) certificate.reset(PEM_read_bio_X509(certificateFile.get(), nullptr, nullptr, nullptr));
-        while (certificateFile && certificate) {
-            Own<X509> next(PEM_read_bio_X509(certificateFile.get(), nullptr, nullptr, nullptr));
-            if (!next) break;
-            issuers.push_back(std::move(next));
-        }
-        ERR_clear_error();  // the file's end is one
+        certificates = ReadCertificates(pathOf(own));
         const Own<BIO> keyFile(BIO_new_file(pathOf(key.empty() ? own : key).c_str(), "r"));
         std::string& secret = keyPassword.empty() ? password : keyPassword;
         if (keyFile) privateKey.reset(PEM_read_bio_PrivateKey(keyFile.get(), nullptr, GivePassword, &secret));
-        if (!certificate || !privateKey) Fail("The certificate or its key cannot be read");
+        if (certificates.empty() || !privateKey) Fail("The certificate or its key cannot be read");
     }
 
+    X509* Certificate() const { return certificates.empty() ? nullptr : certificates[0].get(); }
+
     std::string authorities;
-    Own<X509> certificate;
+    std::vector<Own<X509>> certificates;  ///< our own one, and those of its issuers, which the partner may not have
     Own<EVP_PKEY> privateKey;
-    std::vector<Own<X509>> issuers;  ///< which the partner may not have
 };
 
 Own<BIO> NewMemory() {
@@ -95,11 +109,11 @@ Own<BIO> NewMemory() {
 }
 
 Own<BIO> Sign(BIO* data, const Keys& keys) {
-    if (!keys.certificate) Fail("Signing needs a certificate (-cert)");
+    if (!keys.Certificate()) Fail("Signing needs a certificate (-cert)");
     const Own<CMS_ContentInfo> message(
-        CMS_sign(keys.certificate.get(), keys.privateKey.get(), nullptr, data, CMS_BINARY));
-    for (const Own<X509>& issuer : keys.issuers)
-        if (message) CMS_add1_cert(message.get(), issuer.get());
+        CMS_sign(keys.Certificate(), keys.privateKey.get(), nullptr, data, CMS_BINARY));
+    for (size_t i = 1; message && i < keys.certificates.size(); ++i)
+        CMS_add1_cert(message.get(), keys.certificates[i].get());
     Own<BIO> result = NewMemory();
     if (!message || !SMIME_write_CMS(result.get(), message.get(), nullptr, CMS_BINARY | CMS_CRLFEOL))
         Fail("The data were not signed");
@@ -141,9 +155,9 @@ Own<BIO> Verify(const Mail& mail, const Keys& keys) {
 }
 
 Own<BIO> Decrypt(CMS_ContentInfo* message, const Keys& keys) {
-    if (!keys.certificate) Fail("Encrypted data need a certificate and its key (-cert, -pkey)");
+    if (!keys.Certificate()) Fail("Encrypted data need a certificate and its key (-cert, -pkey)");
     Own<BIO> result = NewMemory();
-    if (CMS_decrypt(message, keys.privateKey.get(), keys.certificate.get(), nullptr, result.get(), 0) != 1)
+    if (CMS_decrypt(message, keys.privateKey.get(), keys.Certificate(), nullptr, result.get(), 0) != 1)
         Fail("The data were not decrypted");
     return result;
 }

@@ -24,6 +24,13 @@ size_t SignBytes(const TextState& texts, const InputItem& item, std::string_view
     return begin <= end ? text.OriginalBytes(begin) + value.size() - text.OriginalBytes(end) : 0;
 }
 
+/// A field ends with its sign, where UNPACK also takes a digit: else blanks would be a number. Programs leave zero bytes
+/// where they have set nothing.
+bool IsPackedField(std::string_view value) {
+    if (value.find_first_not_of('\0') == std::string_view::npos) return !value.empty();
+    return ReadPacked(value).has_value() && (value.back() & 0x0F) > 9;
+}
+
 }  // namespace
 
 Fault ItemCheck::SizeFaultOf(const InputType& type, std::string_view value, size_t length) {
@@ -70,8 +77,7 @@ bool ItemCheck::FitsPresentation(const InputItem& item, bool padded, std::string
         case NumberFormat::Form::Float:
             return true;
         case NumberFormat::Form::Packed:
-            // The last half byte is a sign: UNPACK takes more, as blanks.
-            return ReadPacked(value).has_value() && (value.back() & 0x0F) > 9;
+            return IsPackedField(value);
         case NumberFormat::Form::BinaryCoded:
             return ReadBinaryCoded(value).has_value();
         default:

@@ -248,22 +248,37 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
     return false;
 }
 
+namespace {
+
+/// Whether a map was called with a record that is all blanks, as a row of a table is that nobody has used.
+bool HasBlankInput(Run& run, const Scope& called) {
+    return std::ranges::any_of(called.inputs, [&](const CardBinding& input) {
+        constexpr uint32_t kLongestRow = 4096;
+        constexpr std::string_view kBlanks = " \x40";  // in ASCII and EBCDIC
+        const Object row = input.object ? input.card->objects.Get(input.object) : Object{};
+        if (row.length == 0 || row.length > kLongestRow) return false;
+        const std::string_view data = input.card->data.Look(row.start, row.length, RulesOf(run).row);
+        return kBlanks.find(data[0]) != kBlanks.npos && data.find_first_not_of(data[0]) == data.npos;
+    });
+}
+
+}  // namespace
+
 /// `isPlace`: nothing was built, but the place for it stays.
 bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk, bool& isPlace) {
     DebuggedRule rule(run_, *scope_, card_, part.type, part.number, part.rule);
     const OutputText::Mark mark = text_.SetMark();
     const uint32_t start = text_.Position();
-    // A table of a record of fixed size: what is blank in it stays where it is.
-    const bool isSized =
-        part.required > 1 && part.optional == 0 && around && around->Input().Is(InputGroup::Format::Fixed);
     RuleResult result = walk.Evaluate();
     EmptyMember member = result.member;
     const bool isCalled = result.call;
+    bool isBlankRow = false;
     while (result.call) {
         if (BuildCall(part.type, around, *result.call)) {
             rule.HasBuilt(card_, start);
             return true;
         }
+        isBlankRow = part.isTable && HasBlankInput(run_, *result.call);
         text_.Restore(mark);
         result = walk.EvaluateOther();
         if (result.member.object) member = result.member;
@@ -272,11 +287,11 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     if (result.value.IsNone()) {
         if (member.object && values_.TakesEmpty(*member.card)) {
             if (values_.PlaceEmpty(part.type, around, *member.card, member.object, !isCalled)) return true;
-            isPlace = values_.HasPlace(around, isSized, *member.card, member.object);
+            isPlace = part.isTable || values_.HasPlace(around, *member.card, member.object);
             if (isPlace) return false;
         }
         values_.Leave(part.type, result.value);
-        isPlace = isSized && isCalled;
+        isPlace = isBlankRow;
         return false;
     }
     if (result.value.isGroup && result.value.object) {
@@ -287,7 +302,7 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     if (takesMark && run_.map.texts.StaysUtf8(CharsetOf(run_, result.value), part.type)) text_.Append(kUtf8Mark);
     if (values_.Place(part.type, around, result.value)) return true;
     text_.Restore(mark);
-    isPlace = isSized && result.value.isGroup && result.value.object;
+    isPlace = part.isTable && result.value.isGroup && result.value.object;
     return false;
 }
 

@@ -309,45 +309,45 @@ size_t FieldWriter::ReleaseUpTo(size_t end, const StopSet& stops, const Charset&
     return at;
 }
 
-std::string_view FieldWriter::Release(const InputType& input, const InputType* around, std::string_view text) {
-    const StopSet& stops = StopsOf(input, around);
+std::string_view FieldWriter::Release(const InputType& input, const StopSet& stops, std::string_view text) {
     if (!stops.HasReleases()) return text;
     ReleaseUpTo(text.size(), stops, *input.set, text);
     return other_.empty() ? text : std::string_view(other_);
 }
 
-std::string_view FieldWriter::EndWithin(const InputType& input, const InputType* around, std::string_view data) {
-    const InputItem& item = *input.item;
-    if (item.binary) return {};
+std::string_view FieldWriter::EndWithin(const OutputType& type, const InputType* around, const StopSet& stops,
+                                        std::string_view data) {
+    const InputItem& item = *type.item->input;
+    if (stops.AreAllReleased() || (type.item->escapesEnd && !stops.HasReleases())) return {};
+    const Charset& set = *type.input->set;
+    bool doubleByte = false;
+    size_t at = FindCharacter(set, data, 0, stops.Keys(), doubleByte);
+    if (at >= data.size()) return {};
     // Data of one size may hold the delimiter between them, but nothing that ends their record.
     const bool isCounted = item.HasOneSize() && around && around->group->Is(InputGroup::Format::Delimited);
     const SyntaxLiteral* const harmless = isCounted ? literals_.LiteralOf(*around->group->delimiter) : nullptr;
-    const StopSet& stops = StopsOf(input, around);
     const auto endAt = [&](std::string_view rest) {
         const size_t length = stops.LongestAt(run_.texts, rest);
         return harmless && harmless->Match(run_.texts, rest) == length ? std::string_view() : rest.substr(0, length);
     };
     const CharacterClass* const characters = item.restriction.characters;
     if (characters && characters->IsExclusion() && !stops.HasReleases())
-        return endAt(data.substr(EndOfSubstituted(run_.texts, *characters, *input.set, stops, data)));
-    bool doubleByte = false;
-    for (size_t at = 0;;) {
-        at = FindCharacter(*input.set, data, at, stops.Keys(), doubleByte);
-        if (at >= data.size()) return {};
+        return endAt(data.substr(EndOfSubstituted(run_.texts, *characters, set, stops, data)));
+    while (at < data.size()) {
         const std::string_view rest = data.substr(at);
         const StopSet::Released released = stops.ReleasedAt(run_.texts, rest);
         const std::string_view end = released.release == 0 ? endAt(rest) : std::string_view();
         if (!end.empty()) return end;
-        at += std::max(released.release + released.data,
-                       std::max<size_t>(FirstCharacter(*input.set, rest, doubleByte), 1));
+        at += std::max(released.release + released.data, std::max<size_t>(FirstCharacter(set, rest, doubleByte), 1));
+        at = FindCharacter(set, data, at, stops.Keys(), doubleByte);
     }
+    return {};
 }
 
 // -------------------------------------------------------------------------------------------------------------- pieces
 
-FieldWriter::Released FieldWriter::ReleasePiece(const InputType& input, const InputType* around, std::string_view piece,
+FieldWriter::Released FieldWriter::ReleasePiece(const InputType& input, const StopSet& stops, std::string_view piece,
                                                 bool isLast) {
-    const StopSet& stops = StopsOf(input, around);
     if (!stops.HasReleases()) return {piece, piece.size()};
     const size_t behind = isLast || piece.size() <= stops.Reach() ? 0 : stops.Reach();
     const size_t taken = ReleaseUpTo(piece.size() - behind, stops, *input.set, piece);

@@ -40,11 +40,13 @@ class FieldWriter {
         return item.item->FormIn(inFixedGroup && run_.settings.padsFixedGroups);
     }
     Field Make(const OutputType& type, bool inFixedGroup, const Value& value);
-    /// Puts a release character in front of all that would end the item where it is read. `around`: the group that the
-    /// item is in, or null.
-    std::string_view Release(const InputType& input, const InputType* around, std::string_view text);
-    /// The first literal in the data of an item that ends them when they are read; empty when there is none.
-    std::string_view EndWithin(const InputType& input, const InputType* around, std::string_view data);
+    /// What ends the item's data where they are read. `around`: the group that the item is in, or null.
+    const StopSet& StopsOf(const InputType& input, const InputType* around);
+    /// Puts a release character in front of all that would end the item.
+    std::string_view Release(const InputType& input, const StopSet& stops, std::string_view text);
+    /// The first literal in data as they are written that ends them all the same; empty when there is none.
+    std::string_view EndWithin(const OutputType& type, const InputType* around, const StopSet& stops,
+                               std::string_view data);
 
     // Values that are too large to be seen whole.
     /// Whether the item takes the value as it stands in its card.
@@ -54,14 +56,13 @@ class FieldWriter {
         size_t taken = 0;  ///< of the piece
     };
     /// What Release does, for a piece. More than it has at its end may be needed to tell what stands there.
-    Released ReleasePiece(const InputType& input, const InputType* around, std::string_view piece, bool isLast);
+    Released ReleasePiece(const InputType& input, const StopSet& stops, std::string_view piece, bool isLast);
 
   private:
     Field MakeNumber(const OutputType& type, const NumberFormat& format, const Number& number, bool inFixedGroup);
     Field MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value, bool inFixedGroup);
     void FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text, Field& field);
     std::string_view Substitute(const OutputType& type, std::string_view text, ObjectFault& fault);
-    const StopSet& StopsOf(const InputType& input, const InputType* around);
     size_t ReleaseUpTo(size_t end, const StopSet& stops, const Charset& set, std::string_view text);
 
     Run& run_;

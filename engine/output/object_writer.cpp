@@ -208,10 +208,12 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
     if (field.hasNull) Trace(TraceEvent::ContainsNull, type.input->number, text_.Position());
     const bool isOutside = type.input->outside;
     const InputType* const group = around ? around->type.input : nullptr;
-    const std::string_view written = HasReleases() && !type.item->input->binary && !isOutside
-                                         ? fields_.Release(*type.input, group, field.bytes)
-                                         : field.bytes;
-    if (!isOutside && !value.hasSyntax) field.end = fields_.EndWithin(*type.input, group, written);
+    std::string_view written = field.bytes;
+    if (!isOutside && !type.item->input->binary && (HasReleases() || !type.item->escapesEnd)) {
+        const StopSet& stops = fields_.StopsOf(*type.input, group);
+        if (HasReleases()) written = fields_.Release(*type.input, stops, field.bytes);
+        if (!value.hasSyntax) field.end = fields_.EndWithin(type, group, stops, written);
+    }
     if (!field.IsWhole()) losses_.Add(run_, text_.Position(), *type.input, value, field);
     if (isOutside) return PlaceOutsideItem(type, field);
     const TypeId known = KnownAs(type);
@@ -254,16 +256,17 @@ bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* aroun
     const uint32_t start = card_.data.Written();
     const Object original = value.card->objects.Get(value.object);
     const uint32_t size = value.card->SizeOf(value.object, original);
+    const StopSet& stops = fields_.StopsOf(*type.input, group);
     std::string copy;
-    bool isWhole = true;
+    bool isSought = !type.item->input->binary;  // what ends the data before they are over
     for (uint32_t at = 0; at < size;) {
         const std::string_view piece = value.card->Piece(value.object, original, at, largeValues.pieceSize, copy);
         FieldWriter::Released part{piece, piece.size()};
-        if (isReleased) part = fields_.ReleasePiece(*type.input, group, piece, at + piece.size() == size);
-        if (isWhole) {
-            const std::string_view end = fields_.EndWithin(*type.input, group, part.text);
-            isWhole = end.empty();
-            if (!isWhole) losses_.Add(run_, start, *type.input, MakeText(piece, type.input->set->code), {.end = end});
+        if (isReleased) part = fields_.ReleasePiece(*type.input, stops, piece, at + piece.size() == size);
+        if (isSought) {
+            const std::string_view end = fields_.EndWithin(type, group, stops, part.text);
+            isSought = end.empty();
+            if (!isSought) losses_.Add(run_, start, *type.input, MakeText(piece, type.input->set->code), {.end = end});
         }
         text_.Append(part.text);
         at += static_cast<uint32_t>(part.taken);

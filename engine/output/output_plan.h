@@ -38,6 +38,7 @@ struct OutputPart {
     bool movesOn = false;      ///< the rule goes through several combinations
     bool keepsPlaces = false;  ///< the delimiters of missing occurrences stay when something follows
     bool isLast = false;       ///< nothing can follow in its group
+    bool isTable = false;      ///< several that a record of fixed size always has: what is blank stays where it is
     CallsOut callsOut = CallsOut::No;
     TypeId type{};                  ///< none when the program does not tell
     uint16_t component = 0;         ///< its number in the group, from 1; 0 unknown

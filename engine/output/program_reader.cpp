@@ -167,6 +167,7 @@ class ProgramReader {
             }
             component = FindComponent(group, part, before ? component + (part.type == kNoType) : 0);
             part.keepsPlaces = group.isExplicit && part.optional != OutputPart::kUnlimited;
+            part.isTable = group.Is(InputGroup::Format::Fixed) && part.required > 1 && part.optional == 0;
             if (component >= group.components.size()) continue;
             part.component = static_cast<uint16_t>(component + 1);
             part.sharedDelimiters = group.components[component].sharedDelimiters;

@@ -64,8 +64,8 @@ bool ValueWriter::PlaceEmpty(TypeId number, const OpenGroup* around, Card& from,
     return objects_.PlaceEmptyGroup(type, around);
 }
 
-bool ValueWriter::HasPlace(const OpenGroup* around, bool isRequired, Card& from, ObjectRef original) {
-    return isRequired || (around && around->type.isExplicit && from.objects.Get(original).IsOnlyPlace());
+bool ValueWriter::HasPlace(const OpenGroup* around, Card& from, ObjectRef original) {
+    return around && around->type.isExplicit && from.objects.Get(original).IsOnlyPlace();
 }
 
 // ------------------------------------------------------------------------------------------------------------- copies

@@ -28,9 +28,8 @@ class ValueWriter {
     /// For an object of a series that is there without a value. False when nothing would show that. `isCopied`: it is
     /// the rule's value, rather than what a map was called with.
     bool PlaceEmpty(TypeId type, const OpenGroup* around, Card& from, ObjectRef original, bool isCopied);
-    /// Whether its place stays: nothing else is there, and the group has places, too, or `isRequired`, as the group has to
-    /// have the object, as a record of fixed size.
-    static bool HasPlace(const OpenGroup* around, bool isRequired, Card& from, ObjectRef original);
+    /// Whether nothing but the place of such an object is there, and the group has places, too.
+    static bool HasPlace(const OpenGroup* around, Card& from, ObjectRef original);
 
   private:
     struct Original {

@@ -6,6 +6,7 @@
 #include "engine/values/literal_text.h"
 #include "engine/values/plain_text.h"
 #include "engine/values/text_convert.h"
+#include "formats/character_pairs.h"
 #include "formats/presentations.h"
 
 namespace weft::engine {
@@ -63,7 +64,23 @@ class TypePlanner {
             item->emptyValue = LiteralText(state_, type.emptyValue->Set(), type.emptyValue->Coded());
             item->emptyHasInitiator = !flags.Has(EmptyFlag::WithoutInitiator);
         }
+        item->escapesEnd = EscapesEnd(type);
         return item;
+    }
+
+    /// Of an item between marks, as a text of JSON. The first one of the other characters has to be written otherwise, too.
+    static bool EscapesEnd(const InputType& type) {
+        const CharacterClass* const characters = type.item->restriction.characters;
+        const bool isBetweenMarks = type.initiator && type.terminator && type.terminator->literal.IsOneByte() &&
+                                    type.terminator->item == kNoType && type.terminator->choices.empty();
+        if (!isBetweenMarks || !characters || !characters->IsExclusion()) return false;
+        const auto escapeOf = [&](uint8_t character) -> std::string_view {
+            const uint16_t word = characters->Word(character);
+            const auto pair = word & kValueIsPlain ? PlainCharacterPair(*characters, word) : std::nullopt;
+            return pair ? AsText(pair->from) : std::string_view();
+        };
+        const std::string_view escape = escapeOf(static_cast<uint8_t>(type.terminator->literal.OnlyByte()));
+        return !escape.empty() && !escapeOf(static_cast<uint8_t>(escape[0])).empty();
     }
 
     OutputItem::Form PlanForm(const InputType& type, const TypeRecord& record, bool padsInFixedGroups) const {

@@ -42,6 +42,7 @@ struct OutputItem {
     std::unique_ptr<Form> outsideFixedGroups;  ///< when the item is padded in those only
     std::string emptyValue;                    ///< stands for an absent value, without a terminator; may be empty
     bool emptyHasInitiator = false;
+    bool escapesEnd = false;  ///< it writes other characters for what ends it, so that nothing in it does
     std::string blank;  ///< fills the place in a group of fixed format where nothing else does
 
     const Form& FormIn(bool isFixedGroup) const {

@@ -54,6 +54,7 @@ void StopSet::Add(const Stop& stop) {
     stops_.push_back(stop);
     stop.literal->AddKeys(keys_);
     areAllOneByte_ = areAllOneByte_ && stop.literal->IsOneByte();
+    areAllReleased_ = areAllReleased_ && stop.release && !stop.release->MayBeEmpty();
     reach_ = std::max(reach_, ReachOf(*stop.literal));
     if (stop.release && !stop.release->MayBeEmpty()) {
         stop.release->AddKeys(keys_);

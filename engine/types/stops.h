@@ -66,6 +66,8 @@ class StopSet {
     size_t ReleaseAt(TextState& state, std::string_view text) const;
 
     bool HasReleases() const { return !releases_.empty(); }
+    /// Whether a release character makes each literal data.
+    bool AreAllReleased() const { return areAllReleased_; }
     /// The other way round, for data that are written: what at the beginning of `text` needs a release character.
     struct Escape {
         size_t length = 0;  ///< of the literal, or of a release character; 0: nothing does
@@ -83,7 +85,7 @@ class StopSet {
 
     std::vector<Stop> stops_;
     ByteSet keys_;
-    bool areAllOneByte_ = true;
+    bool areAllOneByte_ = true, areAllReleased_ = true;
     std::string releases_;  // their keys
     size_t reach_ = 1;
     mutable std::vector<Wider> wider_;

@@ -74,6 +74,21 @@ std::string_view LastShiftOut(const Charset& set, std::string_view text) {
     return at == text.npos ? std::string_view() : text.substr(at, ShiftOut(set).size());
 }
 
+/// Whether what could be UTF-8 are capitals with the no-break space that French has before some signs, as in "É :".
+bool HasFrenchSpaces(std::string_view text) {
+    constexpr std::string_view kSigns = ":;!?%";
+    constexpr char kSpace = '\xA0';
+    constexpr uint8_t kLastOfLatin1 = 0xC3;  // with which UTF-8 begins its letters
+    for (size_t at = 0; at < text.size(); ++at) {
+        const auto byte = static_cast<uint8_t>(text[at]);
+        if (byte < 0x80) continue;
+        const bool isSpaced = byte > kLastOfLatin1 && at + 2 < text.size() && text[at + 1] == kSpace;
+        if (!isSpaced || kSigns.find(text[at + 2]) == kSigns.npos) return false;
+        at += 2;
+    }
+    return true;
+}
+
 }  // namespace
 
 CharsetCode TextState::Resolve(CharsetCode code) const {
@@ -212,7 +227,8 @@ int FirstDigit(const Charset& set, std::string_view text, size_t& length, bool& 
 }
 
 const Charset& SetOfLetters(const Charset& set, std::string_view text) {
-    return IsWestern(set.code) && !IsAscii(text) && IsUtf8(text) ? GetCharset(kConverterUtf8) : set;
+    const bool isUtf8 = IsWestern(set.code) && !IsAscii(text) && IsUtf8(text);
+    return isUtf8 && !(set.code == kCharsetLatin1 && HasFrenchSpaces(text)) ? GetCharset(kConverterUtf8) : set;
 }
 
 void AppendText(const Charset& set, std::string& text, std::string_view more) {

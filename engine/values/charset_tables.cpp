@@ -149,6 +149,12 @@ void ReadOneByteCharacters(Charset& set, const ConverterLoan& loan) {
         set.plainAscii &= set.unicode[byte] == byte || kExchanged.find(static_cast<char>(byte)) != kExchanged.npos;
 }
 
+/// Half-width katakana, for example.
+void ClassifyBeyondAscii(Charset& set) {
+    for (unsigned byte = 0x80; byte < 256; ++byte)
+        if (set.unicode[byte] != Charset::kNoCharacter) set.classes[byte] = UnicodeClasses(set.unicode[byte]);
+}
+
 /// Full-width forms and the plain characters that equal them.
 struct FullWidth {
     char16_t wide;
@@ -223,6 +229,7 @@ void MakeBuiltIn(Charset& set) {
         if (const ConverterLoan loan(set.code); loan) {
             if (set.form == CharForm::MultiByte) ReadLengths(set, loan);
             ReadOneByteCharacters(set, loan);
+            if (!set.ebcdic) ClassifyBeyondAscii(set);
         }
     }
     if (set.form == CharForm::MultiByte || set.form == CharForm::Shifted) ReadFullWidth(set);

@@ -50,7 +50,7 @@ struct EraStart {
     uint8_t month, day;  ///< first day, in the year after the base year
 };
 constexpr std::array<EraStart, 6> kEras = {
-    {{0, 0, 0}, {1865, 1, 1}, {1911, 7, 30}, {1925, 12, 25}, {1988, 1, 8}, {2018, 5, 1}}};
+    {{0, 0, 0}, {1867, 1, 1}, {1911, 7, 30}, {1925, 12, 25}, {1988, 1, 8}, {2018, 5, 1}}};
 
 }  // namespace
 

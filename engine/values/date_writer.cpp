@@ -206,6 +206,7 @@ class DateWriter {
         for (int at = kFractionDigits; at-- > 0; rest /= 10) digits[at] = static_cast<char>('0' + rest % 10);
         int count = kFractionDigits;
         while (count > 0 && digits[count - 1] == '0') --count;
+        if (count == 0 && element.minDigits == 0 && element.optional) return false;
         out_.append(digits, std::min<int>(count, element.maxDigits));
         if (count < element.minDigits) out_.append(element.minDigits - count, '0');
         return true;
@@ -275,6 +276,12 @@ class DateWriter {
     bool complete_ = true;
 };
 
+bool HasHalves(const DateFormat& format) {
+    return std::ranges::any_of(format.elements, [](const DateFormat::Element& element) {
+        return element.code == DateCode::Hour12 || element.code == DateCode::Hour12Of2;
+    });
+}
+
 }  // namespace
 
 bool AppendDate(const DateFormat& format, const DateRules& rules, const DateTime* value, std::string& out) {
@@ -287,6 +294,10 @@ bool AppendDate(const DateFormat& format, const DateRules& rules, const DateTime
         out += format.zeroText;
         return true;
     }
+    // A clock of 12 hours has no 24:00: the day ends as the next one begins.
+    constexpr int kMidnight = 24;
+    DateTime nextDay = *value;
+    if (value->hour == kMidnight && HasHalves(format) && AddMinutes(nextDay, 0)) value = &nextDay;
     return DateWriter(format, rules, *value, out).Write();
 }
 

@@ -44,14 +44,16 @@ Result Give(EXITPARAM& call, FtpRun& run) {
     return {};
 }
 
-/// "Not read: a.txt, b.txt and 3 more (Permission denied.)", in a line or two.
+/// "Not read: a.txt, b.txt and 3 more (Permission denied.)", as long as messages may be. Only a long reason goes on
+/// behind that.
 std::string Tell(std::string_view what, const RefusedFiles& files) {
-    constexpr size_t kRoom = 200, kReason = 100, kFirst = 40;
-    const std::string reason = " (" + std::string(CutText(files.reason, kReason)) + ")";
+    constexpr size_t kRoom = EXITPARAM_MESSAGE_SIZE - 1, kReason = 40, kLongReason = 100, kFirst = 40;
+    const std::string reason = " (" + std::string(CutText(files.reason, kLongReason)) + ")";
     std::string text = std::string(what) + std::string(CutText(files.names[0], kFirst));
     for (size_t i = 1; i < files.names.size(); ++i) {
         const std::string name = ", " + files.names[i], more = FormatTemplate(" and %d more", files.names.size() - i);
-        if (text.size() + name.size() + more.size() + reason.size() > kRoom) return text + more + reason;
+        if (text.size() + name.size() + more.size() + std::min(reason.size(), kReason) > kRoom)
+            return text + more + reason;
         text += name;
     }
     return text + reason;

@@ -110,8 +110,7 @@ Own<BIO> NewMemory() {
 
 Own<BIO> Sign(BIO* data, const Keys& keys) {
     if (!keys.Certificate()) Fail("Signing needs a certificate (-cert)");
-    const Own<CMS_ContentInfo> message(
-        CMS_sign(keys.Certificate(), keys.privateKey.get(), nullptr, data, CMS_BINARY));
+    const Own<CMS_ContentInfo> message(CMS_sign(keys.Certificate(), keys.privateKey.get(), nullptr, data, CMS_BINARY));
     for (size_t i = 1; message && i < keys.certificates.size(); ++i)
         CMS_add1_cert(message.get(), keys.certificates[i].get());
     Own<BIO> result = NewMemory();

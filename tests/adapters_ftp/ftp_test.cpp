@@ -618,7 +618,9 @@ TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
     EXPECT_EQ(Put(url + anna, text), "0 OK") << Trace();
     server.Rest("a");
     EXPECT_EQ(Get(url + " -ca anna.pem -keep s"), "0 OK: " + text) << Trace();
-    EXPECT_EQ(Get(url + " -ca bert.pem").substr(0, 28), "-1 The signature was refused") << Trace();
+    EXPECT_EQ(Get(url + " -ca bert.pem"),
+              "-1 Not read: a (The signature was refused: Verify error: self-signed certificate)")
+        << Trace();
     // What a rule joins may hold anything.
     for (const std::string name : {"-pkey x", "it's \"$(x)\" -kpass", "ü;%file%,(<a>)\n"}) {
         const std::string password = name + "\\";
@@ -647,14 +649,64 @@ TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
               0);
     const std::string sent = "-smime -url ftp://" + server.Place("b") + " -keep s";
     EXPECT_EQ(Get(sent + " -ca anna.pem -cert bert.pem -pkey bert.key"), "0 OK: " + text) << Trace();
-    EXPECT_EQ(Get(sent + " -ca anna.pem" + anna).substr(0, 30), "-1 The data were not decrypted") << Trace();
+    EXPECT_EQ(Get(sent + " -ca anna.pem" + anna).substr(0, 43), "-1 Not read: b (The data were not decrypted")
+        << Trace();
     EXPECT_EQ(RunCommand({"openssl", "cms", "-encrypt", "-aes-256-gcm", "-in", server.Path("a"), "-out",
                           server.Path("gcm"), folder_ / "bert.pem"}),
               0);
     EXPECT_EQ(Get("-smime -url ftp://" + server.Place("gcm") + " -cert bert.pem -pkey bert.key"),
-              "-1 These S/MIME data are authEnvelopedData (AES-GCM), which is not read here");
+              "-1 Not read: gcm (These S/MIME data are authEnvelopedData (AES-GCM), which is not read here)");
     server.Write("c", "plain");
-    EXPECT_EQ(Get("-smime -url ftp://" + server.Place("c")).substr(0, 27), "-1 These are no S/MIME data");
+    EXPECT_EQ(Get("-smime -url ftp://" + server.Place("c")).substr(0, 40), "-1 Not read: c (These are no S/MIME data");
+}
+
+/// Most certificates are signed by one that the partner has not got.
+TEST_F(Ftp, RefusedMailsHoldUpNoOther) {
+    FtpServer server = FtpServer::Open();
+    ASSERT_TRUE(server);
+    for (const char* name : {"root", "anna"}) MakeCertificate(name, "email:a@x");
+    ASSERT_FALSE(WriteFileSafely(folder_ / "ca.txt", "basicConstraints=CA:TRUE"));
+    const auto sign = [&](const std::string& name, const std::string& issuer, std::vector<std::string> options) {
+        std::vector<std::string> request = {"openssl",  "req",
+                                            "-new",     "-newkey",
+                                            "rsa:2048", "-nodes",
+                                            "-subj",    "/CN=" + name,
+                                            "-keyout",  folder_ / (name + ".key"),
+                                            "-out",     folder_ / (name + ".csr")};
+        std::vector<std::string> answer = {"openssl",
+                                           "x509",
+                                           "-req",
+                                           "-in",
+                                           folder_ / (name + ".csr"),
+                                           "-CA",
+                                           folder_ / (issuer + ".pem"),
+                                           "-CAkey",
+                                           folder_ / (issuer + ".key"),
+                                           "-out",
+                                           folder_ / (name + ".pem")};
+        answer.insert(answer.end(), options.begin(), options.end());
+        EXPECT_EQ(RunCommand(request), 0);
+        EXPECT_EQ(RunCommand(answer), 0);
+    };
+    sign("middle", "root", {"-extfile", folder_ / "ca.txt"});
+    sign("bert", "middle", {});
+    sign("old", "root", {"-days", "-1"});
+    ASSERT_FALSE(WriteFileSafely(folder_ / "bert.pem",
+                                 *ReadTextFile(folder_ / "bert.pem") + *ReadTextFile(folder_ / "middle.pem")));
+
+    const std::string url = "-smime -url ftp://";
+    for (const char* name : {"old", "bert", "anna"})
+        EXPECT_EQ(Put(url + server.Place(std::string(name) + ".eml") + " -cert " + name + ".pem -pkey " + name + ".key",
+                      name),
+                  "0 OK");
+    for (const char* name : {"old.eml", "bert.eml", "anna.eml"}) server.Rest(name);
+    call_.uUnitSize = 0;
+    EXPECT_EQ(Get(url + server.Place("*.eml") + " -ca root.pem"),
+              "1 Not read: anna.eml, old.eml (The signature was refused: Verify error: self-signed certificate): bert")
+        << Trace();
+    EXPECT_EQ(Get(url + server.Place("old.eml") + " -ca root.pem"),
+              "-1 Not read: old.eml (The signature was refused: Verify error: certificate has expired)");
+    EXPECT_EQ(Get(url + server.Place("*.eml") + " -ca anna.pem").substr(0, 21), "1 Not read: old.eml (");
 }
 
 TEST_F(Ftp, GoesThroughSocksServers) {

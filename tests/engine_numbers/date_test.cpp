@@ -89,7 +89,7 @@ TEST(DateText, ReadsAndWrites) {
         {"HH24:MM ZZZ", "10:20 NZT", "+/-ZZZZ", "+1200"},
         {"HH24:MM +/-ZZZZ", "10:20 +9900", "ZZZ", "###"},
         {"EYMMDD", "S640107", "CCYYMMDD", "19890107"},
-        {"CCYYMMDD", "19120729", "EY", "M47"},
+        {"CCYYMMDD", "19120729", "EY", "M45"},
         {"CCYYMMDD", "19120730", "EY", "T01"},
         {"CCYYMMDD", "18000101", "EY", "###"},
     };

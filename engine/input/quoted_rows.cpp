@@ -9,138 +9,110 @@
 
 namespace weft::engine {
 
-bool QuotedRows::Plan(const InputType& row, const InputSyntax& lineEnd, const StopSet& stops, Form& form) const {
-    const InputGroup& group = *row.group;
-    form.delimiter = group.delimiter->literal.OnlyByte();
-    form.quote = group.quote;
-    form.countsEmpty = group.tracksPlaces;
-    const auto addEnd = [&form](const SyntaxLiteral& literal) {
+/// False for a line end that may be anything but these two.
+bool QuotedRows::TakeLineEnds(const InputSyntax& lineEnd, Form& form) {
+    const auto take = [&form](const SyntaxLiteral& literal) {
         const std::string_view text = literal.ExactText();
         form.endsWithLf |= text == "\n";
         form.endsWithCrLf |= text == "\r\n";
         return text == "\n" || text == "\r\n";
     };
-    const bool areLineEnds = lineEnd.choices.empty() ? lineEnd.item == kNoType && addEnd(lineEnd.literal)
-                                                     : std::ranges::all_of(lineEnd.choices, addEnd);
-    ByteSet ends;
-    for (const char byte : {'\r', '\n'}) ends.Add(static_cast<uint8_t>(byte));
-    ByteSet all = stops.Keys();
-    for (const char byte : {'\r', '\n'}) all.Add(static_cast<uint8_t>(byte));
-    if (!areLineEnds || stops.HasReleases() || !(all == ends) || ends.Has(static_cast<uint8_t>(form.delimiter)))
-        return false;
-    const auto wanted = [this](const InputType& type) { return r_.IsWanted(type) ? type.number : kNoType; };
-    form.use = r_.RowsOf(row);
-    form.recorded = wanted(row);
-    for (uint32_t i = 0; i < group.quotedCount; ++i) {
-        const InputComponent& component = group.components[i];
-        Column& column = form.columns.emplace_back();
-        if (component.minimum != 0 && component.type->needsContent) form.fewest = i + 1;
-        column.mayBeQuoted = component.mayBeQuoted;
-        column.recorded = wanted(*component.type);
-        if (component.mayBeQuoted) {
-            const InputType* text = component.type;
-            if (text->group) {
-                text = text->group->components[0].type;
-                column.level = 2;
-            } else {
-                column.recorded = kNoType;
-            }
-            column.text = wanted(*text);
-            column.inQuotes = wanted(*text->partitions[0]);
-            column.plain = wanted(*text->partitions[1]);
-            column.mayBeEmpty = !component.type->needsContent || component.minimum == 0;
-            column.objects = component.type->group ? 3 : 2;
-            for (const InputType* part : text->partitions) form.hasUtf8 |= part->item->inUtf8;
-            continue;
-        }
-        column.isInQuotes = component.isInQuotes;
-        if (component.isInQuotes) std::swap(column.recorded, column.text);
-        column.isReleased = component.type->release && !component.type->item->needsLook;
-        column.type = component.type;
-        column.hasForm = column.field.Plan(group, component);
-        column.mayBeEmpty = column.field.mayBeEmpty;
-        form.hasUtf8 |= column.field.item->inUtf8;
+    if (!lineEnd.choices.empty()) return std::ranges::all_of(lineEnd.choices, take);
+    return lineEnd.item == kNoType && take(lineEnd.literal);
+}
+
+void QuotedRows::PlanColumn(const InputComponent& component, Form& form) const {
+    const InputType& type = *component.type;
+    Column& column = form.columns.emplace_back();
+    column.type = &type;
+    column.mayBeQuoted = component.mayBeQuoted;
+    column.isInQuotes = component.isInQuotes;
+    if (component.minimum != 0 && type.needsContent) form.fewest = form.columns.size();
+    if (component.mayBeQuoted) {
+        column.mayBeEmpty = !type.needsContent || component.minimum == 0;
+        column.objects = type.group ? 3 : 2;
+        const InputType& text = type.group ? *type.group->components[0].type : type;
+        for (const InputType* part : text.partitions) form.hasUtf8 |= part->item->inUtf8;
+        return;
     }
+    column.isReleased = type.release && !type.item->needsLook;
+    column.hasForm = column.field.Plan(*form.row->group, component);
+    column.mayBeEmpty = column.field.mayBeEmpty;
+    form.hasUtf8 |= column.field.item->inUtf8;
+}
+
+bool QuotedRows::Plan(Form& form) const {
+    const InputGroup& group = *form.row->group;
+    form.delimiter = group.delimiter->literal.OnlyByte();
+    form.quote = group.quote;
+    form.countsEmpty = group.tracksPlaces;
+    form.use = r_.RowsOf(*form.row);
+    // Nothing but line ends may end the row.
+    ByteSet ends, all = form.stops->Keys();
+    for (const char byte : {'\r', '\n'}) {
+        ends.Add(static_cast<uint8_t>(byte));
+        all.Add(static_cast<uint8_t>(byte));
+    }
+    if (!TakeLineEnds(*form.lineEnd, form) || form.stops->HasReleases() || !(all == ends) ||
+        ends.Has(static_cast<uint8_t>(form.delimiter)))
+        return false;
+    for (uint32_t i = 0; i < group.quotedCount; ++i) PlanColumn(group.components[i], form);
+    form.cells = CellObjects(*form.row, [this](const InputType& type) { return r_.IsWanted(type); });
     return true;
 }
 
 const QuotedRows::Form& QuotedRows::FormOf(const InputType& row, const InputSyntax& lineEnd) {
     const StopSet& stops = r_.literals.Stops();
-    if (form_.row == &row && form_.stops == &stops) return form_;
-    form_ = {.row = &row, .stops = &stops};
-    form_.isUsable = Plan(row, lineEnd, stops, form_);
+    if (form_.row == &row && form_.lineEnd == &lineEnd && form_.stops == &stops) return form_;
+    form_ = {.row = &row, .lineEnd = &lineEnd, .stops = &stops};
+    form_.isUsable = Plan(form_);
     return form_;
 }
 
 /// Goes through some data once.
 class QuotedRows::Pass {
   public:
-    Pass(CardReader& reader, const Form& form, std::string_view data, Cell* cells)
-        : r_(reader), cells_(cells), form_(form), data_(data), edges_(data, form.delimiter, '\n'), plain_(data) {}
+    Pass(CardReader& reader, const Form& form, std::string_view data)
+        : r_(reader), form_(form), data_(data), edges_(data, form.delimiter, '\n'), plain_(data) {}
 
     /// Where the line end behind the row begins; its start when something is not surely right.
     [[gnu::always_inline]] size_t ReadRow(const size_t start) {
         edges_.SkipTo(start);
-        size_t at = start;
-        const Column* const last = form_.columns.data() + form_.columns.size() - 1;
+        size_t at = start, count = 0;
         uint32_t found = 0;
-        bool hasData = false;
-        for (const Column* column = form_.columns.data();; ++column) {
-            if (at == data_.size()) return start;
-            size_t edge, end;
-            if ((column->mayBeQuoted || column->isInQuotes) && data_[at] == form_.quote) {
-                const size_t size = EndOfQuoted(data_.data() + at, data_.size() - at, form_.quote);
-                if (size == 0 || (column->isInQuotes && !IsRight(*column, data_.substr(at + 1, size - 2))))
-                    return start;
-                end = at + size;
-                edges_.SkipTo(end);
-                edge = edges_.Next();
-                if (edge == data_.size()) return start;
-                const bool isCrLf = edge == end + 1 && data_[end] == '\r' && data_[edge] == '\n' && form_.endsWithCrLf;
-                if (!isCrLf && (edge != end || (data_[edge] == '\n' && !form_.endsWithLf))) return start;
-                found += column->objects;
-                if (cells_) {
-                    const bool isReleased = std::memchr(data_.data() + at + 1, form_.quote, size - 2) != nullptr;
-                    cells_[column - form_.columns.data()] = {static_cast<uint32_t>(at), static_cast<uint32_t>(size),
-                                                             isReleased ? Cell::Kind::Released : Cell::Kind::InQuotes};
-                }
-            } else {
-                edge = edges_.Next();
-                if (edge == data_.size()) return start;
-                end = edge;
-                if (data_[edge] == '\n') {
-                    const bool isCrLf = form_.endsWithCrLf && edge != at && data_[edge - 1] == '\r';
-                    if (!isCrLf && !form_.endsWithLf) return start;
-                    end -= isCrLf;
-                }
-                const size_t size = end - at;
-                if (cells_)
-                    cells_[column - form_.columns.data()] = {static_cast<uint32_t>(at), static_cast<uint32_t>(size)};
-                if (size == 0) {
-                    if (!column->mayBeEmpty) return start;
-                    found += form_.countsEmpty;
-                } else if (column->isInQuotes) {
-                    return start;
-                } else if (!column->mayBeQuoted) {
-                    if (!IsRight(*column, {data_.data() + at, size})) return start;
-                    ++found;
-                } else {
-                    found += column->objects;
-                }
+        for (const Column& column : form_.columns) {
+            const bool hasQuotes = (column.mayBeQuoted || column.isInQuotes) && data_.data()[at] == form_.quote;
+            size_t closed = 0;
+            if (hasQuotes) {
+                closed = at + EndOfQuoted(data_.data() + at, data_.size() - at, form_.quote);
+                if (closed == at) return start;
+                edges_.SkipTo(closed);
             }
-            hasData |= end != at;
-            if (data_[edge] == '\n') {
-                const auto count = static_cast<size_t>(column - form_.columns.data()) + 1;
+            const size_t edge = edges_.Next();
+            if (edge == data_.size()) return start;
+            const bool isLast = data_[edge] == '\n';
+            const bool isCrLf = isLast && form_.endsWithCrLf && edge != at && data_[edge - 1] == '\r';
+            const size_t end = edge - isCrLf;
+            if ((hasQuotes && end != closed) || (isLast && !isCrLf && !form_.endsWithLf)) return start;
+            if (end == at) {
+                if (!column.mayBeEmpty) return start;
+                found += form_.countsEmpty;
+            } else {
+                if (!column.mayBeQuoted && !IsRight(column, data_.substr(at, end - at), hasQuotes)) return start;
+                found += column.objects;
+            }
+            ++count;
+            if (isLast) {
+                const bool isEmpty = end - start + 1 == count;  // nothing but delimiters
                 const bool isText =
                     !form_.hasUtf8 || plain_.Are(start, end) || IsUtf8(data_.substr(start, end - start));
-                if (!isText || !hasData || count < form_.fewest) return start;
-                for (size_t i = count; cells_ && i < form_.columns.size(); ++i) cells_[i].kind = Cell::Kind::Absent;
+                if (!isText || isEmpty || count < form_.fewest) return start;
                 found_ += found + (form_.row->terminator ? 1 : 2);
                 return end;
             }
-            if (column == last) return start;
             at = edge + 1;
         }
+        return start;
     }
 
     /// The size of the line end there; 0 when there is none.
@@ -152,16 +124,18 @@ class QuotedRows::Pass {
     uint32_t Found() const { return found_; }
 
   private:
-    bool IsRight(const Column& column, std::string_view text) const {
+    /// Of an item.
+    bool IsRight(const Column& column, std::string_view text, bool hasQuotes) const {
+        if (hasQuotes != column.isInQuotes) return false;
+        if (hasQuotes) text = text.substr(1, text.size() - 2);
+        if (hasQuotes && !column.isReleased && text.find(form_.quote) != text.npos) return false;
         const RecordScan::Field& field = column.field;
-        if (column.isInQuotes && !column.isReleased && text.find(form_.quote) != text.npos) return false;
         const bool isUsual =
             column.hasForm && text.size() - field.least <= field.spread && field.HasRightForm(text.data(), text.size());
         return isUsual || (!text.empty() && r_.FaultOf(*column.type, text) == Fault::None);
     }
 
     CardReader& r_;
-    Cell* const cells_;  // null when nobody wants them
     const Form& form_;
     const std::string_view data_;
     ByteEdges edges_;
@@ -169,62 +143,26 @@ class QuotedRows::Pass {
     uint32_t found_ = 0;
 };
 
-void QuotedRows::Flush(uint32_t offset) {
-    r_.card.objects.AddAll(objects_, offset);
-    objects_.clear();
-}
-
-/// What is in a row, as GroupReader would record it.
-void QuotedRows::RecordCells(const Form& form, std::string_view data, uint32_t offset, uint8_t level) {
-    for (size_t i = 0; i < cells_.size(); ++i) {
-        const Column& column = form.columns[i];
-        const Cell& cell = cells_[i];
-        if (cell.kind == Cell::Kind::Absent) break;
-        const auto inside = static_cast<uint8_t>(level + 1);
-        if (cell.length == 0) {
-            const TypeId type = column.level == 2 || column.recorded != kNoType ? column.recorded : column.text;
-            if (form.countsEmpty && type != kNoType)
-                objects_.push_back({type, inside, Object::kOnlyPlace, cell.start, 0});
-            continue;
-        }
-        if (column.mayBeQuoted || column.isInQuotes) {
-            const uint32_t quote = cell.kind == Cell::Kind::Plain ? 0 : 1;
-            Object object{
-                {}, static_cast<uint8_t>(level + column.level), {}, cell.start + quote, cell.length - 2 * quote};
-            for (const TypeId type : {quote != 0 ? column.inQuotes : column.plain, column.text}) {
-                if (type == kNoType) continue;
-                object.type = type;
-                objects_.push_back(object);
-                if (cell.kind != Cell::Kind::Released) continue;
-                Flush(offset);
-                const std::string_view text = data.substr(object.start, object.length);
-                value_.clear();
-                for (size_t at = 0; at < text.size(); at += text[at] == form.quote ? 2 : 1) value_ += text[at];
-                r_.card.objects.StoreValue(r_.card.objects.Latest(), value_);
-            }
-        }
-        if (column.recorded != kNoType) objects_.push_back({column.recorded, inside, {}, cell.start, cell.length});
-    }
-}
-
 uint32_t QuotedRows::Read(const InputComponent& component, const InputSyntax& lineEnd, uint32_t& at, uint32_t most) {
     constexpr size_t kLook = 32 * 1024;  // stays in the cache until its objects are recorded
-    if (r_.limit != CardReader::kNoLimit || r_.isProbing || r_.isRestarting) return 0;
-    const Form& form = FormOf(*component.type, lineEnd);
-    if (!form.isUsable) return 0;
+    constexpr int kLevels = 3;           // of a row, a group and the text in it
+    if (r_.limit != CardReader::kNoLimit || r_.isProbing || r_.isRestarting || r_.depth > CardReader::kDeepest - kLevels)
+        return 0;
+    const InputType& row = *component.type;
+    FormOf(row, lineEnd);
+    if (!form_.isUsable) return 0;
     const auto level = static_cast<uint8_t>(r_.depth);
     Flags<ObjectFlag> isRow;
-    isRow.Set(ObjectFlag::Row, form.use != RowUse::None);
-    cells_.resize(form.columns.size());
-    const bool isBehind = component.type->terminator.has_value();
+    isRow.Set(ObjectFlag::Row, form_.use != RowUse::None);
+    const bool isBehind = row.terminator.has_value();
     // Audit logs list all that lies in a group.
     const bool recordsEnds = !isBehind && lineEnd.item != kNoType &&
                              (r_.literals.Plan().Type(lineEnd.item).isRecorded || r_.run.settings.auditLogOpen);
+    CardObjects& objects = r_.card.objects;
     uint32_t count = 0;
     while (count < most) {
         const std::string_view data = r_.card.data.AtMost(at, kLook);
-        if (data.empty()) break;
-        Pass pass(r_, form, data, form.use == RowUse::Only ? nullptr : cells_.data());
+        Pass pass(r_, form_, data);
         size_t end = 0, lastEnd = 0;
         const uint32_t before = count;
         for (; count != most; ++count) {
@@ -232,19 +170,17 @@ uint32_t QuotedRows::Read(const InputComponent& component, const InputSyntax& li
             if (size == 0 && !isBehind) break;
             const size_t start = end + size, rowEnd = pass.ReadRow(start);
             if (rowEnd == start) break;
+            const auto length = static_cast<uint32_t>(rowEnd - start), place = at + static_cast<uint32_t>(start);
             if (recordsEnds)
-                objects_.push_back({lineEnd.item, level, {}, static_cast<uint32_t>(end), static_cast<uint32_t>(size)});
-            if (form.use != RowUse::Only) RecordCells(form, data, at, level);
-            if (form.recorded != kNoType)
-                objects_.push_back(
-                    {form.recorded, level, isRow, static_cast<uint32_t>(start), static_cast<uint32_t>(rowEnd - start)});
+                objects.Add({lineEnd.item, level, {}, at + static_cast<uint32_t>(end), static_cast<uint32_t>(size)});
+            if (form_.use != RowUse::Only) form_.cells.Record(data.substr(start, length), place, level, objects);
+            if (r_.IsWanted(row)) objects.Add({row.number, level, isRow, place, length});
             lastEnd = end;
             end = isBehind ? rowEnd + pass.LineEndAt(rowEnd) : rowEnd;
         }
         if (count == before) break;
         if (lineEnd.item != kNoType)
             r_.literals.Learn(lineEnd.item, data.substr(lastEnd, data[lastEnd] == '\r' ? 2 : 1));
-        Flush(at);
         r_.run.CountObjects(pass.Found());
         at += static_cast<uint32_t>(end);
     }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/input/record_scan.h"
+#include "engine/types/cell_objects.h"
 #include "engine/types/stops.h"
 
 namespace weft::engine {
@@ -26,42 +27,36 @@ class QuotedRows {
     class Pass;
 
     struct Column {
+        const InputType* type = nullptr;
+        bool mayBeQuoted = false, isInQuotes = false;  ///< as InputComponent has them
+        bool mayBeEmpty = false;
+        uint8_t objects = 1;  ///< that one with data stands for
+        // Of an item.
         RecordScan::Field field;
-        bool mayBeQuoted = false, isInQuotes = false, mayBeEmpty = false, isReleased = false;
-        const InputType* type = nullptr;  ///< of an item
-        bool hasForm = false;             ///< `field` knows the usual values; ItemCheck all
-        uint8_t objects = 1;              ///< that one with data stands for
-        /// Its types that somebody wants as objects: its own, and of a text in a group the text's and both partitions'.
-        TypeId recorded{}, text{}, inQuotes{}, plain{};
-        uint8_t level = 1;  ///< of the text, below the row
+        bool hasForm = false;  ///< `field` knows the usual values; ItemCheck all
+        bool isReleased = false;
     };
     struct Form {
         const InputType* row = nullptr;
+        const InputSyntax* lineEnd = nullptr;
         const StopSet* stops = nullptr;
         bool isUsable = false;
         char delimiter = 0, quote = 0;
         bool endsWithLf = false, endsWithCrLf = false;  ///< which line ends there may be
         bool hasUtf8 = false, countsEmpty = false;
         RowUse use = RowUse::None;
-        TypeId recorded{};  ///< the row's type, if somebody wants it
         std::vector<Column> columns;
         size_t fewest = 0;  ///< the row may end behind so many of them
-    };
-    struct Cell {
-        uint32_t start = 0, length = 0;  ///< with quotes
-        enum class Kind : uint8_t { Plain, InQuotes, Released, Absent } kind = Kind::Plain;
+        CellObjects cells;
     };
 
     const Form& FormOf(const InputType& row, const InputSyntax& lineEnd);
-    bool Plan(const InputType& row, const InputSyntax& lineEnd, const StopSet& stops, Form& form) const;
-    void RecordCells(const Form& form, std::string_view data, uint32_t offset, uint8_t level);
-    void Flush(uint32_t offset);
+    bool Plan(Form& form) const;
+    static bool TakeLineEnds(const InputSyntax& lineEnd, Form& form);
+    void PlanColumn(const InputComponent& component, Form& form) const;
 
     CardReader& r_;
     Form form_;
-    std::vector<Object> objects_;
-    std::vector<Cell> cells_;  // of one row
-    std::string value_;
 };
 
 }  // namespace weft::engine

@@ -294,10 +294,7 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
         isPlace = isBlankRow;
         return false;
     }
-    if (result.value.isGroup && result.value.object) {
-        if (BuildCopy(part.type, around, result.value)) return true;
-        state_.RecordParts(result.value.card, result.value.object);
-    }
+    if (result.value.isGroup && result.value.object && BuildCopy(part.type, around, result.value)) return true;
     const bool takesMark = !around && takesMark_ && result.value.isBehindMark;
     if (takesMark && run_.map.texts.StaysUtf8(CharsetOf(run_, result.value), part.type)) text_.Append(kUtf8Mark);
     if (values_.Place(part.type, around, result.value)) return true;
@@ -320,7 +317,7 @@ bool CardBuilder::BuildCall(TypeId type, const OpenGroup* around, Scope& called)
     }
     if (const std::optional<bool> isBuilt = BuildRow(plan_.Rows().Find(called.map), type, around, called))
         return *isBuilt;
-    state_.RecordPartsOf(called);
+    const BareRows::Scope rows(RulesOf(run_).bareRows);
     BindOutput(called, 0);
     Scope* const caller = scope_;
     SetScope(&called);

@@ -32,12 +32,6 @@ class OutputState {
     bool isTrial = false;  ///< see Trial
     CalledCards& cards;
 
-    /// An object with all of its parts, in one of `cards` perhaps. Who copies a group needs them, also those of a row
-    /// (row_plan.h).
-    void RecordParts(Card*& card, ObjectRef& object);
-    /// The same for what a map is called with, where its rules cannot cut fields out of a row: some may be in quotes.
-    void RecordPartsOf(Scope& called);
-
     /// Of a called map, in the card table.
     CardId OutputCardOf(const Scope& called) const;
 

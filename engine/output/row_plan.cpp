@@ -4,6 +4,7 @@
 #include <span>
 
 #include "engine/output/output_plan.h"
+#include "engine/rules/row_fields.h"
 
 namespace weft::engine {
 
@@ -418,14 +419,16 @@ class PartUse {
     PartUse(const LoadedMap& map, const std::vector<RowMap>& maps)
         : map_(map), maps_(maps), isRead_(map.input->TypeCount()), hasContent_(map.input->TypeCount()) {}
 
-    /// A rule that sees objects. `copiesRow`: its value is a row, and nobody looks inside.
-    void AddRule(const Rule& rule, bool copiesRow = false) {
-        const bool takesValues =
-            std::ranges::all_of(rule.nodes, [&](const RuleNode& node) { return TakesValues(rule, node); });
+    /// A rule that sees objects, and fills those of the type `filled`. `copiesRow`: its value is a row, and nobody looks
+    /// inside.
+    void AddRule(const Rule& rule, const InputType& filled, bool copiesRow = false) {
+        const bool takesFields = TakesFields(rule, filled);
         for (const RuleStep& step : rule.steps) {
             if (step.relation == Relation::Anywhere) isAnyRead_ = true;
-            if (step.relation == Relation::Card) continue;
-            if (!takesValues || !IsField(rule, step)) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
+            if (step.relation == Relation::Card || (takesFields && step.isCut)) continue;
+            const RuleStep& whole = rule.steps[step.parent];
+            AddPartsOf(map_.input->Type(whole.type));
+            if (whole.field.isAround) AddPartsOf(map_.input->Type(whole.field.row));
         }
         if (!copiesRow) AddValue(rule, rule.nodes[0]);
         for (const RuleNode& node : rule.nodes) {
@@ -436,7 +439,7 @@ class PartUse {
     }
     /// One that is asked about a group while it is read.
     void AddComponentRule(const Rule& rule) {
-        AddRule(rule);
+        AddRule(rule, map_.input->Type(kNoType));
         for (const RuleStep& step : rule.steps)
             if (step.relation != Relation::Card) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
     }
@@ -483,39 +486,18 @@ class PartUse {
                map_.file.Cards()[called.Inputs()[operand]].type == rule.steps[object->step].type;
     }
 
-    // Fields of rows can be cut out of them when a rule wants to see their values. Only who wants more needs objects.
-
-    bool IsField(const Rule& rule, const RuleStep& step) const {
-        if (step.relation == Relation::Card) return false;
-        const InputType& row = map_.input->Type(rule.steps[step.parent].type);
-        return RowForm::Has(row) && !row.whole && !step.seesInvalid &&
-               FieldOf(map_, *row.group, step) != RowFields::kNone;
-    }
-
-    /// Whether the node's value may be a field itself.
-    bool MayBeField(const Rule& rule, const RuleNode& node) const {
-        if (node.kind == NodeKind::Reference) return IsField(rule, rule.steps[node.step]);
-        const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
-        const bool gives = info && (info->result == ValueKind::SameAsArgument || info->result == ValueKind::Branch);
-        return gives && std::any_of(node.operands, node.operands + node.operandCount,
-                                    [&](const RuleNode& operand) { return MayBeField(rule, operand); });
-    }
-
-    /// Whether the node looks at nothing but the values of the fields that it gets.
-    bool TakesValues(const Rule& rule, const RuleNode& node) const {
-        static constexpr Opcode kOthers[] = {Opcode::TextOp, Opcode::CTextOp, Opcode::SizeOp, Opcode::CSizeOp};
-        const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
-        const bool takesAny = info && (info->reach == Reach::Values || info->reach == Reach::Clock ||
-                                       info->reach == Reach::Series || Has(kOthers, node.code));
-        if (takesAny && node.code != Opcode::RejectOp) return true;
-        for (size_t i = 0; i < node.operandCount; ++i) {
-            const RuleNode& operand = node.operands[i];
-            const bool isValue = node.kind == NodeKind::MapCall && operand.kind == NodeKind::Function &&
-                                 maps_[node.number].type && i < maps_[node.number].arguments.size() &&
-                                 maps_[node.number].arguments[i].kind == RowArgument::Kind::Item;
-            if (!isValue && MayBeField(rule, operand)) return false;
-        }
-        return true;
+    /// Whether the values of fields are enough for the rule, and for the maps that it gives some.
+    bool TakesFields(const Rule& rule, const InputType& filled) const {
+        const auto isUsual = [&](const RuleNode& node) {
+            for (size_t i = 0; node.kind == NodeKind::MapCall && i < node.operandCount; ++i) {
+                const RowMap& called = maps_[node.number];
+                const bool takesValue = called.type && i < called.arguments.size() &&
+                                        called.arguments[i].kind == RowArgument::Kind::Item;
+                if (!takesValue && MayBeField(rule, node.operands[i])) return false;
+            }
+            return true;
+        };
+        return rule.TakesFieldsFor(filled) && std::ranges::all_of(rule.nodes, isUsual);
     }
 
     void AddPartsOf(const InputType& type) {
@@ -561,7 +543,7 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
             if (copy->map.type) copy->map.number = count_++;
             copies_[{copied, part.type}] = std::move(copy);
         }
-        use.AddRule(rule, FindCopy(copied, part.type));
+        use.AddRule(rule, map.input->Type(part.type), FindCopy(copied, part.type));
     };
 
     PartUse use(map, maps_);
@@ -573,7 +555,7 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
     }
     for (const RowMap& rows : maps_)
         for (const RowItem& item : rows.items)
-            if (item.searches) use.AddRule(*item.rule);
+            if (item.searches) use.AddRule(*item.rule, *item.type->input);
     for (const ComponentRecord& component : map.file.Components())
         if (const Rule* rule = map.rules->Find(component.rule)) use.AddComponentRule(*rule);
     for (const TypeId number : uses_.Ids()) {

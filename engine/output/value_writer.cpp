@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/rules/places.h"
+#include "engine/rules/state.h"
 #include "engine/rules/value_forms.h"
 
 namespace weft::engine {
@@ -71,6 +72,12 @@ bool ValueWriter::HasPlace(const OpenGroup* around, Card& from, ObjectRef origin
 // ------------------------------------------------------------------------------------------------------------- copies
 
 bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original) {
+    if (BareRows::IsOne(run_, from, original)) {
+        BareRows& rows = RulesOf(run_).bareRows;
+        const BareRows::Scope scope(rows);
+        const weft::engine::Place row = rows.WithCells({&from, original});
+        return CopyGroup(type, around, *row.card, row.object);
+    }
     objects_.Copy(type, from, original);
     OpenGroup group = objects_.Open(type, around);
     const bool isOnlyPlace = from.objects.Get(original).IsOnlyPlace();

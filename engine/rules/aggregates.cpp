@@ -152,7 +152,8 @@ bool IsCounted(Run& run, const Place& place) {
     if (place.field == kNoType && run.map.rules->FormOf(object.type).isGroup) return true;
     const Arena::Scope scope(run.arena);
     const Value value = ReadPlace(run, place);
-    return !value.IsNone() || (place.field == kNoType && value.text.empty());
+    const bool isObject = place.field == kNoType || place.quote != 0;
+    return !value.IsNone() || (isObject && value.text.empty());
 }
 
 Value Count(Call& call) {

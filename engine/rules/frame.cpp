@@ -69,6 +69,7 @@ void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuest
     givesOne = true;
     begun_ = false;
     objectOnly_ = nullptr;
+    takesFields_ = type == kNoType ? rule.takesFields : rule.TakesFieldsFor(run.map.input->Type(type));
     BeginSteps(rule, scope, question);
 }
 

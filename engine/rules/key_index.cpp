@@ -193,7 +193,8 @@ bool Candidates::HasText(const Place& place) {
     Flags<ObjectFlag> plain;
     plain.Set(ObjectFlag::Row);
     if (row.type != key.row || row.flags != plain) return false;
-    return key.form.Find(place.card->data.Look(row.start, row.length, frame_->state.row), key.number) == text_;
+    const auto cut = key.form.Find(place.card->data.Look(row.start, row.length, frame_->state.row), key.number);
+    return cut && key.ValueIn(*cut) == text_;
 }
 
 // ----------------------------------------------------------------------------------------------------------- the index
@@ -372,7 +373,7 @@ std::optional<Candidates> GrownKeys::Find(RuleFrame& frame, const RuleNode& call
 /// False when all members have to be tried.
 bool GrownKeys::AddNew(RuleFrame& frame, const RuleNode& call, const Place& group) {
     const uint16_t step = call.keyed->steps[0];
-    PartSearch search(group, frame.Step(step));
+    PartSearch search(frame, step);
     Remarks told;
     const RemarksOfThread listening(told);
     Place next = last_ ? search.Next({group.card, last_}) : search.First();

@@ -4,6 +4,7 @@
 
 #include "engine/rules/expression_parts.h"
 #include "engine/rules/key_numbers.h"
+#include "engine/rules/row_fields.h"
 
 namespace weft::engine {
 namespace {
@@ -172,7 +173,8 @@ KeyedCondition KeyPlan::ConditionOf(const RuleNode& call) const {
 bool KeyPlan::HasFieldAsKey(const KeyedCondition& search) const {
     if (!search.HasField()) return false;
     const RuleStep& key = rule_.steps[search.key->step];
-    return key.parent == search.steps.back() && key.field.row != kNoType && key.pick == Pick::Every;
+    return key.field.row != kNoType && !key.field.isAround && key.pick == Pick::Every &&
+           RowOfField(rule_.steps, search.key->step) == search.steps.back();
 }
 
 /// Whether what is wanted is one of the same rows, which lie in one object.
@@ -180,7 +182,8 @@ bool KeyPlan::AreFieldsOfRows(const KeyedCondition& search) const {
     const RuleStep &row = rule_.steps[search.steps[0]], &key = rule_.steps[search.key->step],
                    &member = rule_.steps[search.member->step];
     return search.steps.size() == 1 && row.relation == Relation::Component && !row.seesInvalid &&
-           member.parent == key.parent && member.field.row == key.field.row && member.pick == Pick::Every;
+           member.field.row == key.field.row && !member.field.isAround && member.pick == Pick::Every &&
+           RowOfField(rule_.steps, search.member->step) == RowOfField(rule_.steps, search.key->step);
 }
 
 void KeyPlan::Find() {

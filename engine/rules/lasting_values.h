@@ -27,6 +27,7 @@ struct LastingMember {
     ObjectRef object;
     uint32_t start = 0, length = 0;  ///< of a field of a row, whose type is `field`
     TypeId field{};
+    char quote = 0;  ///< see Place
 };
 
 struct LastingValue {

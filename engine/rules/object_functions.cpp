@@ -40,7 +40,6 @@ std::optional<CountedStep> FindCountedStep(const RuleFrame& frame, const RuleNod
 /// The n-th. The count goes on from the nearest one before it that was counted.
 Place CountTo(Call& call, const CountedStep& counted, int64_t number) {
     RuleFrame& frame = call.Frame();
-    const RuleStep& step = frame.Step(counted.step);
     const auto isCounted = [&counted](const Place& place) {
         return counted.partition == kNoType ||
                (place.object && FindPartition(*place.card, place.object, counted.partition));
@@ -54,7 +53,7 @@ Place CountTo(Call& call, const CountedStep& counted, int64_t number) {
         place = known.place;
         reached = static_cast<int64_t>(known.at);
     }
-    PartSearch search(frame.At(step.parent), step);
+    PartSearch search(frame, counted.step);
     while (reached < number && (place = search.Next(place)).Exists()) {
         if (isCounted(place)) counts.Add(static_cast<uint64_t>(++reached), place);
     }
@@ -74,7 +73,7 @@ Value ChooseSelected(Call& call, size_t number) {
         if (number > known->members.size()) return {};
         const LastingMember& member = known->members[number - 1];
         Card* const card = frame.At(node.lasting->around).card;
-        return frame.ReadMember({card, member.object, 0, nullptr, 0, 0, member.field, member.start, member.length},
+        return frame.ReadMember({card, member.object, 0, nullptr, 0, 0, member.field, member.quote, member.start, member.length},
                                 node);
     }
     const bool sorts = source.code == Opcode::SortUp || source.code == Opcode::SortDown;
@@ -84,8 +83,10 @@ Value ChooseSelected(Call& call, size_t number) {
     size_t count = 0;
     Remarks told;  // about members that nobody has asked for
     std::optional<RemarksOfThread> listening;
+    bool areLasting = lasting != nullptr;
     bool areAll = ForEachInOrder(frame, source, node.series, [&](const Place& place) {
-        if (lasting) members.push_back({place.object, place.start, place.length, place.field});
+        areLasting = areLasting && place.card == frame.At(node.lasting->around).card;
+        if (areLasting) members.push_back({place.object, place.start, place.length, place.field, place.quote});
         if (++count == number) {
             chosen = place;
             if (most > number) listening.emplace(told);
@@ -97,7 +98,7 @@ Value ChooseSelected(Call& call, size_t number) {
         members.resize(number);
         areAll = false;
     }
-    if (lasting) lasting->KeepMembers(std::move(members), areAll);
+    if (areLasting) lasting->KeepMembers(std::move(members), areAll);
     return frame.ReadMember(chosen, node);
 }
 

@@ -130,25 +130,33 @@ Place PartSearch::Picked() {
 
 bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field) {
     const Object row = whole.card->objects.Get(whole.object);
-    if (!row.flags.Has(ObjectFlag::Row) || run.map.rows[row.type] != RowUse::Only) return false;
     const RowField other =
         row.type == step.field.row ? RowField() : RowField::Find(run.map.input->Type(row.type), step.type);
     const RowField& part = other.row != kNoType ? other : step.field;
     if (part.row != row.type) return false;
     const std::string_view data = whole.card->data.Look(row.start, row.length, RulesOf(run).row);
-    const std::optional<std::string_view> found = part.form.Find(data, part.number);
+    const std::optional<std::string_view> cut = part.form.Find(data, part.number);
     field = {};
-    if (!found) return true;
+    if (!cut || (part.isInside && cut->empty())) return true;
+    const std::string_view value = part.ValueIn(*cut);
     field = {whole.card, whole.object, 0, nullptr, 1, 1, step.type};
-    field.start = row.start + static_cast<uint32_t>(found->data() - data.data());
-    field.length = static_cast<uint32_t>(found->size());
+    field.quote = value.size() == cut->size() ? '\0' : part.form.Quote();
+    field.start = row.start + static_cast<uint32_t>(value.data() - data.data());
+    field.length = static_cast<uint32_t>(value.size());
     return true;
 }
 
 Value ReadPlace(Run& run, const Place& place) {
     if (!place.object) return {};
     if (place.field == kNoType) return ReadObject(run, *place.card, place.object);
-    return ReadItem(run, place.field, place.card->data.Get(place.start, place.length, run.arena));
+    std::string_view text = place.card->data.Get(place.start, place.length, run.arena);
+    if (place.quote != 0 && text.find(place.quote) != text.npos) {
+        std::string& released = RulesOf(run).converted;
+        released.clear();
+        AppendReleased(text, place.quote, released);
+        text = run.arena.Keep(released);
+    }
+    return ReadItem(run, place.field, text);
 }
 
 bool HasValue(Run& run, const Place& place) {

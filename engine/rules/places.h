@@ -48,11 +48,12 @@ inline bool FindNearby(const Place& whole, const RuleStep& step, Place& first) {
 /// Searches in one object for those that a step names. What does not count for the step is passed over.
 class PartSearch {
   public:
-    PartSearch(const Place& whole, const RuleStep& step)
-        : whole_(whole),
-          step_(step),
-          objects_(whole.card->objects),
-          level_(step.relation == Relation::Anywhere ? kAnyLevel : kUnknownLevel) {}
+    /// In what the step hangs on, as the frame stands.
+    PartSearch(RuleSteps& frame, uint16_t step)
+        : whole_(frame.WholeOf(step, withCells_)),
+          step_(frame.Step(step)),
+          objects_(whole_.card->objects),
+          level_(step_.relation == Relation::Anywhere ? kAnyLevel : kUnknownLevel) {}
 
     Place First();
     Place Last();
@@ -78,6 +79,7 @@ class PartSearch {
 
     static constexpr uint8_t kAnyLevel = 0, kUnknownLevel = UINT8_MAX;
 
+    Place withCells_;  // of a row that came without them
     const Place& whole_;
     const RuleStep& step_;
     CardObjects& objects_;
@@ -90,9 +92,8 @@ template <class Visit>
 bool ForEachObject(RuleFrame& frame, uint16_t step, uint16_t series, const Visit& visit) {
     if (!frame.run.TakesIndexes() || frame.run.debugger || frame.component || frame.PassesOver(series)) return false;
     frame.BeginAround(step, series);
-    const Place whole = frame.At(frame.Step(step).parent);
-    if (!whole.object) return false;
-    PartSearch search(whole, frame.Step(step));
+    if (!frame.At(frame.Step(step).parent).object) return false;
+    PartSearch search(frame, step);
     Place place = search.First();
     if (!place.object) return false;  // the expression may have a value all the same
     for (; place.object; search.Move(place)) {
@@ -102,8 +103,7 @@ bool ForEachObject(RuleFrame& frame, uint16_t step, uint16_t series, const Visit
     return true;
 }
 
-/// The item of a row that a step names, when the row came without its items (engine/output/row_plan.h); false when it
-/// is no such row.
+/// The field that a step names in a row that came without its cells; false when only an object will do.
 bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field);
 
 /// The value of what a step stands on: an object or a field; NONE where it stands on nothing.

@@ -49,6 +49,7 @@ struct RuleStep {
     uint16_t beside = kNone;  ///< this step stands where that one does,
     uint16_t lead = kNone;    ///< ... as long as the function with that place among RuleSeries::leads has found any
     RowField field;           ///< of a part of a row
+    bool isCut = false;       ///< ... whose value can be cut out of its data: see row_fields.h
 
     bool Ranges() const { return repeats && pick == Pick::Every; }
 
@@ -223,6 +224,13 @@ struct Rule {
     uint16_t leadCount = 0;
     uint16_t copiesCount = 0;
     bool everyCombination = false;  ///< a component rule that must hold for each
+    bool takesFields = false;       ///< the values of fields of rows are enough for it: see row_fields.h
+    bool givesPartition = false;    ///< its value may be a field that is one of several partitions
+
+    /// Whether that is so when the rule fills an object of such a type.
+    bool TakesFieldsFor(const InputType& filled) const {
+        return takesFields && !(givesPartition && !filled.partitions.empty());
+    }
 
     /// Whether the rule has a value for each member that a function hands out.
     bool GivesEach() const { return series[0].givesEach; }

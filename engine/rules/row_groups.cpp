@@ -51,8 +51,8 @@ class RowGroups::Reader {
         : objects_(whole.card->objects),
           whole_(whole.object),
           key_(rule.steps[search.key->step].field),
-          wanted_(rule.steps[search.member->step].field.number),
-          fieldCount_(std::max(key_.number, wanted_) + size_t{1}),
+          wanted_(rule.steps[search.member->step].field),
+          fieldCount_(std::max(key_.number, wanted_.number) + size_t{1}),
           number_(run.map.rules->FormOf(rule.steps[search.member->step].type)),
           level_(objects_.Get(whole_).level + 1) {}
 
@@ -76,10 +76,12 @@ class RowGroups::Reader {
     bool AddRow(ObjectRef ref, const Object& row, std::string_view* fields, RowGroups& groups) const {
         const std::string_view data(groups.data_ + row.start, row.length);
         key_.form.Cut(data, fields, fieldCount_);
-        if (fields[key_.number].empty()) return true;
-        RowGroup* const group = groups.Take(fields[key_.number]);
+        const std::string_view key = key_.ValueIn(fields[key_.number]);
+        if (key.empty()) return true;
+        RowGroup* const group = groups.Take(key);
         if (!group) return false;
-        const std::string_view wanted = fields[wanted_];
+        const std::string_view wanted = wanted_.ValueIn(fields[wanted_.number]);
+        group->isReleased |= HoldsQuotes(key, fields[key_.number]) || HoldsQuotes(wanted, fields[wanted_.number]);
         if (!group->first) {
             group->first = ref;
             group->start = row.start + static_cast<uint32_t>(wanted.empty() ? 0 : wanted.data() - data.data());
@@ -95,10 +97,15 @@ class RowGroups::Reader {
         return true;
     }
 
+    /// Whether two quotes stand for one in the value of a field.
+    bool HoldsQuotes(std::string_view value, std::string_view field) const {
+        return value.size() != field.size() && value.find(key_.form.Quote()) != value.npos;
+    }
+
     CardObjects& objects_;
     const ObjectRef whole_;
     const RowField& key_;
-    const uint16_t wanted_;
+    const RowField& wanted_;
     const size_t fieldCount_;
     const DigitForm number_;
     const int level_;
@@ -139,24 +146,30 @@ bool RowGroups::Add(const RowGroups& more) {
             group->length = added.length;
         }
         group->isSummed &= added.isSummed;
+        group->isReleased |= added.isReleased;
         group->Add({added.total, added.scale});
     }
     return true;
 }
 
-/// Keys with the same number may be equal, and one without a number may be equal to any.
-void RowGroups::Number(Run& run, TypeId key) {
+/// Keys with the same number may be equal, and one without a number may be equal to any. Keys in quotes are what two of
+/// them stand for.
+void RowGroups::Number(Run& run, TypeId key, char quote) {
     const Flags<ItemFormat> format = run.map.rules->FormOf(key).format;
     const uint64_t nothing = *KeyNumberOf(run, Value(), format);
     std::vector<uint64_t> all;  // of millions, some are nearly the same
     all.reserve(groups_.size());
+    std::string released;
     for (RowGroup& group : groups_) {
         const Arena::Scope scope(run.arena);
-        const std::optional<uint64_t> number = KeyNumberOf(run, ReadItem(run, key, KeyOf(group)), format);
+        released.clear();
+        if (group.isReleased) AppendReleased(KeyOf(group), quote, released);
+        const std::string_view text = group.isReleased ? std::string_view(released) : KeyOf(group);
+        const std::optional<uint64_t> number = KeyNumberOf(run, ReadItem(run, key, text), format);
         const uint64_t known = number.value_or(nothing);
         const uint32_t other = numbers_.Find(known, [&](uint32_t position) { return all[position] == known; });
         if (other != HashedPositions::kNone) groups_[other].isWhole = false;
-        group.isWhole = number && *number != nothing && other == HashedPositions::kNone;
+        group.isWhole = !group.isReleased && number && *number != nothing && other == HashedPositions::kNone;
         numbers_.Add(known);
         all.push_back(known);
     }
@@ -194,7 +207,8 @@ std::shared_ptr<const RowGroups> RowGroups::Make(Run& run, const Rule& rule, con
         },
         [&](Part& part) { return isWhole = part.groups && groups->Add(*part.groups); });
     if (!isWhole) return nullptr;
-    groups->Number(run, rule.steps[search.key->step].type);
+    const RuleStep& key = rule.steps[search.key->step];
+    groups->Number(run, key.type, key.field.form.Quote());
     return groups;
 }
 

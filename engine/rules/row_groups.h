@@ -30,6 +30,7 @@ struct RowGroup {
     ObjectRef first;
     uint32_t start = 0, length = 0;
     bool isWhole = true;   ///< no other rows have a key that is equal
+    bool isReleased = false;  ///< a key or a wanted field has two quotes that stand for one
     bool isSummed = true;  ///< `total` is that of all wanted fields
     uint8_t scale = 0;     ///< digits of it behind the point
     uint64_t total = 0;
@@ -89,7 +90,7 @@ class RowGroups {
     uint32_t PositionOf(std::string_view key, uint64_t hash) const;
     RowGroup* Take(std::string_view key);
     bool Add(const RowGroups& more);
-    void Number(Run& run, TypeId key);
+    void Number(Run& run, TypeId key, char quote);
 
     const char* const data_;  // of the card
     std::vector<RowGroup> groups_;

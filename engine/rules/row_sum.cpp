@@ -4,6 +4,7 @@
 
 #include "engine/rules/frame.h"
 #include "engine/rules/places.h"
+#include "engine/rules/row_fields.h"
 #include "engine/rules/state.h"
 #include "engine/rules/value_forms.h"
 
@@ -19,7 +20,9 @@ std::optional<RowSum> PlanRowSum(const Rule& rule, const RuleNode& call, const B
     }
     const auto fieldOf = [&](const RuleNode& reference) -> Calculation::Field {
         const RuleStep& step = rule.steps[reference.step];
-        if (step.parent != sum.step || step.field.row == kNoType || step.pick != Pick::Every) return {};
+        if (step.field.row == kNoType || step.field.isAround || step.pick != Pick::Every ||
+            RowOfField(rule.steps, reference.step) != sum.step)
+            return {};
         sum.row = step.field.row;
         sum.form = step.field.form;
         sum.fieldCount = std::max<size_t>(sum.fieldCount, step.field.number + 1u);
@@ -51,7 +54,7 @@ bool AddRows(RuleFrame& frame, const RuleNode& call, WordSum& sum) {
         const Object row = place.card->objects.Get(place.object);
         if (row.flags == plain && row.type == rows->row) {
             const std::string_view data = place.card->data.Look(row.start, row.length, frame.state.row);
-            rows->form.Cut(data, fields, rows->fieldCount);
+            rows->form.CutValues(data, fields, rows->fieldCount);
             const DigitNumber number = rows->calculation.Result(fields);
             if (number && sum.Add(number)) return;
         }

@@ -6,6 +6,7 @@
 #include "engine/rules/conditions.h"
 #include "engine/rules/key_plan.h"
 #include "engine/rules/lasting_plan.h"
+#include "engine/rules/row_fields.h"
 #include "engine/rules/row_sum.h"
 #include "engine/rules/series_calls.h"
 #include "engine/rules/series_plan.h"
@@ -98,7 +99,7 @@ Rule RuleCompiler::Compile(uint32_t id) {
     DealOutSteps();
     OrderSteps();
     FillSeries(rule_, parts_, map_);
-    FindFields();
+    if (map_.input) FindFields(rule_, *map_.input, forms_);
     FindSums();
     FindKeys(rule_, texts_, forms_);
     FindLasting(rule_, forms_);
@@ -453,13 +454,6 @@ void RuleCompiler::OrderSteps() {
     rule_.steps = std::move(ordered);
     for (RuleNode& node : rule_.nodes)
         if (node.step != RuleStep::kNone) node.step = newNumber[node.step];
-}
-
-void RuleCompiler::FindFields() {
-    if (!map_.input) return;
-    for (RuleStep& step : rule_.steps)
-        if (step.relation == Relation::Component)
-            step.field = RowField::Find(map_.input->Type(rule_.steps[step.parent].type), step.type);
 }
 
 void RuleCompiler::FindSums() {

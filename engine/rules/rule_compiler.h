@@ -73,7 +73,6 @@ class RuleCompiler {
     uint32_t OpenBranch(RuleNode& node, const Context& context);
     void DealOutSteps();
     void OrderSteps();
-    void FindFields();
     void FindSums();
 
     const LoadedMap& map_;

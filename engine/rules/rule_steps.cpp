@@ -60,18 +60,31 @@ void RuleSteps::Resolve(uint16_t index) {
     } else if (const Place open = whole.open ? OpenAround(index) : Place(); open.Exists()) {
         place = open;
     } else if (step.relation != Relation::Component || step.pick != Pick::Every || !whole.object ||
-               !(FindField(run, whole, step, place) || FindNearby(whole, step, place))) {
-        place = PartSearch(whole, step).Picked();
+               !FindAtOnce(step, whole, place)) {
+        place = PartSearch(*this, index).Picked();
     }
+}
+
+/// False when somebody has to search.
+bool RuleSteps::FindAtOnce(const RuleStep& step, const Place& whole, Place& place) const {
+    if (!BareRows::IsOne(run, *whole.card, whole.object)) return FindNearby(whole, step, place);
+    return takesFields_ && FindField(run, whole, step, place);
+}
+
+const Place& RuleSteps::WholeOf(uint16_t step, Place& withCells) {
+    const Place& whole = places_[rule_->steps[step].parent];
+    if (!whole.object || !BareRows::IsOne(run, *whole.card, whole.object)) return whole;
+    withCells = state.bareRows.WithCells(whole);
+    return withCells;
 }
 
 /// The group being built around the object that the rule fills, when the step names one. Functions that go through such
 /// groups themselves mean all of them.
-Place RuleSteps::OpenAround(uint16_t index) const {
+Place RuleSteps::OpenAround(uint16_t index) {
     const RuleStep& step = rule_->steps[index];
     const bool hasParts = index + 1u < rule_->steps.size() && rule_->steps[index + 1].parent == index;
     if (step.pick != Pick::Every || (step.series != 0 && !hasParts)) return {};
-    return PartSearch(places_[step.parent], step).Open();
+    return PartSearch(*this, index).Open();
 }
 
 /// In a component rule the component's own name means the one object that the rule is asked about, unless its index
@@ -99,7 +112,7 @@ void RuleSteps::FollowOutput() {
         const Place& whole = places_[step.parent];
         if (!whole.open) continue;
         Place& place = places_[index];
-        const Place now = step.pick == Pick::Every ? OpenAround(index) : PartSearch(whole, step).Picked();
+        const Place now = step.pick == Pick::Every ? OpenAround(index) : PartSearch(*this, index).Picked();
         if (now.object == place.object && now.index == place.index) {
             next = i + 1;
         } else if (now.Exists() && (step.pick == Pick::Every ||
@@ -114,7 +127,7 @@ bool RuleSteps::StepForward(uint16_t index) {
     const RuleStep& step = rule_->steps[index];
     Place& place = places_[index];
     if (step.pick != Pick::Every || !place.Exists() || IsTested(step) || IsBeside(step)) return false;
-    const Place next = PartSearch(places_[step.parent], step).Next(place);
+    const Place next = PartSearch(*this, index).Next(place);
     if (!next.Exists()) return false;
     place = next;
     return true;

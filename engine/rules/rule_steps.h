@@ -31,6 +31,9 @@ class RuleSteps {
     /// Where a step, or the last one of a reference, stands.
     const Place& At(uint16_t step) const { return places_[step]; }
     const Place& At(const RuleNode& reference) const { return places_[reference.step]; }
+    /// What the step hangs on, for who looks for objects in it. `withCells` is the place for that of a row which came
+    /// without them.
+    const Place& WholeOf(uint16_t step, Place& withCells);
     /// For PageWalk, which knows where the next object is, and for functions that lead.
     Place& Mover(uint16_t step) { return places_[step]; }
 
@@ -61,12 +64,14 @@ class RuleSteps {
     std::vector<Place> places_;
     std::deque<Selection> selections_;  ///< of functions that lead
     bool readsOpenCard_ = false;        ///< one that is being built
+    bool takesFields_ = true;           ///< values of fields are enough for the rule, wherever it looks at some
 
   private:
     void ResolveCard(size_t step);
     void Resolve(uint16_t step);
+    bool FindAtOnce(const RuleStep& step, const Place& whole, Place& place) const;
     void ResolveBelow(uint16_t step, uint16_t last);
-    Place OpenAround(uint16_t step) const;
+    Place OpenAround(uint16_t step);
     bool IsTested(const RuleStep& step) const;
     bool IsBeside(const RuleStep& step) const;
     void PassOver(const RuleSeries::Members& members, size_t index);

@@ -73,7 +73,7 @@ class KeySearch {
         const bool isKnown = series.card == whole.card && series.whole == whole.object && whole.object;
         if (isKnown && frame_.state.IsLasting(whole.card)) return series.members;
         series = {whole.card, whole.object, {}};
-        PartSearch search(whole, frame_.Step(step));
+        PartSearch search(frame_, step);
         for (Place member = search.First(); member.Exists(); member = search.Next(member)) {
             frame_.state.CountStep();
             const Arena::Scope scope(frame_.run.arena);

@@ -32,6 +32,7 @@ struct Place {
     /// Of a field of a row, which is no object of its own: its type, and where it lies in the card. `object` is the
     /// row.
     TypeId field{};
+    char quote = 0;  ///< between two of these, where two of them stand for one
     uint32_t start = 0, length = 0;
 
     bool Exists() const { return object || open; }

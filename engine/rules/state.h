@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/rules/bare_rows.h"
 #include "engine/rules/called_cards.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/key_index.h"
@@ -150,6 +151,7 @@ class RuleState {
         std::erase_if(lasting_, isOver);
         std::erase_if(counted_, isOver);
         std::erase_if(walked_, isOver);
+        bareRows.Forget([this](const Card* card) { return !Stays(card); });
         grown.clear();
         grownSelections.clear();
         grownKeys.clear();
@@ -168,6 +170,7 @@ class RuleState {
 
     CalledMapBuilder builder = nullptr;
     CalledCards calledCards;
+    BareRows bareRows{run};
     const CalendarTime now;  ///< one time for the whole run
     DateRules dates;
 

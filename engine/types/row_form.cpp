@@ -20,12 +20,23 @@ bool RowForm::Has(const InputType& type) {
 }
 
 RowField RowField::Find(const InputType& row, TypeId type) {
-    if (!RowForm::Has(row)) return {};
+    if (!RowForm::Has(row) && !RowForm::HasQuoted(row)) return {};
     const std::vector<InputComponent>& components = row.group->components;
-    const auto isPart = [type](const InputComponent& part) { return part.type->number == type; };
+    const auto isPart = [type](const InputComponent& part) { return part.type && part.type->number == type; };
     if (std::ranges::count_if(components, isPart) != 1) return {};
     const auto found = std::ranges::find_if(components, isPart);
-    return {row.number, static_cast<uint16_t>(found - components.begin()), RowForm(*row.group)};
+    RowField field{.row = row.number, .number = static_cast<uint16_t>(found - components.begin())};
+    field.isAround = found->type->group != nullptr;
+    field.form = RowForm(*row.group);
+    return field.number < field.form.FieldCount() ? field : RowField();
+}
+
+RowField RowField::Inside(const InputType& row, TypeId type) const {
+    if (!isAround || row.group->components[number].type->group->components[0].type->number != type) return {};
+    RowField text = *this;
+    text.isAround = false;
+    text.isInside = true;
+    return text;
 }
 
 void RowForm::CutByWidth(std::string_view data, std::string_view* fields, size_t count) const {
@@ -37,28 +48,48 @@ void RowForm::CutByWidth(std::string_view data, std::string_view* fields, size_t
     }
 }
 
-void RowForm::CutQuoted(std::string_view data, std::string_view* fields, size_t count) const {
+/// Calls `take` with one field after the other, as long as there are any and it wants more.
+template <class Take>
+void RowForm::ForEachQuoted(std::string_view data, const Take& take) const {
     ByteEdges edges(data, delimiter_, delimiter_);
     size_t at = 0;
-    for (size_t i = 0; i < count; ++i) {
-        if (at > data.size()) {
-            fields[i] = {};
-            continue;
-        }
+    for (size_t i = 0; at <= data.size(); ++i) {
         size_t end;
-        if (at < data.size() && data[at] == quote_ && group_->components[i].HasQuotes()) {
+        if (HasQuotes(data.substr(at), i)) {
             end = at + EndOfQuoted(data.data() + at, data.size() - at, quote_);
-            edges.SkipTo(end + 1);
+            edges.SkipTo(end);
+            edges.Next();
         } else {
             end = edges.Next();
         }
-        fields[i] = data.substr(at, end - at);
+        if (!take(std::string_view(data.data() + at, end - at))) return;
         at = end + 1;
     }
 }
 
+void RowForm::CutQuoted(std::string_view data, std::string_view* fields, size_t count) const {
+    std::string_view* const end = fields + count;
+    if (count == 0) return;
+    ForEachQuoted(data, [&](std::string_view field) {
+        *fields++ = field;
+        return fields != end;
+    });
+    std::fill(fields, end, std::string_view());
+}
+
+std::optional<std::string_view> RowForm::FindQuoted(std::string_view data, size_t field) const {
+    std::optional<std::string_view> found;
+    ForEachQuoted(data, [&](std::string_view next) {
+        if (field == 0) found = next;
+        return field-- != 0;
+    });
+    return found;
+}
+
 std::optional<std::string_view> RowForm::Find(std::string_view data, size_t field) const {
-    const std::optional<std::string_view> found = isDelimited_ ? FindBetween(data, field) : FindByWidth(data, field);
+    const std::optional<std::string_view> found = quote_ != 0     ? FindQuoted(data, field)
+                                                  : isDelimited_ ? FindBetween(data, field)
+                                                                 : FindByWidth(data, field);
     return found && found->empty() && !group_->tracksPlaces ? std::nullopt : found;
 }
 

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstring>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "engine/types/input_plan.h"
@@ -31,12 +32,14 @@ class RowForm {
 
     /// Whether the type's objects can be rows at all.
     static bool Has(const InputType& type);
-    /// The same for rows whose texts may stand in quotes. Their fields are cut with these, and only to be copied.
+    /// Whether they are rows whose texts may stand in quotes (InputGroup::quotedCount).
     static bool HasQuoted(const InputType& type) { return type.group && type.group->quotedCount != 0; }
 
     bool IsQuoted() const { return quote_ != 0; }
+    char Quote() const { return quote_; }
     size_t FieldCount() const { return quote_ != 0 ? group_->quotedCount : group_->components.size(); }
-    /// The first `count` ones, a component each; empty where it has no data. 64 bytes behind the data may be read.
+    /// The first `count` ones, a component each; empty where it has no data. Those in quotes come with them. 64 bytes
+    /// behind the data may be read.
     void Cut(std::string_view data, std::string_view* fields, size_t count) const {
         if (!isDelimited_) return CutByWidth(data, fields, count);
         if (quote_ != 0) return CutQuoted(data, fields, count);
@@ -56,8 +59,18 @@ class RowForm {
         while (fields != end) *fields++ = {};
     }
 
+    /// The same without quotes around them. Two of them in a field stay two.
+    void CutValues(std::string_view data, std::string_view* fields, size_t count) const {
+        Cut(data, fields, count);
+        for (size_t i = 0; quote_ != 0 && i < count; ++i)
+            if (HasQuotes(fields[i], i)) fields[i] = fields[i].substr(1, fields[i].size() - 2);
+    }
     /// One of them; null where it would be no object.
     std::optional<std::string_view> Find(std::string_view data, size_t field) const;
+    /// Whether one that was cut stands in quotes.
+    bool HasQuotes(std::string_view cut, size_t field) const {
+        return quote_ != 0 && !cut.empty() && cut[0] == quote_ && group_->components[field].HasQuotes();
+    }
 
   private:
     static constexpr size_t kBlockSize = 64;
@@ -70,7 +83,10 @@ class RowForm {
     std::optional<std::string_view> FindBetween(std::string_view data, size_t field) const;
     std::string_view FindByWidth(std::string_view data, size_t field) const;
     void CutByWidth(std::string_view data, std::string_view* fields, size_t count) const;
+    template <class Take>
+    void ForEachQuoted(std::string_view data, const Take& take) const;
     void CutQuoted(std::string_view data, std::string_view* fields, size_t count) const;
+    std::optional<std::string_view> FindQuoted(std::string_view data, size_t field) const;
 
     const InputGroup* group_ = nullptr;
     bool isDelimited_ = false;
@@ -79,13 +95,29 @@ class RowForm {
     char quote_ = 0;  ///< of HasQuoted
 };
 
+/// The text of what stood in quotes: two of them stand for one.
+inline void AppendReleased(std::string_view text, char quote, std::string& to) {
+    for (size_t at = 0; at < text.size(); at += text[at] == quote ? 2 : 1) to += text[at];
+}
+
 /// What names a field of a row.
 struct RowField {
     TypeId row{};  ///< the type of its rows; none when it is in no row
     uint16_t number = 0;
+    /// Of a row with quotes: the field is a group around a text, which is the next field.
+    bool isAround = false;
+    bool isInside = false;  ///< it is such a text
     RowForm form;
 
+    /// What a row of the type has of the other one.
     static RowField Find(const InputType& row, TypeId type);
+    /// The text of this field, which is around one.
+    RowField Inside(const InputType& row, TypeId type) const;
+
+    /// Where its value lies in what was cut for it: two quotes there stand for one when `cut` has some around it.
+    std::string_view ValueIn(std::string_view cut) const {
+        return !isAround && form.HasQuotes(cut, number) ? cut.substr(1, cut.size() - 2) : cut;
+    }
 };
 
 }  // namespace weft::engine

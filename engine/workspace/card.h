@@ -123,13 +123,23 @@ struct WrongValues {
 struct Card {
     Card(CardId cardIndex, const CardRecord& cardRecord, PagePool& pool, size_t typeCount,
          CardObjects::OpenWorkFile openWorkFile)
-        : index(cardIndex), record(cardRecord), objects(pool, typeCount, std::move(openWorkFile)) {}
+        : index(cardIndex), record(cardRecord), data(own_), objects(pool, typeCount, std::move(openWorkFile)) {}
+    /// Other objects in the data of `whole`, which outlives them.
+    Card(Card& whole, PagePool& pool, size_t typeCount)
+        : index(whole.index),
+          record(whole.record),
+          number(whole.number),
+          data(whole.data),
+          objects(pool, typeCount, {}),
+          emptyIsPresent(whole.emptyIsPresent),
+          orderMark(whole.orderMark),
+          beginsWithMark(whole.beginsWithMark) {}
 
     const CardId index;
     const CardRecord& record;
     uint16_t number = 0;  ///< from 1, inputs and outputs each for themselves: what traces and the audit log call it
     CardSource source;
-    CardData data;
+    CardData& data;
     CardObjects objects;
     LackingParts lacking;
     Misfit misfit;
@@ -185,6 +195,9 @@ struct Card {
         if (object.flags.Has(ObjectFlag::OwnValue)) return objects.StoredValue(ref, arena);
         return data.Get(object.start, object.length, arena);
     }
+
+  private:
+    CardData own_;
 };
 
 }  // namespace weft::engine

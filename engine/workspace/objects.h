@@ -73,6 +73,7 @@ struct Object {
             static_cast<uint8_t>((flags.bits & 0xC0) | static_cast<uint8_t>(gravity) | static_cast<uint8_t>(fault));
     }
     uint64_t End() const { return uint64_t{start} + length; }
+    bool operator==(const Object&) const = default;
 };
 
 /// Page number and index in the page, so later objects have greater references. 0 is none.

@@ -146,7 +146,8 @@ class QuotedRows::Pass {
 uint32_t QuotedRows::Read(const InputComponent& component, const InputSyntax& lineEnd, uint32_t& at, uint32_t most) {
     constexpr size_t kLook = 32 * 1024;  // stays in the cache until its objects are recorded
     constexpr int kLevels = 3;           // of a row, a group and the text in it
-    if (r_.limit != CardReader::kNoLimit || r_.isProbing || r_.isRestarting || r_.depth > CardReader::kDeepest - kLevels)
+    if (r_.limit != CardReader::kNoLimit || r_.isProbing || r_.isRestarting ||
+        r_.depth > CardReader::kDeepest - kLevels)
         return 0;
     const InputType& row = *component.type;
     FormOf(row, lineEnd);
@@ -162,6 +163,7 @@ uint32_t QuotedRows::Read(const InputComponent& component, const InputSyntax& li
     uint32_t count = 0;
     while (count < most) {
         const std::string_view data = r_.card.data.AtMost(at, kLook);
+        if (data.empty()) break;
         Pass pass(r_, form_, data);
         size_t end = 0, lastEnd = 0;
         const uint32_t before = count;

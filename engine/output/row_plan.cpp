@@ -1,6 +1,7 @@
 #include "engine/output/row_plan.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <span>
 
 #include "engine/output/output_plan.h"
@@ -302,8 +303,9 @@ class RowMapFinder {
         const InputType* const text =
             component->type->group ? component->type->group->components[0].type : component->type;
         const InputType& inQuotes = component->isInQuotes ? *text : *text->partitions[0];
-        if (!inQuotes.release || inner.kind != OutputPart::Kind::Rule || inner.type != inQuotes.number || !inner.OccursOnce() ||
-            inner.minimum != 0 || IsAskedFor(*component->type) || (map.quote != 0 && map.quote != target.quote))
+        if (!inQuotes.release || inner.kind != OutputPart::Kind::Rule || inner.type != inQuotes.number ||
+            !inner.OccursOnce() || inner.minimum != 0 || IsAskedFor(*component->type) ||
+            (map.quote != 0 && map.quote != target.quote))
             return false;
         const OutputType* const outer = item.type;
         item.type = &output_.Type(inner.type);
@@ -419,8 +421,8 @@ class PartUse {
     PartUse(const LoadedMap& map, const std::vector<RowMap>& maps)
         : map_(map), maps_(maps), isRead_(map.input->TypeCount()), hasContent_(map.input->TypeCount()) {}
 
-    /// A rule that sees objects, and fills those of the type `filled`. `copiesRow`: its value is a row, and nobody looks
-    /// inside.
+    /// A rule that sees objects, and fills those of the type `filled`. `copiesRow`: its value is a row, and nobody
+    /// looks inside.
     void AddRule(const Rule& rule, const InputType& filled, bool copiesRow = false) {
         const bool takesFields = TakesFields(rule, filled);
         for (const RuleStep& step : rule.steps) {
@@ -444,7 +446,12 @@ class PartUse {
             if (step.relation != Relation::Card) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
     }
 
-    bool IsAsked(const InputType& type) const { return isAnyRead_ || isRead_[type.number]; }
+    /// Whoever asks gets the parts, too, when nobody has recorded them before (engine/rules/bare_rows.h): tests want to
+    /// see that. But who goes through all that lies in a card, however deep, does not ask each row.
+    bool IsAsked(const InputType& type) const {
+        static const bool areGuessed = std::getenv("WEFT_BARE_ROWS") == nullptr;
+        return isAnyRead_ || (areGuessed && isRead_[type.number]);
+    }
 
   private:
     static bool Has(std::span<const Opcode> codes, Opcode code) {
@@ -491,8 +498,8 @@ class PartUse {
         const auto isUsual = [&](const RuleNode& node) {
             for (size_t i = 0; node.kind == NodeKind::MapCall && i < node.operandCount; ++i) {
                 const RowMap& called = maps_[node.number];
-                const bool takesValue = called.type && i < called.arguments.size() &&
-                                        called.arguments[i].kind == RowArgument::Kind::Item;
+                const bool takesValue =
+                    called.type && i < called.arguments.size() && called.arguments[i].kind == RowArgument::Kind::Item;
                 if (!takesValue && MayBeField(rule, node.operands[i])) return false;
             }
             return true;
@@ -563,6 +570,10 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
         if (RowForm::Has(type) || RowForm::HasQuoted(type))
             uses_[number] = use.IsAsked(type) ? RowUse::Also : RowUse::Only;
     }
+    // What a row is a partition of has the same parts, or none.
+    for (const TypeId number : uses_.Ids())
+        for (const InputType* type = &map.input->Type(number); type->whole; type = type->whole)
+            if (uses_[number] == RowUse::Only) uses_[type->whole->number] = RowUse::Only;
 }
 
 const RowMap* RowPlan::FindCopy(TypeId copied, TypeId type) const {

@@ -1,9 +1,11 @@
 #include "engine/rules/bare_rows.h"
 
+#include "engine/rules/places.h"
 #include "engine/types/input_plan.h"
 
 namespace weft::engine {
 
+/// With what the object is a partition of.
 ObjectRef BareRows::RowOf(Beside& beside, Card& card, ObjectRef bare) {
     Object row = card.objects.Get(bare);
     row.flags = {};
@@ -11,6 +13,10 @@ ObjectRef BareRows::RowOf(Beside& beside, Card& card, ObjectRef bare) {
     // An object may be gone since, and another one in its place.
     if (known && beside.card.objects.Get(known) == row) return known;
     const InputType& type = run_.map.input->Type(row.type);
+    if (!type.partitions.empty()) {
+        RowOf(beside, card, PartitionOf(card, bare));
+        return beside.rows[bare.value] = beside.card.objects.Add(row);
+    }
     const auto isWanted = [](const InputType& part) { return part.isRecorded; };
     CellObjects& cells = cells_.try_emplace(row.type, type, isWanted).first->second;
     cells.Record(card.data.Look(row.start, row.length, copy_), row.start, row.level, beside.card.objects);

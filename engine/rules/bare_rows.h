@@ -36,7 +36,8 @@ class BareRows {
         std::erase_if(beside_, [&](const auto& beside) { return isOver(beside.first); });
     }
 
-    /// While a map is called: what its rules want of a row is nobody's business afterwards, and there may be many calls.
+    /// While a map is called: what its rules want of a row is nobody's business afterwards, and there may be many
+    /// calls.
     class Scope {
       public:
         explicit Scope(BareRows& rows) : rows_(rows), isOutermost_(rows.count_ == 0) {}
@@ -65,7 +66,7 @@ class BareRows {
 
     Run& run_;
     std::unordered_map<const Card*, std::unique_ptr<Beside>> beside_;
-    size_t count_ = 0;  // of the rows in there
+    size_t count_ = 0;                               // of the rows in there
     std::unordered_map<TypeId, CellObjects> cells_;  // by the type of their rows
     std::string copy_;
 };

@@ -21,7 +21,8 @@ PageWalk::PageWalk(RuleFrame& frame) {
     entries_ = place.card->objects.PageAround(place.object);
     const auto canMove = [&](size_t member) {
         const RuleStep& step = stepOf(member);
-        const ObjectRef object = frame.At(members[member].step).object;
+        const Place& at = frame.At(members[member].step);
+        const ObjectRef object = at.card == place.card ? at.object : ObjectRef();
         const bool isAroundFastest = member <= fastest && fastest < members[member].end;
         return step.relation == Relation::Component && step.pick == Pick::Every && !step.seesInvalid &&
                (isAroundFastest || !step.repeats) && object && object.Page() == place.object.Page() &&

@@ -10,8 +10,8 @@ namespace {
 /// Whether a row's data are enough to read the field that the step names.
 bool IsCut(const std::vector<RuleStep>& steps, const RuleStep& step, const InputPlan& types,
            const ById<TypeId, TypeForm>& forms) {
-    if (step.field.row == kNoType || step.pick != Pick::Every || step.seesInvalid || !types.Type(step.type).isRecorded ||
-        types.Type(step.field.row).whole)
+    if (step.field.row == kNoType || step.pick != Pick::Every || step.seesInvalid ||
+        !types.Type(step.type).isRecorded || types.Type(step.field.row).whole)
         return false;
     // Other items of the card may say what separates its digits.
     const NumberFormat* const number = forms[step.type].number.get();
@@ -47,9 +47,8 @@ void FindFields(Rule& rule, const InputPlan& types, const ById<TypeId, TypeForm>
         step.isCut = IsCut(rule.steps, step, types, forms);
     }
     rule.takesFields = std::ranges::all_of(rule.nodes, [&](const RuleNode& node) { return TakesValues(rule, node); });
-    rule.givesPartition = MayBeField(rule, rule.nodes[0], [&](const RuleStep& field) {
-        return !types.Type(field.type).partitions.empty();
-    });
+    rule.givesPartition = MayBeField(rule, rule.nodes[0],
+                                     [&](const RuleStep& field) { return !types.Type(field.type).partitions.empty(); });
 }
 
 }  // namespace weft::engine

@@ -1,5 +1,5 @@
-// Which rules want nothing of a row's fields but their values: those can be cut out of its data, and nobody has to record
-// objects for them (engine/output/row_plan.h).
+// Which rules want nothing of a row's fields but their values: those can be cut out of its data, and nobody has to
+// record objects for them (engine/output/row_plan.h).
 
 #pragma once
 

@@ -29,10 +29,10 @@ struct RowGroup {
     /// The first row, and where its wanted field lies.
     ObjectRef first;
     uint32_t start = 0, length = 0;
-    bool isWhole = true;   ///< no other rows have a key that is equal
+    bool isWhole = true;      ///< no other rows have a key that is equal
     bool isReleased = false;  ///< a key or a wanted field has two quotes that stand for one
-    bool isSummed = true;  ///< `total` is that of all wanted fields
-    uint8_t scale = 0;     ///< digits of it behind the point
+    bool isSummed = true;     ///< `total` is that of all wanted fields
+    uint8_t scale = 0;        ///< digits of it behind the point
     uint64_t total = 0;
 
     void Add(DigitNumber number);

@@ -87,7 +87,7 @@ std::optional<std::string_view> RowForm::FindQuoted(std::string_view data, size_
 }
 
 std::optional<std::string_view> RowForm::Find(std::string_view data, size_t field) const {
-    const std::optional<std::string_view> found = quote_ != 0     ? FindQuoted(data, field)
+    const std::optional<std::string_view> found = quote_ != 0    ? FindQuoted(data, field)
                                                   : isDelimited_ ? FindBetween(data, field)
                                                                  : FindByWidth(data, field);
     return found && found->empty() && !group_->tracksPlaces ? std::nullopt : found;

@@ -24,6 +24,7 @@ from shapes import SHAPES
 WAYS = {
     "the long way": (["-TIO"], {"WEFT_THREADS": "1", "WEFT_NO_INDEXES": "1"}),
     "one thread": ([], {"WEFT_THREADS": "1"}),
+    "one thread, cells recorded when asked for": ([], {"WEFT_THREADS": "1", "WEFT_BARE_ROWS": "1"}),
     "one thread, in slices": ([], {"WEFT_THREADS": "1", "WEFT_SLICE": "300"}),
     "eight threads, in slices": ([], {"WEFT_THREADS": "8", "WEFT_SLICE": "300"}),
 }

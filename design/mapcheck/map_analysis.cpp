@@ -370,6 +370,7 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
         const bool isMisfit = std::ranges::find(kMisfits, finding.message) != std::end(kMisfits);
         if (isMisfit && !taken.empty()) finding.reason = taken;
     }
+    if (rule.IsValid()) CheckMeanings(map, object, text, rule, report);
 
     const auto isCause = [](const Finding& finding) {
         return finding.message == Message::UnknownType || finding.message == Message::UnknownMap ||
@@ -395,6 +396,35 @@ std::u16string MapAnalysis::WhyNotThatMap(uint16_t map, const RuleText& rule) co
             return FormatTemplate(Text("NameOfFunction"), word);
     }
     return {};
+}
+
+void MapAnalysis::CheckMeanings(uint16_t map, const std::u16string& object, const std::u16string& text,
+                                const RuleText& rule, const Reporter& report) {
+    const auto warn = [&](const std::u16string& name, std::u16string reason) {
+        report({.message = Message::OtherMeaning,
+                .text = FormatTemplate(Text(Message::OtherMeaning), NameOf(map), object, name),
+                .name = name,
+                .passage = rule.Find(name),
+                .reason = std::move(reason)});
+    };
+    if (const std::u16string tag(TagOfCharacter(text)); !tag.empty())
+        warn(u'<' + tag + u'>', FormatTemplate(Text("TagOfCharacter"), tag));
+    std::vector<std::u16string> called;
+    for (RuleReader in(rule.Value()); const auto record = in.Next();)
+        if (record->Is(Opcode::MapName)) called.push_back(WideRuleText(record->data));
+    for (const std::u16string& word : rule.Words()) {
+        const bool isFunction = NameType(word.c_str()) != static_cast<int32_t>(Opcode::TypeName);
+        if (!isFunction || !MapTable::HasName(*known_[map].place.source, word)) continue;
+        if (std::ranges::find(called, word) != called.end()) continue;
+        // Maps that run by themselves may have any name: their cards have files.
+        const std::optional<MapPlace> place = table_.Find(*known_[map].place.source, word);
+        if (!place || GetOutputCardCount(place->source->handle, place->number) != 1) continue;
+        Owned<SourceCardEx> card;
+        const bool isCalled = GetOutputCardEx(place->source->handle, place->number, 1, &card) != 0 &&
+                              TextView(card.lpszFileName).empty();
+        if (isCalled && CallOf(text, word).arguments == GetInputCardCount(place->source->handle, place->number))
+            return warn(word, FormatTemplate(Text("NameOfFunction"), word));
+    }
 }
 
 std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const {
@@ -541,7 +571,7 @@ void MapAnalysis::CheckNumberOfValues(const CheckedRule& rule) {
     while (object->parent && object->component == 0) object = object->parent;  // partitions are as many as their type
     const bool isSeries = IsSeries(c_, *object);
     const std::optional<SeveralValues> several = FindSeveralValues(rule, singles_);
-    CheckSeries(rule, isSeries, several.has_value());
+    CheckSeries(rule, singles_, isSeries, several.has_value());
     if (isSeries || !several) return;
     std::u16string reason = FormatTemplate(Text("OnlyTheFirst"), several->text, rule.object);
     if (!several->onlyOne.empty()) reason += u' ' + FormatTemplate(Text("OnlyTheFirstMeant"), several->onlyOne);

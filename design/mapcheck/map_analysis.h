@@ -70,6 +70,9 @@ class MapAnalysis {
     void CheckRule(uint16_t map, const std::u16string& object, const std::u16string& text);
     /// When a function stands where a map of its name was meant; else empty.
     std::u16string WhyNotThatMap(uint16_t map, const RuleText& rule) const;
+    /// Warns of what means something else than it seems to: a function that is written like a map, and tags.
+    void CheckMeanings(uint16_t map, const std::u16string& object, const std::u16string& text, const RuleText& rule,
+                       const Reporter& report);
     std::u16string WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const;
     void CheckValue(const compiler::RuleObject& target, bool hasObject, const std::u16string& object,
                     const std::u16string& text, const RuleText& rule, const Reporter& report);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <initializer_list>
 #include <optional>
 #include <span>
 #include <string>
@@ -18,6 +19,15 @@ using compiler::PathPart;
 
 bool IsComparison(const RuleRecord& record) {
     return record.code >= static_cast<uint16_t>(Opcode::EqOp) && record.code <= static_cast<uint16_t>(Opcode::GtOp);
+}
+
+bool IsOneOf(const RuleRecord& record, std::initializer_list<Opcode> codes) {
+    return std::ranges::any_of(codes, [&record](Opcode code) { return record.Is(code); });
+}
+
+/// Functions that hand out one member after the other.
+bool Leads(const RuleRecord& function) {
+    return IsOneOf(function, {Opcode::Extract, Opcode::Unique, Opcode::SortUp, Opcode::SortDown, Opcode::RejectOp});
 }
 
 /// Text, number or whatever a function makes of its first operand; nothing of nothing.
@@ -84,7 +94,9 @@ class ValueWithout {
         return false;
     }
 
+    /// A map is not called with a function that has nothing to hand out.
     bool MapStays(const std::u16string& map, RuleReader& arguments) const {
+        bool isCalled = true;
         std::vector<size_t> missing;
         size_t count = 0;
         for (size_t pending = 1; pending > 0; --pending) {
@@ -92,11 +104,15 @@ class ValueWithout {
             if (record.Is(Opcode::MapParameterList)) {
                 pending += 2;
             } else if (record.Is(Opcode::MapParameter)) {
-                if (!Stays(arguments)) missing.push_back(count);
+                const RuleRecord argument = arguments.Peek().value_or(RuleRecord());
+                if (!Stays(arguments)) {
+                    missing.push_back(count);
+                    isCalled &= !Leads(argument) && !argument.Is(Opcode::Clone);
+                }
                 ++count;
             }
         }
-        return missing.size() < count && givesWithout_ && (*givesWithout_)(map, missing);
+        return isCalled && missing.size() < count && givesWithout_ && (*givesWithout_)(map, missing);
     }
 
     const std::function<bool(const RuleReader&)>& isMissing_;
@@ -105,7 +121,8 @@ class ValueWithout {
 
 class SeriesCheck {
   public:
-    explicit SeriesCheck(const CheckedRule& rule) : rule_(rule), c_(rule.compilation) {}
+    SeriesCheck(const CheckedRule& rule, const std::set<CardId>& singles)
+        : rule_(rule), c_(rule.compilation), singles_(singles) {}
 
     void Run(bool fillsSeries, bool hasSeveralValues) {
         const RuleReader value(rule_.text.Value());
@@ -113,12 +130,13 @@ class SeriesCheck {
         Walk(in, own_);
         CheckFound(own_);
         for (const Search& search : searches_) CheckSearch(search);
+        CheckTotals();
         if (!fillsSeries) return;
         if (hasSeveralValues) {
             CheckKinds(value);
             CheckExtracted(value);
         } else {
-            CheckSingle(value);
+            CheckSingle();
         }
     }
 
@@ -138,6 +156,15 @@ class SeriesCheck {
         size_t begin = 0, end = 0;  // in the code
         std::vector<ObjectStep> found;
         std::optional<Use> key, wanted;
+        std::vector<Use> uses;    // what it goes through
+        bool givesValue = false;  // to the rule itself, which does not only ask whether there is any
+
+        bool Has(const Use& use) const { return use.position >= begin && use.position < end; }
+    };
+    /// A function that makes one value of all that it goes through.
+    struct Total {
+        std::u16string function;
+        std::vector<Use> uses;
     };
 
     std::optional<Use> Read(const RuleReader& at) const {
@@ -180,13 +207,17 @@ class SeriesCheck {
         const bool hasOwn = info && (info->family == OpcodeFamily::Series || info->reach == Reach::Series);
         const std::optional<size_t> outer = search_;
         const std::optional<Use> outerFound = found_;
-        if (&uses == &own_ && Leads(*record)) {
+        const bool isOwn = &uses == &own_, wasAsked = isAsked_;
+        if (isOwn && Leads(*record)) {
             RuleReader first = in;
-            bool mayFindNone = record->Is(Opcode::Extract);
-            while (first.Peek() && !first.Peek()->Is(Opcode::Type) && OperandCount(first.Peek()->code) != 0)
-                mayFindNone |= first.Next()->Is(Opcode::Extract);
+            bool mayFindNone = record->Is(Opcode::Extract), isDistinct = record->Is(Opcode::Unique);
+            while (first.Peek() && !first.Peek()->Is(Opcode::Type) && OperandCount(first.Peek()->code) != 0) {
+                mayFindNone |= first.Peek()->Is(Opcode::Extract);
+                isDistinct |= first.Next()->Is(Opcode::Unique);
+            }
             if (std::optional<Use> leading = Read(first)) {
                 if (mayFindNone) extracted_.push_back(*leading);
+                if (isDistinct) distinct_.push_back(*leading);
                 leading_.push_back(std::move(*leading));
             }
         }
@@ -196,17 +227,24 @@ class SeriesCheck {
             searches_.push_back({begin, 0, found_ ? Moving(*found_) : std::vector<ObjectStep>(), {}, {}});
         }
         std::vector<Use> inside;
-        for (unsigned i = 0; i < OperandCount(record->code); ++i) Walk(in, hasOwn ? inside : uses);
+        for (unsigned i = 0; i < OperandCount(record->code); ++i) {
+            isAsked_ = wasAsked || (info && info->family == OpcodeFamily::Condition) ||
+                       (record->Is(Opcode::If) && i == 0);
+            Walk(in, hasOwn ? inside : uses);
+        }
+        isAsked_ = wasAsked;
         if (hasOwn) CheckFound(inside);
-        if (record->Is(Opcode::Lookup)) searches_[*search_].end = in.Position();
+        if (record->Is(Opcode::Lookup)) {
+            Search& search = searches_[*search_];
+            search.end = in.Position();
+            search.givesValue = isOwn && !isAsked_;
+            search.uses = std::move(inside);
+        } else if (isOwn && IsOneOf(*record, {Opcode::Sum, Opcode::Count, Opcode::CountAbs, Opcode::MaxOp, Opcode::MinOp,
+                                              Opcode::SeriesToText})) {
+            totals_.push_back({ToUtf16(info->Keyword()), std::move(inside)});
+        }
         search_ = outer;
         found_ = outerFound;
-    }
-
-    static bool Leads(const RuleRecord& function) {
-        constexpr Opcode kLeading[] = {Opcode::Extract, Opcode::Unique, Opcode::SortUp, Opcode::SortDown,
-                                       Opcode::RejectOp};
-        return std::ranges::any_of(kLeading, [&function](Opcode code) { return function.Is(code); });
     }
 
     void Compare(const RuleRecord& comparison, RuleReader in) {
@@ -248,8 +286,7 @@ class SeriesCheck {
     /// A search in the list on whose objects the rule stands.
     void CheckSearch(const Search& search) {
         const bool standsThere = std::ranges::any_of(all_, [&](const Use& use) {
-            const bool isInside = use.position >= search.begin && use.position < search.end;
-            return !isInside && use.BeginsWith(search.found);
+            return !search.Has(use) && use.BeginsWith(search.found);
         });
         if (!search.key || !standsThere) return;
         const std::u16string text = ReferenceText(search.wanted->path);
@@ -320,23 +357,47 @@ class SeriesCheck {
 
     // -------------------------------------------------------------------------------------------- values of the rule
 
-    /// A column of what one search finds: it goes through the objects of its condition by itself.
-    void CheckSingle(RuleReader value) {
-        RuleRecord record = value.Next().value_or(RuleRecord());
-        while (!record.Is(Opcode::Lookup) && IsOfFirst(record)) record = value.Next().value_or(RuleRecord());
-        if (!record.Is(Opcode::Lookup)) return;
-        const std::optional<Use> found = Read(value);
-        if (!found) return;
-        const std::vector<ObjectStep> list = Moving(*found);
-        value.SkipExpression();
-        const size_t begin = value.Position();
-        value.SkipExpression();
-        for (const Use& use : all_) {
-            const std::vector<ObjectStep> moving = Moving(use);
-            if (use.position < begin || use.position >= value.Position() || moving.empty() || use.BeginsWith(list))
-                continue;
-            const std::u16string text = ReferenceText(use.path);
-            return Warn(Message::OneOfSearch, use, text, FormatTemplate(Text("OneOfSearch"), text));
+    /// A column of what searches find: they go through the objects of their conditions by themselves.
+    void CheckSingle() {
+        const auto isOfSearch = [this](const Use& use) {
+            return std::ranges::any_of(searches_, [&](const Search& one) { return one.givesValue && one.Has(use); });
+        };
+        for (const Search& search : searches_) {
+            if (!search.givesValue) continue;
+            for (const Use& use : search.uses) {
+                const std::vector<ObjectStep> moving = Moving(use);
+                const bool isSingle = moving.size() == 2 && singles_.contains(moving.front().Card());
+                const auto isNamedBeside = [&](const Use& other) {
+                    return other.BeginsWith(moving) && !isOfSearch(other);
+                };
+                if (moving.empty() || isSingle || use.BeginsWith(search.found) ||
+                    std::ranges::any_of(all_, isNamedBeside))
+                    continue;
+                const std::u16string text = ReferenceText(use.path);
+                return Warn(Message::OneOfSearch, use, text, FormatTemplate(Text("OneOfSearch"), text));
+            }
+        }
+    }
+
+    /// UNIQUE(Client:Order:In) + SUM(Qty:Item:Order:In): the rule stands on the first order of each client. Who names
+    /// something else of that order knows it.
+    void CheckTotals() {
+        if (distinct_.size() != 1 || leading_.size() != 1) return;
+        const Use& each = distinct_.front();
+        for (const Total& total : totals_) {
+            for (const Use& use : total.uses) {
+                std::vector<ObjectStep> around = Moving(use);
+                if (!around.empty()) around = Moving({0, {}, {around.begin(), around.end() - 1}});
+                const auto isOther = [&](const Use& other) {
+                    return other.BeginsWith(around) && other.steps != each.steps;
+                };
+                if (around.empty() || around.back().Type() == kNoType || !each.BeginsWith(around) ||
+                    std::ranges::any_of(own_, isOther))
+                    continue;
+                return Warn(Message::FirstOfEach, use, ReferenceText(use.path),
+                            FormatTemplate(Text("FirstOfEach"), total.function, c_.types[around.back().Type()].name,
+                                           each.path.back().name, ReferenceText(each.path), each.path.front().name));
+            }
         }
     }
 
@@ -405,11 +466,15 @@ class SeriesCheck {
 
     const CheckedRule& rule_;
     compiler::Compilation& c_;
+    const std::set<CardId>& singles_;
     std::vector<Use> all_;
     std::vector<Use> own_;        // outside of functions that go through objects by themselves
     std::vector<Use> leading_;    // whose members are handed out there: the rule stands on them
     std::vector<Use> extracted_;  // ... or on nothing
+    std::vector<Use> distinct_;   // ... or on the first of several
+    std::vector<Total> totals_;   // in the rule itself
     std::vector<Search> searches_;
+    bool isAsked_ = false;          // the reader is in a condition
     std::optional<size_t> search_;  // the LOOKUP in which the reader is
     std::optional<Use> found_;      // what that, or EXTRACT, looks for
 };
@@ -425,8 +490,8 @@ bool GivesWithout(const RuleText& rule, const std::vector<std::u16string>& missi
     return rule.IsValid() && ValueWithout(isMissing, nullptr).Stays(value);
 }
 
-void CheckSeries(const CheckedRule& rule, bool fillsSeries, bool hasSeveralValues) {
-    SeriesCheck(rule).Run(fillsSeries, hasSeveralValues);
+void CheckSeries(const CheckedRule& rule, const std::set<CardId>& singles, bool fillsSeries, bool hasSeveralValues) {
+    SeriesCheck(rule, singles).Run(fillsSeries, hasSeveralValues);
 }
 
 }  // namespace weft::mapcheck

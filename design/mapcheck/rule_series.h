@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -14,7 +15,8 @@ namespace weft::mapcheck {
 /// do.
 bool GivesWithout(const RuleText& rule, const std::vector<std::u16string>& missingCards);
 
-/// Warns of what gives nothing, too much or too little. `fillsSeries`: there may be several of the rule's object.
-void CheckSeries(const CheckedRule& rule, bool fillsSeries, bool hasSeveralValues);
+/// Warns of what gives nothing, too much or too little. `singles`: cards of which runs read one object at a time.
+/// `fillsSeries`: there may be several of the rule's object.
+void CheckSeries(const CheckedRule& rule, const std::set<CardId>& singles, bool fillsSeries, bool hasSeveralValues);
 
 }  // namespace weft::mapcheck

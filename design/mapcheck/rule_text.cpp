@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "design/ruleparse/ruleparse.h"
+#include "formats/named_characters.h"
 #include "formats/rule_code.h"
 #include "host/blocks.h"
 
@@ -135,6 +136,16 @@ std::u16string WhyNotWritten(std::u16string_view rule, size_t fault) {
     return {};
 }
 
+std::u16string_view TagOfCharacter(std::u16string_view rule) {
+    for (size_t at = rule.find(u"</"); at != rule.npos; at = rule.find(u"</", at + 1)) {
+        const std::u16string_view name = rule.substr(at + 2, rule.find(u'>', at) - at - 2);
+        const auto isIt = [name](std::string_view symbol) { return EqualFolded(ToUtf16(symbol), name); };
+        const std::u16string begin = u'<' + std::u16string(name) + u'>';
+        if (std::ranges::any_of(kSymbolNames, isIt) && rule.find(begin) != rule.npos) return name;
+    }
+    return {};
+}
+
 OpenCall CallAt(std::u16string_view rule, size_t at) {
     struct Bracket {
         size_t at;
@@ -161,6 +172,13 @@ OpenCall CallAt(std::u16string_view rule, size_t at) {
     size_t start = wordBefore(before.size());
     if (before.substr(0, start).ends_with(kArrow)) start = wordBefore(start - kArrow.size());
     return {std::u16string(before.substr(start)), open.back().arguments};
+}
+
+OpenCall CallOf(std::u16string_view rule, std::u16string_view name) {
+    for (size_t at = rule.find(u')'); at != rule.npos; at = rule.find(u')', at + 1)) {
+        if (OpenCall call = CallAt(rule, at); call.name == name) return call;
+    }
+    return {};
 }
 
 std::u16string WhyLibraryRefuses(std::u16string_view rule) {

@@ -43,6 +43,10 @@ class RuleText {
 /// (from 0) is nothing of the kind.
 std::u16string WhyNotWritten(std::u16string_view rule, size_t fault);
 
+/// The name of a tag that stands for a control character in texts of rules, as "em" of "<em>" + Name + "</em>"; empty
+/// without one.
+std::u16string_view TagOfCharacter(std::u16string_view rule);
+
 /// The innermost call that is open at a place (from 0) of a rule.
 struct OpenCall {
     std::u16string name;  ///< empty: there is none, or just a bracket
@@ -51,6 +55,8 @@ struct OpenCall {
     bool IsOfLibrary() const { return name.find(u"->") != name.npos; }
 };
 OpenCall CallAt(std::u16string_view rule, size_t at);
+/// The first call of this function or map, with all of its arguments; without any it has no name.
+OpenCall CallOf(std::u16string_view rule, std::u16string_view name);
 /// Of the first call "library->function" that the library refuses; empty when there is none.
 std::u16string WhyLibraryRefuses(std::u16string_view rule);
 /// Why a call ends too early or goes on too long at the fault; `error` is what the parser says.

@@ -108,17 +108,17 @@ ItemSizes SizesOf(const Compilation& c, const ObjectDescriptor& item) {
     }
 }
 
-/// Dates whose texts have the order of their days.
-bool BeginsWithYear(const Compilation& c, TypeId date) {
+/// The letters of the date's pattern.
+std::string DatePartsOf(const Compilation& c, TypeId date) {
     const compiler::CompiledType& type = c.types[date];
     std::array<uint8_t, kTreeTextBuffer> format{};
     StructDateTimeAttributesEx attributes{};
     attributes.byDTDString = format.data();
     attributes.nDTLen = static_cast<int16_t>(format.size());
-    if (!GetDateTimeAttributesEx(type.tree->handle, type.source, &attributes)) return false;
+    if (!GetDateTimeAttributesEx(type.tree->handle, type.source, &attributes)) return {};
     std::string pattern = DatePatternText(ByteView(format.data(), static_cast<size_t>(attributes.nDTLen)));
     std::erase_if(pattern, [](char c) { return c < 'A' || c > 'Z'; });
-    return pattern.starts_with("CCYYMMDD");
+    return pattern;
 }
 
 /// Whole numbers whose texts have the order of their values, as the keys of a host: all are of one length.
@@ -176,6 +176,7 @@ bool RuleTypes::CheckOperand(RuleReader& in, const ObjectDescriptor& expected) {
         return takesAll || isCondition;
     }
     if (IsCalculation(record->code)) {
+        if (record->Is(Opcode::SubOp)) CheckDifference(in);
         const Operands operands = CheckOperator(in, record->code);
         const uint8_t wanted = expected.Kind();
         if (takesAll || !operands.isSound) return true;  // what is wrong was told
@@ -279,6 +280,8 @@ void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReade
     if (function.Is(Opcode::Index) && !first.Is(Opcode::Type))
         return Warn(Message::AlwaysFirst, function, Text("IndexOfSelected"), name);
 
+    if (function.Is(Opcode::MemberOp) && arguments.back().Peek()->Is(Opcode::LiteralSeries))
+        return CheckMember(first, Infer(arguments.front()));
     if (function.Is(Opcode::SortUp) || function.Is(Opcode::SortDown))
         return CheckOrder(function, Infer(arguments.front()));
 
@@ -296,6 +299,27 @@ void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReade
          name, shown);
 }
 
+void RuleTypes::CheckMember(const RuleRecord& wanted, const ObjectDescriptor& type) {
+    if (!type.IsItem() || type.Kind() != kItemDateTime) return;
+    const std::u16string text = OperandText(wanted);
+    Warn(Message::NoDateThere, wanted,
+         FormatTemplate(Text("NoDateInList"), text) + Remedy(wanted, type, ItemOf(kItemText)), text);
+}
+
+void RuleTypes::CheckDifference(RuleReader operands) {
+    const RuleRecord first = operands.Peek().value_or(RuleRecord());
+    const ObjectDescriptor from = Infer(operands);
+    operands.SkipExpression();
+    const ObjectDescriptor to = Infer(operands);
+    const auto isDay = [this](const ObjectDescriptor& date) {
+        if (!date.IsItem() || date.Kind() != kItemDateTime) return false;
+        return date.type == kNoType || DatePartsOf(c_, date.type).find('Y') != std::string::npos;
+    };
+    if (!isDay(from) || !isDay(to) || (from.type == kNoType && to.type == kNoType)) return;
+    const std::u16string text = OperandText(first);
+    Warn(Message::NoDateThere, first, Text("DaysBetween"), text);
+}
+
 void RuleTypes::CheckOrder(const RuleRecord& function, const ObjectDescriptor& sorted) {
     if (!sorted.IsGroup() || sorted.type == kNoType) return;
     constexpr int kDeepest = 16;  // a group may begin with one of its own kind
@@ -310,7 +334,8 @@ void RuleTypes::CheckOrder(const RuleRecord& function, const ObjectDescriptor& s
     }
     const ObjectDescriptor item = DescribeType(c_, first);
     if (!item.IsItem() || item.Kind() == kItemText) return;
-    if (item.Kind() == kItemDateTime && BeginsWithYear(c_, first)) return;
+    // Their texts have the order of their days.
+    if (item.Kind() == kItemDateTime && DatePartsOf(c_, first).starts_with("CCYYMMDD")) return;
     if (item.Kind() == kItemNumber && HasOneLength(c_.types[first].record.item, isInFixedGroup)) return;
     const std::u16string name = OperandText(function);
     Warn(Message::SortedAsTexts, function,

@@ -63,13 +63,17 @@ class RuleTypes {
     /// False when the next operand does not fit; what is wrong inside it is reported.
     bool CheckOperand(RuleReader& in, const ObjectDescriptor& expected);
     bool CheckFunction(RuleReader& in, const RuleRecord& record, const ObjectDescriptor& expected);
-    /// What a function does with its arguments, though their kinds fit.
     /// Groups are sorted by their texts, which is another order where a date or a number decides.
     void CheckOrder(const RuleRecord& function, const ObjectDescriptor& sorted);
     /// "Contains no errors" also holds for pieces of data that are no object at all.
     void CheckPieces(RuleReader call);
     /// Data in SQL are values only where it says so.
     void CheckStatement(const RuleRecord& function, const std::vector<RuleReader>& arguments);
+    /// Lists of texts and numbers hold no dates.
+    void CheckMember(const RuleRecord& wanted, const ObjectDescriptor& type);
+    /// That of two dates is the difference of their digits.
+    void CheckDifference(RuleReader operands);
+    /// What a function does with its arguments, though their kinds fit.
     void CheckUse(const RuleRecord& function, const std::vector<RuleReader>& arguments);
     bool AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) const;
     /// The operands of an operator have to go together, and with it.

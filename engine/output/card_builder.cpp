@@ -231,13 +231,12 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
     if (!course.walk) course.walk.emplace(run_, part.rule, *scope_, part.type);
     RuleWalk& walk = *course.walk;
     while (!course.hasEnded) {
-        const bool goesOn = std::exchange(course.isAhead, false);  // as the group around it occurs again
-        if (!goesOn && !walk.Next()) {
+        const bool isInTurn = std::exchange(course.isAhead, false);
+        if (!isInTurn && !walk.Next()) {
             course.hasEnded = true;
             break;
         }
-        walk.SetOccurrence(occurrence, !isOnce);
-        walk.Frame().givesOne = isOnce && !goesOn;
+        walk.SetOccurrence(occurrence, !isOnce ? Filled::Series : isInTurn ? Filled::InTurn : Filled::Once);
         const CalledCards::Scope cards(state_.cards);
         const bool isBuilt = BuildResult(part, around, walk, course.isPlace);
         walk.Rest();

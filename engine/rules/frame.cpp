@@ -65,8 +65,7 @@ bool IsEmpty(const Place& place) {
 
 void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuestionScope* question) {
     occurrence = 1;
-    fillsSeries = false;
-    givesOne = true;
+    filled = Filled::Once;
     begun_ = false;
     objectOnly_ = nullptr;
     takesFields_ = type == kNoType ? rule.takesFields : rule.TakesFieldsFor(run.map.input->Type(type));
@@ -221,8 +220,7 @@ bool RuleFrame::GoOnInside(const RuleSeries& series) {
 void RuleFrame::Lead(const RuleSeries& series) {
     if (series.leads.empty()) return;
     if (!IsLed(series)) {
-        const bool isOnly = series.isOfRule && givesOne;
-        for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Make(*this, lead, isOnly);
+        for (const RuleSeries::Lead& lead : series.leads) selections_[lead.place].Make(*this, lead);
         Follow(series);
     }
     if (series.inner != 0) EnterSeries(series.inner);
@@ -358,7 +356,7 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
         }
         case NodeKind::MapCall: {
             RuleResult result;
-            if (BindCall(node, *this, fillsSeries ? &result.member : nullptr)) result.call = &called_;
+            if (BindCall(node, *this, filled == Filled::Series ? &result.member : nullptr)) result.call = &called_;
             return result;
         }
         case NodeKind::Reference:
@@ -374,7 +372,7 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
 
 RuleResult RuleFrame::Copy(const RuleNode& node, Value value) {
     RuleResult result{std::move(value), nullptr, {}};
-    if (fillsSeries && result.value.IsNone() && result.value.object && IsOfSeries(node))
+    if (filled == Filled::Series && result.value.IsNone() && result.value.object && IsOfSeries(node))
         result.member = {result.value.card, result.value.object};
     return result;
 }
@@ -412,7 +410,7 @@ bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* m
         const RuleNode& argument = node.operands[i];
         CardBinding& binding = called.inputs[i];
         const bool isBound = BindArgument(argument, binding, keeper.kept_[i], member);
-        if (!isBound && argument.selection != 0 && !IsInTurn(argument)) return false;
+        if (!isBound && argument.selection != 0 && !HandsOut(argument)) return false;
         any |= isBound;
         if (!member || !IsOfSeries(argument)) continue;
         const Place place = argument.kind == NodeKind::Reference ? At(argument) : Place{binding.card, binding.object};
@@ -445,7 +443,7 @@ bool RuleFrame::IsBoundAsObject(const RuleNode& argument) const {
 }
 
 /// Whether the function has a member or a copy to hand out now, which may have no value.
-bool RuleFrame::IsInTurn(const RuleNode& function) const {
+bool RuleFrame::HandsOut(const RuleNode& function) const {
     const size_t place = function.selection - 1u;
     return function.code == Opcode::Clone ? copies_[place].HasCopy() : selections_[place].HasMember();
 }

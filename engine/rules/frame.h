@@ -26,8 +26,7 @@ class RuleFrame : public RuleSteps {
 
     TypeId type{};  ///< of the object that the rule fills
     uint32_t occurrence = 1;
-    bool fillsSeries = false;  ///< the object is one of several
-    bool givesOne = true;      ///< nobody wants a second value of the rule
+    Filled filled = Filled::Once;
 
     /// Of a map rule with its scope, or of a component rule with its question.
     void Begin(const Rule& rule, const Scope* scope, const ComponentQuestionScope* question);
@@ -121,7 +120,7 @@ class RuleFrame : public RuleSteps {
     bool Bind(const RuleNode& argument, CardBinding& binding, KeptArgument& kept, bool takesEmpty);
     bool BindObject(const RuleNode& argument, const Place& place, CardBinding& binding, bool takesEmpty) const;
     bool IsBoundAsObject(const RuleNode& argument) const;
-    bool IsInTurn(const RuleNode& function) const;
+    bool HandsOut(const RuleNode& function) const;
     bool IsOfSeries(const RuleNode& node) const;
     Value BuildAside(const RuleNode& node);
 

@@ -47,7 +47,7 @@ struct RuleStep {
     bool repeats = false;      ///< there may be several in one whole
     uint16_t series = 0;
     uint16_t beside = kNone;  ///< this step stands where that one does,
-    uint16_t lead = kNone;    ///< ... as long as the function with that place among RuleSeries::leads has found any
+    uint16_t lead = kNone;    ///< ... once that function, by its place among RuleSeries::leads, or another one has found any
     RowField field;           ///< of a part of a row
     bool isCut = false;       ///< ... whose value can be cut out of its data: see row_fields.h
 
@@ -97,6 +97,7 @@ struct RuleSeries {
         const RuleNode* function;
         uint16_t place;  ///< where the frame keeps what it has selected
         bool mayMiss;    ///< EITHER has something else when there is no member
+        bool isOfRule;   ///< it leads the rule itself, not what a function goes through
         std::vector<Led> way;
     };
     struct Copies {
@@ -117,7 +118,6 @@ struct RuleSeries {
 
     bool passesOver = false;  ///< some of `members` may be empty
     bool givesEach = false;   ///< there is more than `members`: leads, copies or branches
-    bool isOfRule = false;    ///< the rule's own, or that of a part of it
 };
 
 enum class NodeKind : uint8_t {

@@ -97,7 +97,14 @@ bool RuleSteps::IsTested(const RuleStep& step) const {
 }
 
 bool RuleSteps::IsBeside(const RuleStep& step) const {
-    return step.beside != RuleStep::kNone && (step.lead == RuleStep::kNone || selections_[step.lead].HasAny());
+    if (step.beside == RuleStep::kNone) return false;
+    if (step.lead == RuleStep::kNone || selections_[step.lead].HasAny()) return true;
+    // Another function may have found what lies in the same object.
+    const std::vector<RuleSeries::Lead>& leads = rule_->series[rule_->steps[step.beside].series].leads;
+    return std::ranges::any_of(leads, [&](const RuleSeries::Lead& lead) {
+        return selections_[lead.place].HasAny() &&
+               std::ranges::find(lead.way, step.beside, &RuleSeries::Led::to) != lead.way.end();
+    });
 }
 
 /// Cards that are being built grow between two combinations. References to the groups around the object that the rule

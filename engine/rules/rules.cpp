@@ -39,9 +39,9 @@ RuleWalk::~RuleWalk() {
     RulesOf(run_).GiveBack(std::move(frame_));
 }
 
-void RuleWalk::SetOccurrence(uint32_t occurrence, bool isOfSeries) {
+void RuleWalk::SetOccurrence(uint32_t occurrence, Filled filled) {
     frame_->occurrence = occurrence;
-    frame_->fillsSeries = isOfSeries;
+    frame_->filled = filled;
 }
 
 bool RuleWalk::Next() {

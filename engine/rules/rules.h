@@ -86,6 +86,13 @@ struct RuleResult {
     EmptyMember member;
 };
 
+/// What a rule fills with its values.
+enum class Filled : uint8_t {
+    Once,    ///< what occurs once: nobody wants a second value
+    InTurn,  ///< the same, but the group around it occurs again with the next value
+    Series,  ///< one object after the other
+};
+
 class RuleWalk {
   public:
     /// `rule` is an id in Pool::Rules, `type` that of the object that the rule fills. `scope` outlives the walk.
@@ -94,9 +101,8 @@ class RuleWalk {
     RuleWalk(const RuleWalk&) = delete;
     RuleWalk& operator=(const RuleWalk&) = delete;
 
-    /// Which occurrence of the output object is to be filled, from 1: what INDEX($) tells. `isOfSeries`: it may have
-    /// several.
-    void SetOccurrence(uint32_t occurrence, bool isOfSeries = false);
+    /// Which occurrence of the output object is to be filled, from 1: what INDEX($) tells.
+    void SetOccurrence(uint32_t occurrence, Filled filled = Filled::Once);
 
     /// The next combination; false when there is none left.
     bool Next();

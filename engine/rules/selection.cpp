@@ -308,7 +308,7 @@ void Selection::Stand(RuleFrame& frame) const {
     }
 }
 
-void Selection::Make(RuleFrame& frame, const RuleSeries::Lead& lead, bool isOnly) {
+void Selection::Make(RuleFrame& frame, const RuleSeries::Lead& lead) {
     const RuleNode& function = *lead.function;
     const RuleNode& source = function.operands[0];
     made_ = true;
@@ -321,6 +321,7 @@ void Selection::Make(RuleFrame& frame, const RuleSeries::Lead& lead, bool isOnly
                  !(candidates_ ? candidates_->Next() : frame.BeginSeries(function.series));
         count_ = !atEnd_ && Search(frame);
     } else {
+        const bool isOnly = lead.isOfRule && frame.filled == Filled::Once;
         const auto& forEach = isOnly ? ForEachInOrder : ForEachMember;
         forEach(frame, function, function.series, [&](const Place&) {
             for (const RuleSeries::Led& led : lead.way) places_.push_back(frame.At(led.from));

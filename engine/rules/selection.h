@@ -61,8 +61,8 @@ class Selection {
         met_.Clear();
     }
     bool IsMade() const { return made_; }
-    /// Stands on the first member. `lead` stays where it is. `isOnly`: nobody wants another one.
-    void Make(RuleFrame& frame, const RuleSeries::Lead& lead, bool isOnly);
+    /// Stands on the first member. `lead` stays where it is.
+    void Make(RuleFrame& frame, const RuleSeries::Lead& lead);
     /// Goes on to the next member; false without one.
     bool Next(RuleFrame& frame);
     /// Whether it would look at one more; its condition is not asked. The selection is over then.

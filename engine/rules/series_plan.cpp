@@ -15,10 +15,8 @@ class SeriesPlan {
     void Fill() {
         AddFunctions();
         AddSteps();
-        rule_.series[0].isOfRule = true;
         for (size_t i = 0; i < rule_.series.size(); ++i) {
             RuleSeries& series = rule_.series[i];
-            for (const uint16_t branch : series.branches) rule_.series[branch].isOfRule = series.isOfRule;
             series.givesEach = !series.leads.empty() || !series.copies.empty() || !series.branches.empty();
             FindNeeded(static_cast<uint16_t>(i));
         }
@@ -50,7 +48,9 @@ void SeriesPlan::AddFunctions() {
     for (const SelectingFunction& function : parts_.selecting) {
         if (!function.leads) continue;
         const auto place = static_cast<uint16_t>(function.node->selection - 1);
-        RuleSeries::Lead lead{function.node, place, function.mayMiss, {}};
+        uint16_t around = function.series;  // the rule's parts have series of their own
+        while (around != 0 && !parts_.series[around].source) around = rule_.series[around].parent;
+        RuleSeries::Lead lead{function.node, place, function.mayMiss, around == 0, {}};
         uint16_t from = function.node->Source().step, to = function.node->step;
         for (; from != to; from = steps[from].parent, to = steps[to].parent) lead.way.push_back({from, to});
         rule_.series[function.series].leads.push_back(std::move(lead));

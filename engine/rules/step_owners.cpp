@@ -237,6 +237,8 @@ void StepOwners::FindNames(uint16_t series) {
     }
     for (const SelectingFunction* lead : own.leads)
         if (lead->member != kNone) add(lead->path, true);
+    for (const SelectingFunction* function : own.functions)  // what occurs once is there for all
+        if (function->member == kNone && function->path != kNone) add(function->path, false);
 }
 
 /// Beside a function that leads, another one selects from what that stands on. When that has found nothing, it selects

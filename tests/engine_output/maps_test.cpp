@@ -167,6 +167,18 @@ TEST(OutputMaps, RulesForPartsGoOnFromGroupToGroup) {
     Check(mill, {{"a,1\nb\nc,3\n", "a,k,1\nb,k\nc,k,3\n"}});
 }
 
+TEST(OutputMaps, MapsMayGetTheSameRowsTwice) {
+    Mill mill;
+    mill.Text("Id");
+    mill.Text("Name");
+    mill.Row("Line", {{"Id"}, {"Name"}});
+    mill.Group("Lines", {{"Line", 0, 0}});
+    mill.Map("Main", {{"Source", "Lines"}}, {{"Target", "Lines"}}, {{"Line:Target", "=Join(Line:Source, Line:Source)"}});
+    mill.Map("Join", {{"One", "Line"}, {"Other", "Line"}}, {{"Target", "Line"}},
+             {{"Id:Target", "=Id:One"}, {"Name:Target", "=Name:Other"}});
+    Check(mill, {{"1,Ann\n2,Bob\n3,Cid\n4,Dora\n", "1,Ann\n2,Bob\n3,Cid\n4,Dora\n"}});
+}
+
 TEST(OutputMaps, RulesForPartsGoOnFromTheFirstThatIsSorted) {
     Mill mill;
     mill.Text("Id");

@@ -90,6 +90,7 @@ class Writer:
             lambda: Call("IF", self.condition(place), self.text(place), Text("no")),
             lambda: Call("IF", Call("PRESENT", self.selected(place, TEXTS)), Text("yes"), Text("no")),
             lambda: self.lookup(place, "Name"),
+            lambda: Call("EITHER", self.lookup(place, "Name"), Text("?")),
             lambda: Call("IF", Call(r.choice(["ALL", "OR"]), self.condition(inner)), Text("yes"), Text("no")),
             lambda: self.chosen(inner),
             lambda: Call("SERIESTOTEXT", Call("+", self.text(inner), Text(";"))),

@@ -420,8 +420,8 @@ void MapAnalysis::CheckMeanings(uint16_t map, const std::u16string& object, cons
         const std::optional<MapPlace> place = table_.Find(*known_[map].place.source, word);
         if (!place || GetOutputCardCount(place->source->handle, place->number) != 1) continue;
         Owned<SourceCardEx> card;
-        const bool isCalled = GetOutputCardEx(place->source->handle, place->number, 1, &card) != 0 &&
-                              TextView(card.lpszFileName).empty();
+        const bool isCalled =
+            GetOutputCardEx(place->source->handle, place->number, 1, &card) != 0 && TextView(card.lpszFileName).empty();
         if (isCalled && CallOf(text, word).arguments == GetInputCardCount(place->source->handle, place->number))
             return warn(word, FormatTemplate(Text("NameOfFunction"), word));
     }

@@ -228,8 +228,8 @@ class SeriesCheck {
         }
         std::vector<Use> inside;
         for (unsigned i = 0; i < OperandCount(record->code); ++i) {
-            isAsked_ = wasAsked || (info && info->family == OpcodeFamily::Condition) ||
-                       (record->Is(Opcode::If) && i == 0);
+            isAsked_ =
+                wasAsked || (info && info->family == OpcodeFamily::Condition) || (record->Is(Opcode::If) && i == 0);
             Walk(in, hasOwn ? inside : uses);
         }
         isAsked_ = wasAsked;
@@ -239,8 +239,8 @@ class SeriesCheck {
             search.end = in.Position();
             search.givesValue = isOwn && !isAsked_;
             search.uses = std::move(inside);
-        } else if (isOwn && IsOneOf(*record, {Opcode::Sum, Opcode::Count, Opcode::CountAbs, Opcode::MaxOp, Opcode::MinOp,
-                                              Opcode::SeriesToText})) {
+        } else if (isOwn && IsOneOf(*record, {Opcode::Sum, Opcode::Count, Opcode::CountAbs, Opcode::MaxOp,
+                                              Opcode::MinOp, Opcode::SeriesToText})) {
             totals_.push_back({ToUtf16(info->Keyword()), std::move(inside)});
         }
         search_ = outer;
@@ -285,9 +285,8 @@ class SeriesCheck {
 
     /// A search in the list on whose objects the rule stands.
     void CheckSearch(const Search& search) {
-        const bool standsThere = std::ranges::any_of(all_, [&](const Use& use) {
-            return !search.Has(use) && use.BeginsWith(search.found);
-        });
+        const bool standsThere =
+            std::ranges::any_of(all_, [&](const Use& use) { return !search.Has(use) && use.BeginsWith(search.found); });
         if (!search.key || !standsThere) return;
         const std::u16string text = ReferenceText(search.wanted->path);
         Warn(Message::ComparedWithItself, *search.wanted, text,

@@ -71,7 +71,7 @@ class RuleTypes {
     void CheckStatement(const RuleRecord& function, const std::vector<RuleReader>& arguments);
     /// Lists of texts and numbers hold no dates.
     void CheckMember(const RuleRecord& wanted, const ObjectDescriptor& type);
-    /// That of two dates is the difference of their digits.
+    /// Two dates are subtracted by their digits.
     void CheckDifference(RuleReader operands);
     /// What a function does with its arguments, though their kinds fit.
     void CheckUse(const RuleRecord& function, const std::vector<RuleReader>& arguments);

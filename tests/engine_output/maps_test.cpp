@@ -173,7 +173,8 @@ TEST(OutputMaps, MapsMayGetTheSameRowsTwice) {
     mill.Text("Name");
     mill.Row("Line", {{"Id"}, {"Name"}});
     mill.Group("Lines", {{"Line", 0, 0}});
-    mill.Map("Main", {{"Source", "Lines"}}, {{"Target", "Lines"}}, {{"Line:Target", "=Join(Line:Source, Line:Source)"}});
+    mill.Map("Main", {{"Source", "Lines"}}, {{"Target", "Lines"}},
+             {{"Line:Target", "=Join(Line:Source, Line:Source)"}});
     mill.Map("Join", {{"One", "Line"}, {"Other", "Line"}}, {{"Target", "Line"}},
              {{"Id:Target", "=Id:One"}, {"Name:Target", "=Name:Other"}});
     Check(mill, {{"1,Ann\n2,Bob\n3,Cid\n4,Dora\n", "1,Ann\n2,Bob\n3,Cid\n4,Dora\n"}});

@@ -422,7 +422,9 @@ void MapAnalysis::CheckMeanings(uint16_t map, const std::u16string& object, cons
         Owned<SourceCardEx> card;
         const bool isCalled =
             GetOutputCardEx(place->source->handle, place->number, 1, &card) != 0 && TextView(card.lpszFileName).empty();
-        if (isCalled && CallOf(text, word).arguments == GetInputCardCount(place->source->handle, place->number))
+        const OpenCall call = CallOf(text, word);
+        if (isCalled && !call.name.empty() &&
+            call.arguments == GetInputCardCount(place->source->handle, place->number))
             return warn(word, FormatTemplate(Text("NameOfFunction"), word));
     }
 }

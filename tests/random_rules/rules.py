@@ -93,6 +93,8 @@ class Writer:
             lambda: Call("EITHER", self.lookup(place, "Name"), Text("?")),
             lambda: Call("IF", Call(r.choice(["ALL", "OR"]), self.condition(inner)), Text("yes"), Text("no")),
             lambda: self.chosen(inner),
+            lambda: Call("EITHER", self.chosen(inner), Text("?")),
+            lambda: Call("EITHER", self.selected(place, TEXTS), Text("?")),
             lambda: Call("SERIESTOTEXT", Call("+", self.text(inner), Text(";"))),
             lambda: Call("SERIESTOTEXT", Call("+", self.selected(inner, TEXTS), self.text(inner), Text(";"))),
             lambda: Call("NUMBERTOTEXT", self.folded()),

@@ -174,6 +174,11 @@ ObjectRef CardReader::RecordForeign(const InputComponent& component, uint32_t at
                    .valueLength = length});
 }
 
+void CardReader::LackMarksOf(const InputType& missing, uint32_t at) {
+    for (const TypeId mark : literals.LackMarksOf(missing))
+        Record({.type = &literals.Plan().Type(mark), .start = at, .end = at, .valueStart = at}, true);
+}
+
 void CardReader::MarkInvalid(ObjectRef first, Fault fault) {
     hasInvalid = true;
     for (ObjectRef ref = card.objects.Latest(); ref >= first; ref = card.objects.Before(ref)) {

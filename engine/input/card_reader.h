@@ -124,6 +124,8 @@ class CardReader {
     int RecordingMode() const { return (passesRows_ ? 1 : 0) | (run.settings.auditLogOpen ? 2 : 0); }
     RowUse RowsOf(const InputType& type) const { return passesRows_ ? run.map.rows[type.number] : RowUse::None; }
 
+    /// Rules that read a number later find an empty place where the missing group would have named its marks.
+    void LackMarksOf(const InputType& missing, uint32_t at);
     /// For an object that turned out to be wrong just after it was recorded, as `first`.
     void MarkInvalid(ObjectRef first, Fault fault);
 

@@ -175,6 +175,9 @@ bool ObjectWriter::LeavePlace(OpenGroup& group, const ComponentPlace& place, con
     if (!place.isRequired && !place.staysEmpty) {
         outside_.Copy({}, false);
         text_.Restore(before);
+        if (place.type != kNoType)
+            for (const TypeId mark : literals_.LackMarksOf(*plan_.Type(place.type).input))
+                Record(mark, text_.Position(), 0);
         return false;
     }
     text_.Restore(behind);

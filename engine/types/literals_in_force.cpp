@@ -1,6 +1,7 @@
 #include "engine/types/literals_in_force.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/values/literal_text.h"
 
@@ -37,6 +38,19 @@ void LiteralsInForce::Learn(TypeId item, std::string_view value) {
     lessons_.push_back({item, learned_[item]});
     learned_[item] = known.get();
     stops_ = Gather();
+}
+
+std::vector<TypeId> LiteralsInForce::LackMarksOf(const InputType& type) {
+    std::vector<TypeId> others;
+    const auto isMark = [](const InputComponent& part) { return part.type && part.type->IsSyntaxItem(); };
+    if (!type.group || type.group->components.empty() || !isMark(type.group->components[0])) return others;
+    for (const InputComponent& part : type.group->components) {
+        if (!isMark(part) || !learned_[part.type->number]) continue;
+        others.push_back(part.type->number);
+        lessons_.push_back({part.type->number, std::exchange(learned_[part.type->number], nullptr)});
+    }
+    if (!others.empty()) stops_ = Gather();
+    return others;
 }
 
 const StopSet* LiteralsInForce::Widen(const StopSet* stops, const Entry& entry) const {

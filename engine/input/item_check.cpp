@@ -24,8 +24,8 @@ size_t SignBytes(const TextState& texts, const InputItem& item, std::string_view
     return begin <= end ? text.OriginalBytes(begin) + value.size() - text.OriginalBytes(end) : 0;
 }
 
-/// A field ends with its sign, where UNPACK also takes a digit: else blanks would be a number. Programs leave zero bytes
-/// where they have set nothing.
+/// A field ends with its sign, where UNPACK also takes a digit: else blanks would be a number. Programs leave zero
+/// bytes where they have set nothing.
 bool IsPackedField(std::string_view value) {
     if (value.find_first_not_of('\0') == std::string_view::npos) return !value.empty();
     return ReadPacked(value).has_value() && (value.back() & 0x0F) > 9;

@@ -316,9 +316,41 @@ std::string_view FieldWriter::Release(const InputType& input, const StopSet& sto
 }
 
 std::string_view FieldWriter::EndWithin(const OutputType& type, const InputType* around, const StopSet& stops,
-                                        std::string_view data) {
+                                        std::string_view data, bool isLast) {
+    if (data.empty() || (type.item->escapesEnd && !stops.HasReleases())) return {};
+    if (!stops.AreAllReleased()) {
+        const std::string_view end = FirstEnd(type, around, stops, data);
+        if (!end.empty()) return end;
+    }
+    // Behind "a|" the delimiter "||" would be found too early, and behind "\\" a quote may be none.
+    const CharacterClass* const characters = type.item->input->restriction.characters;
+    const bool mayEscape =
+        characters && characters->IsExclusion() && (characters->Word(static_cast<uint8_t>(data.back())) & kBeginsData);
+    if (!isLast || !(mayEscape || !stops.AreAllOneByte())) return {};
+    const std::string_view next = ExactTextBehind(*type.input, around);
+    if (next.empty() || !(mayEscape || (next.size() > 1 && next.find(data.back()) != next.npos))) return {};
+    const std::string both = std::string(data).append(next);
+    const std::string_view met = FirstEnd(type, around, stops, both);
+    return met.data() == both.data() + data.size() ? std::string_view() : data.substr(data.size() - 1);
+}
+
+/// What will stand behind an item, where that is certain.
+std::string_view FieldWriter::ExactTextBehind(const InputType& input, const InputType* around) const {
+    const auto textOf = [&](const InputSyntax& syntax) {
+        const SyntaxLiteral* const literal = literals_.LiteralOf(syntax);
+        return literal ? literal->ExactText() : std::string_view();
+    };
+    if (input.terminator) return textOf(*input.terminator);
+    if (!around || !around->group->delimiter) return {};
+    const InputComponent& last = around->group->components.back();
+    const bool isLast = last.type && last.maximum == 1 && input.Is(last.type->number);
+    return isLast && around->group->place != DelimiterPlace::Postfix ? std::string_view()
+                                                                     : textOf(*around->group->delimiter);
+}
+
+std::string_view FieldWriter::FirstEnd(const OutputType& type, const InputType* around, const StopSet& stops,
+                                       std::string_view data) {
     const InputItem& item = *type.item->input;
-    if (stops.AreAllReleased() || (type.item->escapesEnd && !stops.HasReleases())) return {};
     const Charset& set = *type.input->set;
     bool doubleByte = false;
     size_t at = FindCharacter(set, data, 0, stops.Keys(), doubleByte);

@@ -44,9 +44,10 @@ class FieldWriter {
     const StopSet& StopsOf(const InputType& input, const InputType* around);
     /// Puts a release character in front of all that would end the item.
     std::string_view Release(const InputType& input, const StopSet& stops, std::string_view text);
-    /// The first literal in data as they are written that ends them all the same; empty when there is none.
+    /// The first literal in data as they are written that ends them all the same; empty when there is none. `isLast`:
+    /// they are no piece that others follow.
     std::string_view EndWithin(const OutputType& type, const InputType* around, const StopSet& stops,
-                               std::string_view data);
+                               std::string_view data, bool isLast);
 
     // Values that are too large to be seen whole.
     /// Whether the item takes the value as it stands in its card.
@@ -63,6 +64,9 @@ class FieldWriter {
     Field MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value, bool inFixedGroup);
     void FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text, Field& field);
     std::string_view Substitute(const OutputType& type, std::string_view text, ObjectFault& fault);
+    std::string_view ExactTextBehind(const InputType& input, const InputType* around) const;
+    std::string_view FirstEnd(const OutputType& type, const InputType* around, const StopSet& stops,
+                              std::string_view data);
     size_t ReleaseUpTo(size_t end, const StopSet& stops, const Charset& set, std::string_view text);
 
     Run& run_;

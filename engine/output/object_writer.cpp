@@ -215,7 +215,7 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
     if (!isOutside && !type.item->input->binary && (HasReleases() || !type.item->escapesEnd)) {
         const StopSet& stops = fields_.StopsOf(*type.input, group);
         if (HasReleases()) written = fields_.Release(*type.input, stops, field.bytes);
-        if (!value.hasSyntax) field.end = fields_.EndWithin(type, group, stops, written);
+        if (!value.hasSyntax) field.end = fields_.EndWithin(type, group, stops, written, true);
     }
     if (!field.IsWhole()) losses_.Add(run_, text_.Position(), *type.input, value, field);
     if (isOutside) return PlaceOutsideItem(type, field);
@@ -265,9 +265,10 @@ bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* aroun
     for (uint32_t at = 0; at < size;) {
         const std::string_view piece = value.card->Piece(value.object, original, at, largeValues.pieceSize, copy);
         FieldWriter::Released part{piece, piece.size()};
-        if (isReleased) part = fields_.ReleasePiece(*type.input, stops, piece, at + piece.size() == size);
+        const bool isLast = at + piece.size() == size;
+        if (isReleased) part = fields_.ReleasePiece(*type.input, stops, piece, isLast);
         if (isSought) {
-            const std::string_view end = fields_.EndWithin(type, group, stops, part.text);
+            const std::string_view end = fields_.EndWithin(type, group, stops, part.text, isLast);
             isSought = end.empty();
             if (!isSought) losses_.Add(run_, start, *type.input, MakeText(piece, type.input->set->code), {.end = end});
         }

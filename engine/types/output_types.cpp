@@ -68,7 +68,8 @@ class TypePlanner {
         return item;
     }
 
-    /// Of an item between marks, as a text of JSON. The first one of the other characters has to be written otherwise, too.
+    /// Of an item between marks, as a text of JSON. The first one of the other characters has to be written otherwise,
+    /// too.
     static bool EscapesEnd(const InputType& type) {
         const CharacterClass* const characters = type.item->restriction.characters;
         const bool isBetweenMarks = type.initiator && type.terminator && type.terminator->literal.IsOneByte() &&

@@ -43,7 +43,7 @@ struct OutputItem {
     std::string emptyValue;                    ///< stands for an absent value, without a terminator; may be empty
     bool emptyHasInitiator = false;
     bool escapesEnd = false;  ///< it writes other characters for what ends it, so that nothing in it does
-    std::string blank;  ///< fills the place in a group of fixed format where nothing else does
+    std::string blank;        ///< fills the place in a group of fixed format where nothing else does
 
     const Form& FormIn(bool isFixedGroup) const {
         return isFixedGroup || !outsideFixedGroups ? form : *outsideFixedGroups;

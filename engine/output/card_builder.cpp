@@ -271,13 +271,14 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     RuleResult result = walk.Evaluate();
     EmptyMember member = result.member;
     const bool isCalled = result.call;
+    const bool isTable = part.isTable && around;  // whoever looks for more than fits wants more than places
     bool isBlankRow = false;
     while (result.call) {
         if (BuildCall(part.type, around, *result.call)) {
             rule.HasBuilt(card_, start);
             return true;
         }
-        isBlankRow = part.isTable && HasBlankInput(run_, *result.call);
+        isBlankRow = isTable && HasBlankInput(run_, *result.call);
         text_.Restore(mark);
         result = walk.EvaluateOther();
         if (result.member.object) member = result.member;
@@ -286,7 +287,7 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     if (result.value.IsNone()) {
         if (member.object && values_.TakesEmpty(*member.card)) {
             if (values_.PlaceEmpty(part.type, around, *member.card, member.object, !isCalled)) return true;
-            isPlace = part.isTable || values_.HasPlace(around, *member.card, member.object);
+            isPlace = isTable || values_.HasPlace(around, *member.card, member.object);
             if (isPlace) return false;
         }
         values_.Leave(part.type, result.value);
@@ -298,7 +299,7 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
     if (takesMark && run_.map.texts.StaysUtf8(CharsetOf(run_, result.value), part.type)) text_.Append(kUtf8Mark);
     if (values_.Place(part.type, around, result.value)) return true;
     text_.Restore(mark);
-    isPlace = part.isTable && result.value.isGroup && result.value.object;
+    isPlace = isTable && result.value.isGroup && result.value.object;
     return false;
 }
 

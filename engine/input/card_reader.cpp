@@ -174,7 +174,7 @@ ObjectRef CardReader::RecordForeign(const InputComponent& component, uint32_t at
                    .valueLength = length});
 }
 
-void CardReader::LackMarksOf(const InputType& missing, uint32_t at) {
+void CardReader::LackMarksOf(const InputComponent& missing, uint32_t at) {
     for (const TypeId mark : literals.LackMarksOf(missing))
         Record({.type = &literals.Plan().Type(mark), .start = at, .end = at, .valueStart = at}, true);
 }

@@ -125,7 +125,7 @@ class CardReader {
     RowUse RowsOf(const InputType& type) const { return passesRows_ ? run.map.rows[type.number] : RowUse::None; }
 
     /// Rules that read a number later find an empty place where the missing group would have named its marks.
-    void LackMarksOf(const InputType& missing, uint32_t at);
+    void LackMarksOf(const InputComponent& missing, uint32_t at);
     /// For an object that turned out to be wrong just after it was recorded, as `first`.
     void MarkInvalid(ObjectRef first, Fault fault);
 

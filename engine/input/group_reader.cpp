@@ -178,7 +178,7 @@ GroupReader::Outcome GroupReader::ReadOccurrence(size_t index, uint32_t occurren
                           });
     if (!found) {
         r_.Undo(mark);
-        if (component.minimum == 0 && occurrences == 0) r_.LackMarksOf(type, cursor_.At());
+        r_.LackMarksOf(component, cursor_.At());
         const bool isEmpty = group_.isExplicit && !cursor_.IsSized() && r_.IsStop(cursor_.At());
         return isEmpty ? ReadEmptyPlace(component, isOptional) : Outcome::Missing;
     }

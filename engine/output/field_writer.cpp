@@ -326,9 +326,10 @@ std::string_view FieldWriter::EndWithin(const OutputType& type, const InputType*
     const CharacterClass* const characters = type.item->input->restriction.characters;
     const bool mayEscape =
         characters && characters->IsExclusion() && (characters->Word(static_cast<uint8_t>(data.back())) & kBeginsData);
-    if (!isLast || !(mayEscape || !stops.AreAllOneByte())) return {};
+    if (!isLast || type.input->set->unit != 1 || !(mayEscape || !stops.AreAllOneByte())) return {};
     const std::string_view next = ExactTextBehind(*type.input, around);
-    if (next.empty() || !(mayEscape || (next.size() > 1 && next.find(data.back()) != next.npos))) return {};
+    const bool mayBeginEarly = mayEscape || (next.size() > 1 && next.find(data.back()) != next.npos);
+    if (!mayBeginEarly || next.empty() || stops.LongestAt(run_.texts, next) != next.size()) return {};
     const std::string both = std::string(data).append(next);
     const std::string_view met = FirstEnd(type, around, stops, both);
     return met.data() == both.data() + data.size() ? std::string_view() : data.substr(data.size() - 1);

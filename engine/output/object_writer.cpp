@@ -175,8 +175,8 @@ bool ObjectWriter::LeavePlace(OpenGroup& group, const ComponentPlace& place, con
     if (!place.isRequired && !place.staysEmpty) {
         outside_.Copy({}, false);
         text_.Restore(before);
-        if (place.type != kNoType)
-            for (const TypeId mark : literals_.LackMarksOf(*plan_.Type(place.type).input))
+        if (place.component != 0)
+            for (const TypeId mark : literals_.LackMarksOf(group.Input().components[place.component - 1u]))
                 Record(mark, text_.Position(), 0);
         return false;
     }

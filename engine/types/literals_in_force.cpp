@@ -40,11 +40,13 @@ void LiteralsInForce::Learn(TypeId item, std::string_view value) {
     stops_ = Gather();
 }
 
-std::vector<TypeId> LiteralsInForce::LackMarksOf(const InputType& type) {
+std::vector<TypeId> LiteralsInForce::LackMarksOf(const InputComponent& component) {
     std::vector<TypeId> others;
+    const InputGroup* const group = component.type ? component.type->group.get() : nullptr;
+    if (component.minimum != 0 || component.maximum != 1 || !group) return others;
     const auto isMark = [](const InputComponent& part) { return part.type && part.type->IsSyntaxItem(); };
-    if (!type.group || type.group->components.empty() || !isMark(type.group->components[0])) return others;
-    for (const InputComponent& part : type.group->components) {
+    if (group->components.empty() || !isMark(group->components[0])) return others;
+    for (const InputComponent& part : group->components) {
         if (!isMark(part) || !learned_[part.type->number]) continue;
         others.push_back(part.type->number);
         lessons_.push_back({part.type->number, std::exchange(learned_[part.type->number], nullptr)});

@@ -56,9 +56,9 @@ class LiteralsInForce {
     bool HaveLearned() const { return !values_.empty(); }
     /// The item has this value from now on, and so have the literals that name it.
     void Learn(TypeId item, std::string_view value);
-    /// A group that may name marks first of all is not there: they are the usual ones again, whatever one before it
-    /// had, as in a message without its UNA. Those that had others are given.
-    std::vector<TypeId> LackMarksOf(const InputType& type);
+    /// The component is not there. When it is a group that may name marks, first of all, they are the usual ones again,
+    /// whatever one before it had, as in a message without its UNA. Those that had others are given.
+    std::vector<TypeId> LackMarksOf(const InputComponent& component);
     /// The last value of the item; empty when it has none yet.
     std::string_view ValueOf(TypeId item) const {
         return learned_[item] ? std::string_view(learned_[item]->text) : std::string_view();

@@ -378,8 +378,18 @@ class SeriesCheck {
         }
     }
 
+    /// Whether the object at the step before this one begins with what is named, as an order does with its number.
+    bool IsFirstInside(const Use& use, size_t step) const {
+        for (; step < use.steps.size(); ++step) {
+            const TypeId whole = TypeAt(use, step - 1), part = use.steps[step].Type();
+            if (!compiler::IsComponent(c_, whole, part)) return false;
+            if (c_.components[c_.types[whole].record.group.firstComponent].type != part) return false;
+        }
+        return true;
+    }
+
     /// UNIQUE(Client:Order:In) + SUM(Qty:Item:Order:In): the rule stands on the first order of each client. Who names
-    /// something else of that order knows it.
+    /// something else of that order knows it, and so does who wants each number once of orders that come twice.
     void CheckTotals() {
         if (distinct_.size() != 1 || leading_.size() != 1) return;
         const Use& each = distinct_.front();
@@ -391,7 +401,7 @@ class SeriesCheck {
                     return other.BeginsWith(around) && other.steps != each.steps;
                 };
                 if (around.empty() || around.back().Type() == kNoType || !each.BeginsWith(around) ||
-                    std::ranges::any_of(own_, isOther))
+                    IsFirstInside(each, around.size()) || std::ranges::any_of(own_, isOther))
                     continue;
                 return Warn(Message::FirstOfEach, use, ReferenceText(use.path),
                             FormatTemplate(Text("FirstOfEach"), total.function, c_.types[around.back().Type()].name,

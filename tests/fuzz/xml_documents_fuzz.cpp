@@ -68,16 +68,15 @@ TEST(Fuzz, DocumentsHaveTheirPartsInTheCard) {
 
 TEST(Fuzz, TagsAndSchemasAreReadInBounds) {
     fuzz::Run({Seed("<a x='1' y = \"2 > 1\" z>"), Seed("<!-- --><!DOCTYPE a [<!ENTITY b ']>'>]><?x y?>"),
-               Seed("<s:simpleContent><s:restriction base='a'/><s:restriction></s:restriction></s:simpleContent>")},
+               Seed("<s:simpleContent><s:restriction base='a'/><s:restriction></s:restriction></s:simpleContent>"),
+               Seed("<s:pattern value='[-][^-]\\[-]'/>")},
               [](ByteView data) {
                   std::string text(data.begin(), data.end());
                   std::vector<xml::AttributePlace> places;
                   xml::FindAttributes(text, places);
                   for (const xml::AttributePlace& place : places) ASSERT_LE(place.whole.end, text.size());
                   ASSERT_LE(xml::FindDocumentType(text).end, text.size());
-                  const size_t before = text.size();
-                  xml::CompleteRestrictions(text);
-                  ASSERT_GE(text.size(), before);
+                  xml::MendSchema(text);
               });
 }
 

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "formats/calls/service_table.h"
+#include "xml/parse/document_reader.h"
 
 namespace weft::xml::test {
 
@@ -34,6 +35,17 @@ struct CardServices : ServiceTable {
     std::string told;  ///< to people
     size_t position = 0;
     bool isStopped = false;
+};
+
+/// For those who only want to know whether a document is right.
+struct Nothing : DocumentEvents {
+    void StartDocument(uint32_t) override {}
+    void Declaration(std::span<const Attribute>, Extent) override {}
+    void DocumentType(Extent) override {}
+    void StartElement(const StartTag&, const TextRun&) override {}
+    void EndElement(Extent, const TextRun&) override {}
+    void EndDocument(uint32_t) override {}
+    bool PassesOver(uint8_t) override { return false; }
 };
 
 }  // namespace weft::xml::test

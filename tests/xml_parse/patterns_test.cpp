@@ -18,16 +18,6 @@ namespace {
 
 constexpr ResultTexts kTexts{{"invalid", "memory"}, "warnings"};
 
-struct Nothing : DocumentEvents {
-    void StartDocument(uint32_t) override {}
-    void Declaration(std::span<const Attribute>, Extent) override {}
-    void DocumentType(Extent) override {}
-    void StartElement(const StartTag&, const TextRun&) override {}
-    void EndElement(Extent, const TextRun&) override {}
-    void EndDocument(uint32_t) override {}
-    bool PassesOver(uint8_t) override { return false; }
-};
-
 /// A schema whose element "v" is of the type that is given.
 class Values {
   public:

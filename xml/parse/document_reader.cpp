@@ -108,10 +108,11 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         OpenEncoding({}, View(scanner_->EncodingName()));
         events_->StartDocument(DataStart());
     }
-    /// The library takes a NUL for the end. Such may end or fill the card, but what follows them was not read.
+    /// The library takes a NUL for the end. Such may end or fill the card, but what follows them was not read. Nor was
+    /// the beginning of a letter that has no more bytes.
     void endDocument() override {
         using namespace std::string_view_literals;
-        if (scanner_->IsAtEnd()) return;
+        if (scanner_->IsAtEnd() && (!encoding_.IsUtf8() || Offset() >= stream_->Position())) return;
         uint32_t begin = Offset();
         do {
             if (stream_->View({begin, UINT32_MAX}).find_first_not_of("\0 \t\r\n"sv) != std::string_view::npos)
@@ -201,7 +202,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const bool isOfMarkup = View(domain) == xercesc::XMLUni::fgXMLErrDomain;
         // What a document says of its schemas is a hint.
         if (isOfMarkup && code == xercesc::XMLErrs::BadSchemaLocation) return scanner_->PassOver();
-        if (View(domain) == xercesc::XMLUni::fgValidityDomain && code == xercesc::XMLValid::RootElemNotLikeDocType && !files_.Own().empty()) return;
+        const bool isOfValidity = View(domain) == xercesc::XMLUni::fgValidityDomain;
+        if (isOfValidity && code == xercesc::XMLValid::RootElemNotLikeDocType && HasOwnSchema()) return;
         const bool isBehind = hasRoot_ && depth_ == 0;
         if (isBehind && isFatal && (!readsBehind_ || (isOfMarkup && code == xercesc::XMLErrs::ExpectedCommentOrPI)))
             throw DataBehind{};
@@ -209,15 +211,13 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const bool isOfCard = name.ends_with(kCardName);
         if (isOfCard && IsOfUtf8(code, domain)) return TellWrongEncoding();
         std::u16string text = WithDateType(View(told));
-        const bool isOfFixed =
-            View(domain) == xercesc::XMLUni::fgValidityDomain && code == xercesc::XMLValid::FixedDifferentFromActual;
+        const bool isOfFixed = isOfValidity && code == xercesc::XMLValid::FixedDifferentFromActual;
         if (isOfFixed && validator_) text += FormatTemplate(u" '%s'", validator_->Checked().fixed);
         const char* kind = isFatal ? "Fatal error" : isWarning ? "Warning" : "Error";
         std::string message =
             FormatTemplate("SAXParseException, %s [line: %d column: %d] %s", kind, line, column, text);
         if (isWarning) return reports_->Add(kParserWarning, std::move(message));
-        const bool isOfOther =
-            View(domain) == xercesc::XMLUni::fgValidityDomain && code == xercesc::XMLValid::GrammarNotFound;
+        const bool isOfOther = isOfValidity && code == xercesc::XMLValid::GrammarNotFound;
         if (isOfOther && isOfCard && !files_.Own().empty()) text = FaultOfNameSpace(text);
         Error error{std::move(message), FaultOf(code, domain), isOfMarkup && code == xercesc::XMLErrs::InvalidAttValue,
                     isOfCard ? Offset() : 0,
@@ -271,6 +271,9 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     };
 
     static constexpr const char* kCardName = "inputBuffer";
+    static constexpr const char* kSchemaWayOut =
+        "the schema cannot be read; with <DocumentVerification>WellFormed</DocumentVerification> behind its FilePath "
+        "the card does without it";
     static constexpr const char* kTooLongValues = "The document type gives attributes too long values.";
     static constexpr int16_t kParserWarning = 2;
     static constexpr uint32_t kMostLevels = 2'000;       ///< each costs the parser more than the one before
@@ -280,6 +283,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void StopIfAsked() const {
         if (stream_) stream_->StopIfAsked();
     }
+
+    bool HasOwnSchema() const { return settings_.verification == Verification::Schema && !files_.Own().empty(); }
 
     // ------------------------------------------------------------------------------------------------------ the scan
     void BeginDocument() {
@@ -313,6 +318,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             Fail({kUnexpected, ToUtf8(View(exception.getMessage()))});
         } catch (const xercesc::DOMException& exception) {
             // Only schemas are read into a tree.
+            reports_->Tell(stepBegin_, kSchemaWayOut);
             Fail({kUnexpected, FormatTemplate("The schema %s cannot be read: %s", files_.LastSchema(),
                                               View(exception.getMessage()))});
         } catch (const xercesc::XMLErrs::Codes&) {
@@ -412,6 +418,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         MakeScanner(knowsSchemas);
         if (settings_.verification != Verification::Schema || knowsSchemas) return;
         hasSchemas_ = ReadOwnSchemas();
+        if (!hasSchemas_) reports_->Tell(stepBegin_, kSchemaWayOut);
         for (Error& error : errors_) Report(error, false);
         errors_.clear();
     }
@@ -437,27 +444,41 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         scanner_->setValidationSchemaFullChecking(false);
         scanner_->useCachedGrammarInParse(true);
         const bool checks = settings_.verification != Verification::WellFormed;
-        const bool hasSchema = !files_.Own().empty();
         // A document for a schema may declare entities and nothing else.
-        scanner_->setSkipDTDValidation(settings_.verification == Verification::Schema && hasSchema);
+        scanner_->setSkipDTDValidation(HasOwnSchema());
         scanner_->setLoadExternalDTD(true);
-        scanner_->setValidationScheme(!checks     ? XMLScanner::Val_Never
-                                      : hasSchema ? XMLScanner::Val_Always
-                                                  : XMLScanner::Val_Auto);
+        scanner_->setValidationScheme(!checks                ? XMLScanner::Val_Never
+                                      : files_.Own().empty() ? XMLScanner::Val_Auto
+                                                             : XMLScanner::Val_Always);
     }
 
-    /// Kept for all documents, unlike the ones that these name. Where several schemas describe one namespace, those
-    /// that import it need the first alone, or else all of them: then the library has to look twice, as it does not
-    /// know.
+    /// How schemas find what they import: nobody tells which way is meant.
+    struct Imports {
+        bool fromAll = false;  ///< where several files describe one namespace: from all, not from the first alone
+        std::map<std::string, std::string> whole;  ///< EntityFiles::SetImports
+    };
+    void Follow(const Imports& imports) {
+        scanner_->setHandleMultipleImports(imports.fromAll);
+        files_.SetImports(imports.whole);
+    }
+
+    /// Kept for all documents, unlike the ones that these name. Parts of the card's schemas may import these, and name
+    /// one of their files, or another copy, though they need what the others have.
     bool ReadOwnSchemas() {
         if (LoadOwnSchemas()) return true;
         std::vector<Error> faults = std::exchange(errors_, {});
-        MakeScanner(false);
-        scanner_->setHandleMultipleImports(true);
-        importsAll_ = LoadOwnSchemas();
-        scanner_->setHandleMultipleImports(false);
-        if (!importsAll_) errors_.swap(faults);
-        return importsAll_;
+        const Imports others[] = {{true, {}}, {false, ownFiles_}, {true, ownFiles_}};
+        for (const Imports& imports : others) {
+            MakeScanner(false);
+            Follow(imports);
+            const bool isDone = LoadOwnSchemas();
+            Follow({});
+            imports_ = imports;
+            if (isDone) return true;
+            errors_.clear();
+        }
+        errors_ = std::move(faults);
+        return false;
     }
 
     /// False when there are errors.
@@ -474,7 +495,9 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             if (!source) failToOpen(location.file);
             const xercesc::Grammar* const grammar =
                 source ? scanner_->loadGrammar(*source, xercesc::Grammar::SchemaGrammarType, true) : nullptr;
-            if (grammar) described_ = View(grammar->getTargetNamespace());
+            if (!grammar) continue;
+            described_ = View(grammar->getTargetNamespace());
+            if (!location.IsRemote()) ownFiles_.try_emplace(ToUtf8(described_), location.file);
         }
         // A part that nobody needs may be missing.
         if (!errors_.empty()) std::ranges::for_each(files_.MissingParts(), failToOpen);
@@ -485,7 +508,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     /// What a file holds that a document takes for a schema. Without a namespace: no schema, or one with faults.
     struct Hint {
         std::optional<std::u16string> described;
-        bool importsAll = false;
+        Imports imports;
     };
 
     /// Whether a schema that the document names is of a namespace that is not described yet. All others are passed
@@ -497,7 +520,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const auto known = hints_.find(file);
         if (known == hints_.end() && hints_.size() == kMostFiles) return false;
         const Hint& hint = known == hints_.end() ? hints_.emplace(file, ReadHint(file)).first->second : known->second;
-        scanner_->setHandleMultipleImports(hint.importsAll);
+        Follow(hint.imports);
         return hint.described == wanted;
     }
 
@@ -512,7 +535,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         trial.reports_ = &reports;
         try {
             trial.MakeScanner(false);
-            if (trial.ReadOwnSchemas()) return {trial.described_, trial.importsAll_};
+            if (trial.ReadOwnSchemas()) return {trial.described_, trial.imports_};
         } catch (const ParseFailure& failure) {
             if (failure.code == kAborted) throw;
         } catch (const abi::__forced_unwind&) {
@@ -696,13 +719,17 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     }
     /// The library decodes ahead, and knows neither the place nor what people see there.
     void TellWrongEncoding() {
+        constexpr uint32_t kUtf16Mark = 2;
         const uint32_t begin = hasText_ ? textBegin_ : stepBegin_;
         const std::string_view bytes = stream_->View({begin, UINT32_MAX});
         const size_t letter = LengthOfUtf8(bytes);
-        std::string text = FormatTemplate(
-            "'%s' is no UTF-8; if the file is Latin-1, its first line has to say so: "
-            "<?xml version=\"1.0\" encoding=\"ISO-8859-1\"?>",
-            ToUtf16(WordAt(bytes, letter)));
+        std::string text =
+            stream_->MarkLength() == kUtf16Mark
+                ? "the file is UTF-16, and its first line has to say so: <?xml version=\"1.0\" encoding=\"UTF-16\"?>"
+                : FormatTemplate(
+                      "'%s' is no UTF-8; if the file is Latin-1, its first line has to say so: "
+                      "<?xml version=\"1.0\" encoding=\"ISO-8859-1\"?>",
+                      ToUtf16(WordAt(bytes, letter)));
         reports_->Tell(begin + static_cast<uint32_t>(letter), text);
         reports_->Add(kInvalid, std::move(text));
     }
@@ -753,9 +780,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     std::unique_ptr<CardScanner> scanner_;
     bool hasSchemas_ = true;  ///< those of the card, if it has any
     bool readsSchemas_ = false;
-    bool importsAll_ = false;            ///< schemas of one namespace
-    std::u16string described_;           ///< the namespace of the last one
-    std::map<std::string, Hint> hints_;  ///< by the files that the document names
+    Imports imports_;
+    std::u16string described_;                     ///< the namespace of the last one
+    std::map<std::string, std::string> ownFiles_;  ///< by their namespaces
+    std::map<std::string, Hint> hints_;            ///< by the files that the document names
 
     CardStream* stream_ = nullptr;
     DocumentEvents* events_ = nullptr;

@@ -90,16 +90,12 @@ std::string FindFile(const std::string& file, std::string_view mapFolder) {
     return file;
 }
 
-}  // namespace
-
-static void MendHyphens(std::string& schema) {
-    for (const std::string_view group : {"[-]", "[^-]"})
-        for (size_t at = 0; (at = schema.find(group, at)) != schema.npos; at += group.size() + 1) {
-            const size_t tag = schema.rfind('<', at);
-            if (tag == schema.npos || schema.substr(tag, at - tag).find("pattern") == schema.npos) continue;
-            schema.insert(at + group.size() - 2, 1, '\\');
-        }
+/// Whoever opens a pipe waits for its other end.
+bool IsPlainFile(const std::string& path) {
+    return GetFileState(ResolvePath(path)).has_value();
 }
+
+}  // namespace
 
 std::vector<SchemaLocation> SchemaLocation::Read(std::string_view text, std::string_view folder) {
     constexpr std::string_view kBlanks = " \t\r\n";
@@ -155,16 +151,34 @@ std::unique_ptr<xercesc::InputSource> SourceOf(const std::string& content, const
     return std::make_unique<xercesc::MemBufInputSource>(bytes.release(), content.size(), ToUtf16(path).c_str(), true);
 }
 
+/// Null when the file cannot be read. The parser tells schemas apart by their names.
+std::unique_ptr<xercesc::InputSource> OpenSchema(const std::string& file, const std::string& name) {
+    std::optional<std::string> schema = ReadTextFile(file);
+    if (!schema) return nullptr;
+    MendSchema(*schema);
+    return SourceOf(*schema, name);
+}
+
+/// A schema whose name the parser knows already, most of the time: then its file is not read again.
+class KnownSchema : public xercesc::InputSource {
+  public:
+    explicit KnownSchema(const std::string& file) : InputSource(ToUtf16(file).c_str()), file_(file) {}
+    xercesc::BinInputStream* makeStream() const override {
+        const std::unique_ptr<xercesc::InputSource> schema = OpenSchema(file_, file_);
+        return schema ? schema->makeStream() : nullptr;
+    }
+
+  private:
+    const std::string file_;
+};
+
 }  // namespace
 
 std::unique_ptr<xercesc::InputSource> EntityFiles::OpenOwn(const SchemaLocation& location) {
     lastSchema_ = location.file;
     if (location.IsRemote())
         return std::make_unique<xercesc::URLInputSource>(xercesc::XMLURL(ToUtf16(location.file).c_str()));
-    std::optional<std::string> content = ReadTextFile(location.file);
-    if (!content) return nullptr;
-    CompleteRestrictions(*content); MendHyphens(*content);
-    return SourceOf(*content, location.file);
+    return OpenSchema(location.file, location.file);
 }
 
 void EntityFiles::attDef(const xercesc::DTDElementDecl&, const xercesc::DTDAttDef& attribute, const bool) {
@@ -282,55 +296,39 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     if (isRemote && !isOfDocument && std::ranges::any_of(own_, isBesideRemote))
         return new xercesc::URLInputSource(xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()));
 
-    if (isRemote && isSchema && text(resource->getNameSpace()) == "http://www.w3.org/XML/1998/namespace")
-        return SourceOf(std::string(kSchemaOfXmlAttributes), path).release();
-
-    // Whatever a part imports of the card's own namespace is the card's own schema.
-    if (isSchema && resource->getResourceIdentifierType() == Kind::SchemaImport)
-        for (const SchemaLocation& own : own_) {
-            if (own.IsRemote()) continue;
-            std::optional<std::string> whole = ReadTextFile(own.file);
-            if (!whole) continue;
-            // Others of the same namespace may have what this one does not include.
-            const std::string part = path.substr(path.find_last_of('/') + 1);
-            if (!isRemote && !own.file.ends_with("/" + part) && whole->find(part) == whole->npos) continue;
-            const size_t at = whole->find("targetNamespace"), open = at == whole->npos ? at : whole->find_first_of("'\"", at);
-            if (open == whole->npos || whole->substr(open + 1, whole->find((*whole)[open], open + 1) - open - 1) != text(resource->getNameSpace())) continue;
-            CompleteRestrictions(*whole); MendHyphens(*whole);
-            return SourceOf(*whole, own.file).release();
-        }
+    const std::string nameSpace = text(resource->getNameSpace());
+    if (isSchema && (isRemote || named.empty()) && nameSpace == "http://www.w3.org/XML/1998/namespace")
+        return SourceOf(std::string(kSchemaOfXmlAttributes), "http://www.w3.org/2001/xml.xsd").release();
+    if (resource->getResourceIdentifierType() == Kind::SchemaImport) {
+        const auto known = imports_.find(nameSpace);
+        if (known != imports_.end()) return new KnownSchema(known->second);
+    }
+    if (isOfSchema && named.empty()) return nullptr;
 
     std::string file = path;
     if (isRemote && isOfSchema) {
         lastSchema_ = text(xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()).getURLText());
-        std::optional<std::string> kept;
         if (lastSchema_.find("://") != lastSchema_.npos) {
             file = FileOfKept(lastSchema_);
-            kept = ReadTextFile(file);
-        }
-        if (kept) {
-            CompleteRestrictions(*kept); MendHyphens(*kept);
-            return SourceOf(*kept, lastSchema_).release();
+            if (auto kept = OpenSchema(file, lastSchema_)) return kept.release();
         }
     }
 
-    const bool isAllowed =
-        !isRemote && !isOfDocument && !(isEntity && inElements_) && (isOwn || isOfSchema || IsBeside(path));
+    const bool isAllowed = !isRemote && !isOfDocument && !(isEntity && inElements_) &&
+                           (isOwn || isOfSchema || (IsBeside(path) && IsPlainFile(path)));
     const bool isHint = isSchema && !isOfSchema;
-    if (isHint && isAllowed && FileExists(path) && !takesHint_(text(resource->getNameSpace()), path)) return nullptr;
+    if (isHint && isAllowed && !takesHint_(nameSpace, path)) return nullptr;
+    if (isSchema) {
+        auto schema = isAllowed ? OpenSchema(path, path) : nullptr;
+        if (schema) lastSchema_ = path;
+        if (!schema && isOfSchema) missingParts_.insert(file);
+        return schema.release();
+    }
     std::optional<std::string> content;
     if (isAllowed) content = ReadTextFile(path);
-    if (!content) {
-        if (isOfSchema) missingParts_.insert(file);
-        // Without its DTD a document may still be read; an entity of its text would be missing.
-        if (!isEntity || inElements_ || isOwn) return nullptr;
-        content.emplace();
-    }
-    if (isSchema) {
-        CompleteRestrictions(*content); MendHyphens(*content);
-        lastSchema_ = path;
-    }
-    return SourceOf(*content, path).release();
+    // Without its DTD a document may still be read; an entity of its text would be missing.
+    if (!content && (!isEntity || inElements_ || isOwn)) return nullptr;
+    return SourceOf(content.value_or(""), path).release();
 }
 
 }  // namespace weft::xml

@@ -40,6 +40,9 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     /// One of them, for the parser. Null when it cannot be read.
     std::unique_ptr<xercesc::InputSource> OpenOwn(const SchemaLocation& location);
 
+    /// Files by their namespaces: what schemas import of these comes from there, whatever they name.
+    void SetImports(std::map<std::string, std::string> imports) { imports_ = std::move(imports); }
+
     /// The schema that was read last; empty when there was none.
     const std::string& LastSchema() const { return lastSchema_; }
 
@@ -100,6 +103,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     std::string mapFolder_;
     std::vector<SchemaLocation> own_;
     const TakesHint takesHint_;
+    std::map<std::string, std::string> imports_;
     bool inElements_ = false;
     bool inOwnSubset_ = false;         ///< the declarations within the document
     bool inFileSubset_ = false;        ///< those of the DTD that its document type names

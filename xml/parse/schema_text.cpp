@@ -1,13 +1,56 @@
 #include "xml/parse/schema_text.h"
 
 #include <map>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "xml/parse/tag_places.h"
+#include "xml/parse/texts.h"
 
 namespace weft::xml {
+
+using namespace std::string_view_literals;
+
 namespace {
+
+/// Tags are found where ASCII stands for itself.
+void TurnToUtf8(std::string& schema) {
+    const bool isLowFirst = schema.starts_with("\xFF\xFE"sv) || schema.starts_with("<\0"sv);
+    const bool isHighFirst = schema.starts_with("\xFE\xFF"sv) || schema.starts_with("\0<"sv);
+    const bool isUtf32 = std::string_view(schema).substr(0, 5).find("\0\0"sv) != std::string_view::npos;
+    if ((!isLowFirst && !isHighFirst) || isUtf32) return;
+    std::u16string text;
+    Encoding(isLowFirst ? "UTF-16LE" : "UTF-16BE").Decode(schema, text);
+    if (text.starts_with(u'\uFEFF')) text.erase(0, 1);
+    // It names the encoding that was.
+    if (text.starts_with(u"<?xml")) text.erase(0, text.find(u'>') + 1);
+    schema.clear();
+    AppendUtf8(text, schema);
+}
+
+/// Puts texts into another one, from its beginning to its end.
+class Insertions {
+  public:
+    explicit Insertions(std::string& text) : text_(text) {}
+
+    /// `replaced`: so many bytes there give way to it.
+    void Add(size_t at, std::string_view added, size_t replaced = 0) {
+        whole_.append(text_, copied_, at - copied_);
+        whole_ += added;
+        copied_ = at + replaced;
+    }
+    void Finish() {
+        if (whole_.empty()) return;
+        whole_.append(text_, copied_);
+        text_ = std::move(whole_);
+    }
+
+  private:
+    std::string& text_;
+    std::string whole_;
+    size_t copied_ = 0;
+};
 
 /// Reads tags of a schema in an encoding that contains ASCII. A schema in another one stays as it is.
 class Tags {
@@ -20,17 +63,20 @@ class Tags {
         std::string_view prefix, name;
         size_t begin, end;
     };
-    /// Without its prefix, if that is a name.
-    std::string_view LocalAttribute(const Tag& tag, std::string_view name) const {
+    /// A part of the schema; empty without such an attribute.
+    std::string_view AttributeOf(const Tag& tag, std::string_view name) const {
         const std::string_view text = text_.substr(tag.begin, tag.end - tag.begin);
         std::vector<AttributePlace> all;
         FindAttributes(text, all);
-        for (const AttributePlace& one : all) {
-            if (text.substr(one.name.begin, one.name.Length()) != name) continue;
-            const std::string_view value = text.substr(one.value.begin, one.value.Length());
-            return value.substr(value.find(':') + 1);
-        }
+        for (const AttributePlace& one : all)
+            if (text.substr(one.name.begin, one.name.Length()) == name)
+                return text.substr(one.value.begin, one.value.Length());
         return {};
+    }
+    /// Without its prefix, if that is a name.
+    std::string_view LocalAttribute(const Tag& tag, std::string_view name) const {
+        const std::string_view value = AttributeOf(tag, name);
+        return value.substr(value.find(':') + 1);
     }
 
     bool Next(Tag& tag) {
@@ -99,8 +145,8 @@ std::map<std::string_view, std::string_view> BasesOfTexts(std::string_view schem
     return bases;
 }
 
-}  // namespace
-
+/// A restriction of simple content may be empty. The installed library ends the process over one whose base has mixed
+/// content; with a pattern that allows everything it reports the error there, and other schemas mean the same.
 void CompleteRestrictions(std::string& schema) {
     if (schema.find("simpleContent") == schema.npos) return;
     struct Open {
@@ -108,13 +154,7 @@ void CompleteRestrictions(std::string& schema) {
         bool hasChild = false;
     };
     std::vector<Open> open;
-    std::string complete;
-    size_t copied = 0;
-    const auto insert = [&](size_t at, const std::string& text) {
-        complete.append(schema, copied, at - copied);
-        complete += text;
-        copied = at;
-    };
+    Insertions insertions(schema);
     const auto pattern = [](std::string_view prefix) {
         return "<" + std::string(prefix) + "pattern value=\"[\\s\\S]*\"/>";
     };
@@ -134,20 +174,48 @@ void CompleteRestrictions(std::string& schema) {
             if (open.empty()) return;
             const bool isChildless = !open.back().hasChild && takesPattern(open.back().base);
             open.pop_back();
-            if (isChildless && isRestriction(open.size())) insert(tag.begin, pattern(tag.prefix));
+            if (isChildless && isRestriction(open.size())) insertions.Add(tag.begin, pattern(tag.prefix));
             continue;
         }
         if (!open.empty() && tag.name != "annotation") open.back().hasChild = true;
         if (tag.kind == Tags::Kind::Start) {
             open.push_back({tag.name, tags.LocalAttribute(tag, "base")});
         } else if (isRestriction(open.size()) && takesPattern(tags.LocalAttribute(tag, "base"))) {
-            insert(tag.end - 2, ">" + pattern(tag.prefix) + "</" + std::string(tag.prefix) + "restriction");
-            copied = tag.end - 1;  // without the slash
+            constexpr size_t kSlash = 1;
+            insertions.Add(tag.end - 2, ">" + pattern(tag.prefix) + "</" + std::string(tag.prefix) + "restriction",
+                           kSlash);
         }
     }
-    if (complete.empty()) return;
-    complete.append(schema, copied);
-    schema = std::move(complete);
+    insertions.Finish();
+}
+
+/// The library takes a hyphen alone in brackets for half a range, though it may stand there as it is: "[-]", "[^-]".
+void EscapeHyphens(std::string& schema) {
+    if (schema.find("-]") == schema.npos) return;
+    Insertions insertions(schema);
+    Tags tags(schema);
+    for (Tags::Tag tag; tags.Next(tag);) {
+        if (tag.name != "pattern") continue;
+        const std::string_view pattern = tags.AttributeOf(tag, "value");
+        for (size_t at = 0; (at = pattern.find_first_of("\\[", at)) != pattern.npos;) {
+            if (pattern[at++] == '\\') {
+                ++at;
+                continue;
+            }
+            if (pattern.substr(at).starts_with('^')) ++at;
+            if (pattern.substr(at).starts_with("-]"))
+                insertions.Add(static_cast<size_t>(pattern.data() - schema.data()) + at, "\\");
+        }
+    }
+    insertions.Finish();
+}
+
+}  // namespace
+
+void MendSchema(std::string& schema) {
+    TurnToUtf8(schema);
+    CompleteRestrictions(schema);
+    EscapeHyphens(schema);
 }
 
 const std::string_view kSchemaOfXmlAttributes = R"(<schema xmlns="http://www.w3.org/2001/XMLSchema"

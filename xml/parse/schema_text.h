@@ -6,9 +6,8 @@
 
 namespace weft::xml {
 
-/// A restriction of simple content may be empty. The installed library ends the process over one whose base has mixed
-/// content; with a pattern that allows everything it reports the error there, and other schemas mean the same.
-void CompleteRestrictions(std::string& schema);
+/// Says in another way what the library does not understand. A schema in UTF-16 becomes one in UTF-8.
+void MendSchema(std::string& schema);
 
 /// The schema of xml:lang and its like. Other schemas name it at an address of the network.
 extern const std::string_view kSchemaOfXmlAttributes;

@@ -42,6 +42,9 @@ constexpr NamedValue kTargetChecks[] = {{DocumentCheck::Never, "Never"},
                                         {DocumentCheck::OnSuccess, "On success"},
                                         {DocumentCheck::OnFailure, "On failure"}};
 constexpr NamedValue kOnlySourceChecks[] = {{DocumentCheck::FormOnly, "Well-formed only"}};
+constexpr const char* kDoesSourceCheck =
+    "When an XML document is checked. Well-formed only is for documents that break their schema in a trifle, for "
+    "schemas that cannot be read, and to sort wrong records out of a document.";
 
 /// Those whose bits the adapter offers.
 QList<NamedValue> Offered(std::span<const NamedValue> all, quint16 bits) {
@@ -313,7 +316,8 @@ SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& aro
     if (text == AccessText::Query && !around.isCompiled) rows.children.append(QueryRows(adapter, side, around));
     QList<NamedValue> checks(std::begin(kTargetChecks), std::end(kTargetChecks));
     if (side == Side::Input) checks.append(kOnlySourceChecks[0]);
-    rows.children.append(ChoiceRow("verification", "Document verification", "When an XML document is checked.",
+    rows.children.append(ChoiceRow("verification", "Document verification",
+                                   side == Side::Input ? kDoesSourceCheck : "When an XML document is checked.",
                                    adapter.verification, checks));
     return rows;
 }

@@ -3,6 +3,7 @@ package com.korvane.skyloom.kyx.typeTree.impl;
 import java.io.File;
 import java.io.FileInputStream;
 import java.io.IOException;
+import java.io.InputStream;
 import java.io.StringReader;
 import java.net.HttpURLConnection;
 import java.net.URI;
@@ -14,7 +15,13 @@ import java.nio.file.Files;
 import java.nio.file.StandardCopyOption;
 import java.time.Duration;
 import java.util.ArrayList;
+import java.util.HashMap;
 import java.util.List;
+import java.util.Map;
+import java.util.concurrent.ExecutionException;
+import java.util.concurrent.FutureTask;
+import java.util.concurrent.TimeUnit;
+import java.util.concurrent.TimeoutException;
 import org.apache.xerces.impl.xs.XMLSchemaLoader;
 import org.apache.xerces.util.SecurityManager;
 import org.apache.xerces.xni.XMLResourceIdentifier;
@@ -37,8 +44,12 @@ final class SchemaFiles {
     private static final String IMPORTS_ALL = "http://apache.org/xml/features/honour-all-schemaLocations";
 
     private static final Duration PATIENCE = Duration.ofSeconds(30);
+    /** Of one file from the network. */
+    private static final int MOST_MEGABYTES = 50;
 
     private final File folder;
+    /** What the network does not give, and why: nobody waits for it twice. */
+    private final Map<File, IOException> failures = new HashMap<>();
     /** What to do about the first file that the network does not give. */
     private String wayOut = "";
 
@@ -106,12 +117,13 @@ final class SchemaFiles {
 
     /** The parser itself cannot make an address of names with blanks, backslashes or letters beyond ASCII. */
     private XMLInputSource sourceOf(XMLResourceIdentifier wanted) throws IOException {
+        boolean isOfXml = XML.equals(wanted.getNamespace());
+        if (isOfXml && wanted.getLiteralSystemId() == null) return attributesOfXml();
         if (wanted.getLiteralSystemId() == null || wanted.getBaseSystemId() == null) return null;
         try {
             String name = wanted.getLiteralSystemId().trim().replace('\\', '/').replace(" ", "%20");
             String address = addressOf(URI.create(wanted.getBaseSystemId()).resolve(name));
-            if (XML.equals(wanted.getNamespace()) && !address.startsWith("file:"))
-                return new XMLInputSource(null, address, null, new StringReader(XML_ATTRIBUTES), null);
+            if (isOfXml && !address.startsWith("file:")) return attributesOfXml();
             if (!address.matches("(?i)https?:.*")) return new XMLInputSource(null, address, null);
             return new XMLInputSource(null, address, null, new FileInputStream(kept(address)), null);
         } catch (IllegalArgumentException e) {
@@ -119,9 +131,14 @@ final class SchemaFiles {
         }
     }
 
+    private static XMLInputSource attributesOfXml() {
+        return new XMLInputSource(null, "http://www.w3.org/2001/xml.xsd", null, new StringReader(XML_ATTRIBUTES), null);
+    }
+
     private File kept(String address) throws IOException {
         File file = new File(folder, nameOfKept(address));
         if (file.exists()) return file;
+        if (failures.containsKey(file)) throw failures.get(file);
         HttpClient client = HttpClient.newBuilder()
                 .followRedirects(HttpClient.Redirect.NORMAL)
                 .connectTimeout(PATIENCE)
@@ -129,17 +146,39 @@ final class SchemaFiles {
         HttpRequest request = HttpRequest.newBuilder(URI.create(address)).timeout(PATIENCE).build();
         File part = new File(folder, file.getName() + ".tmp");
         try {
-            HttpResponse<byte[]> answer = client.send(request, HttpResponse.BodyHandlers.ofByteArray());
-            if (answer.statusCode() != HttpURLConnection.HTTP_OK)
-                throw new IOException("the server answers " + answer.statusCode());
-            Files.write(part.toPath(), answer.body());
+            HttpResponse<InputStream> answer = client.send(request, HttpResponse.BodyHandlers.ofInputStream());
+            try (InputStream body = answer.body()) {
+                if (answer.statusCode() != HttpURLConnection.HTTP_OK)
+                    throw new IOException("The server answers " + answer.statusCode());
+                Files.write(part.toPath(), contentOf(body));
+            }
             Files.move(part.toPath(), file.toPath(), StandardCopyOption.ATOMIC_MOVE);
             return file;
         } catch (IOException e) {
-            if (wayOut.isEmpty()) wayOut = "\nWithout the network, save " + address + " as " + file;
+            String reason = e.getMessage() == null ? "" : "\n" + e.getMessage();
+            if (wayOut.isEmpty()) wayOut = reason + "\nWithout the network, save " + address + " as " + file;
+            failures.put(file, e);
             throw e;
         } catch (InterruptedException e) {
             throw new IOException(e);
+        }
+    }
+
+    /** All of it. Closing it ends the thread that waits for more. */
+    private static byte[] contentOf(InputStream body) throws IOException, InterruptedException {
+        int most = MOST_MEGABYTES << 20;
+        FutureTask<byte[]> reading = new FutureTask<>(() -> body.readNBytes(most + 1));
+        Thread reader = new Thread(reading);
+        reader.setDaemon(true);
+        reader.start();
+        try {
+            byte[] content = reading.get(PATIENCE.toSeconds(), TimeUnit.SECONDS);
+            if (content.length > most) throw new IOException("The server sends more than " + MOST_MEGABYTES + " MB");
+            return content;
+        } catch (TimeoutException e) {
+            throw new IOException("The server sends for more than " + PATIENCE.toSeconds() + " seconds");
+        } catch (ExecutionException e) {
+            throw new IOException(e.getCause());
         }
     }
 

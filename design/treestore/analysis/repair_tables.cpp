@@ -96,16 +96,25 @@ void RepairHead(Analysis& analysis, Table<Record>& table, uint32_t kind, auto in
 }
 
 template <class Record>
-void RepairPads(Analysis& analysis, Table<Record>& table) {
+using RecordOfType = Record* (Tables::*)(uint16_t);
+
+template <class Record>
+bool IsOfType(Tree& tree, const Record& record, RecordOfType<Record> recordOf) {
+    return tree.Type(record.owner) && (tree.*recordOf)(record.owner) == &record;
+}
+
+/// Those of types: nothing keeps the texts of other records.
+template <class Record>
+void RepairPads(Analysis& analysis, Table<Record>& table, RecordOfType<Record> recordOf) {
     constexpr size_t kShortest = 4, kLongest = 10;  // length, language, character set and up to six bytes of text
     Tree& tree = analysis.tree;
     for (Record& record : table.records) {
-        if (!record.InUse() || record.pad == 0) continue;
+        if (!record.InUse() || record.pad == 0 || !IsOfType(tree, record, recordOf)) continue;
         const size_t size = tree.Text(Pool::Syntax, record.pad).size();
         if (size >= kShortest && size <= kLongest) continue;
         tree.ClearText(Pool::Syntax, record.pad);
         record.padFlags = {};
-        analysis.Warning(kWrongPad, tree.Type(record.owner) ? record.owner : uint16_t{0});
+        analysis.Warning(kWrongPad, record.owner);
     }
 }
 
@@ -154,11 +163,10 @@ class PropertyRepair {
 
 /// Frees the records that belong to no type.
 template <class Record>
-void FreeStrays(Tree& tree, Table<Record>& table, Record* (Tables::*recordOf)(uint16_t)) {
+void FreeStrays(Tree& tree, Table<Record>& table, RecordOfType<Record> recordOf) {
     for (size_t i = 1; i < table.Size(); ++i) {
         Record& record = table[i];
-        if (!record.InUse() || (tree.Type(record.owner) && (tree.*recordOf)(record.owner) == &record)) continue;
-        record = {};
+        if (record.InUse() && !IsOfType(tree, record, recordOf)) record = {};
     }
     ChainFreeRecords(table);
 }
@@ -206,8 +214,8 @@ void RepairTables(Analysis& analysis) {
     RepairHead(analysis, tree.syntaxes, 1, use);
     RepairHead(analysis, tree.numbers, 2, [](NumberRecord& record) { record.flags.Set(NumberFlag::InUse); });
     RepairHead(analysis, tree.items, 3, [](ItemRecord& record) { record.flags.Set(ItemFlag::InUse); });
-    RepairPads(analysis, tree.numbers);
-    RepairPads(analysis, tree.items);
+    RepairPads(analysis, tree.numbers, &Tables::NumberOf);
+    RepairPads(analysis, tree.items, &Tables::ItemOf);
 }
 
 void RepairTypeLinks(Analysis& analysis) {

@@ -42,6 +42,9 @@ TEST_F(SchemaTrees, HoldWhatDocumentsMayHold) {
              {"<xs:import namespace='http://www.w3.org/XML/1998/namespace' schemaLocation='http://127.0.0.1:1/x.xsd'/>"
               "<xs:element name='a'><xs:complexType><xs:attribute ref='xml:lang'/></xs:complexType></xs:element>",
               "a(lang)[lang]"},
+             {"<xs:import namespace='http://www.w3.org/XML/1998/namespace'/>"
+              "<xs:element name='a'><xs:complexType><xs:attribute ref='xml:space'/></xs:complexType></xs:element>",
+              "a(space)[space]"},
              // An attribute gives way to an element of its name; what no rule can spell is replaced.
              {"<xs:element name='a'><xs:complexType><xs:sequence><xs:element name='b-c' type='xs:int'/><xs:element "
               "name='in' type='xs:int'/>"
@@ -157,6 +160,31 @@ TEST_F(SchemaTrees, KeepWhatTheNetworkHas) {
     EXPECT_EQ(Describe(path), "error 19");
     EXPECT_NE(told.find("/parts/a.xsd as " + (folder_ / (host + "_parts_a.xsd"))), told.npos) << told;
     SetNoticeHook({});
+}
+
+TEST_F(SchemaTrees, WaitForNoAnswerWithoutAnEnd) {
+    const std::string endless =
+        Write("endless.py",
+              "import http.server, sys\n"
+              "class Endless(http.server.BaseHTTPRequestHandler):\n"
+              "    def do_GET(self):\n"
+              "        self.send_response(200)\n"
+              "        self.end_headers()\n"
+              "        while True: self.wfile.write(b' ' * 65536)\n"
+              "    def log_message(self, *_): pass\n"
+              "    def log_error(self, *_): pass\n"
+              "http.server.HTTPServer(('127.0.0.1', int(sys.argv[1])), Endless).serve_forever()\n");
+    test::TestServer server([&](uint16_t port) {
+        return std::vector<std::string>{"/usr/bin/python3", endless, std::to_string(port)};
+    });
+    ASSERT_TRUE(server);
+    std::string told;
+    SetNoticeHook([&](std::string_view, std::string_view text) { told = text; });
+    EXPECT_EQ(Describe(Write("one.xsd", Schema("<xs:include schemaLocation='http://127.0.0.1:" + server.PortText() +
+                                               "/all.xsd'/><xs:element name='a' type='T'/>"))),
+              "error 19");
+    SetNoticeHook({});
+    EXPECT_NE(told.find("\nThe server sends more than 20 MB\n"), told.npos) << told;
 }
 
 TEST_F(SchemaTrees, LeaveFilesOfOthersAlone) {

@@ -45,7 +45,7 @@ final class SchemaFiles {
 
     private static final Duration PATIENCE = Duration.ofSeconds(30);
     /** Of one file from the network. */
-    private static final int MOST_MEGABYTES = 50;
+    private static final int MOST_MEGABYTES = 20;
 
     private final File folder;
     /** What the network does not give, and why: nobody waits for it twice. */

@@ -455,7 +455,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     /// How schemas find what they import: nobody tells which way is meant.
     struct Imports {
         bool fromAll = false;  ///< where several files describe one namespace: from all, not from the first alone
-        std::map<std::string, std::string> whole;  ///< EntityFiles::SetImports
+        std::map<std::string, std::string> whole = {};  ///< EntityFiles::SetImports
     };
     void Follow(const Imports& imports) {
         scanner_->setHandleMultipleImports(imports.fromAll);
@@ -467,7 +467,11 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     bool ReadOwnSchemas() {
         if (LoadOwnSchemas()) return true;
         std::vector<Error> faults = std::exchange(errors_, {});
-        const Imports others[] = {{true, {}}, {false, ownFiles_}, {true, ownFiles_}};
+        std::vector<Imports> others = {{.fromAll = true}};
+        if (std::ranges::any_of(ownFiles_, [&](const auto& own) { return files_.IsImported(own.first); })) {
+            others.push_back({.whole = ownFiles_});
+            others.push_back({.fromAll = true, .whole = ownFiles_});
+        }
         for (const Imports& imports : others) {
             MakeScanner(false);
             Follow(imports);

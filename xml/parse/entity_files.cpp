@@ -297,13 +297,15 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
         return new xercesc::URLInputSource(xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()));
 
     const std::string nameSpace = text(resource->getNameSpace());
-    if (isSchema && (isRemote || named.empty()) && nameSpace == "http://www.w3.org/XML/1998/namespace")
+    const bool hasNoPlace = isOfSchema && named.empty();
+    if (isSchema && (isRemote || hasNoPlace) && nameSpace == "http://www.w3.org/XML/1998/namespace")
         return SourceOf(std::string(kSchemaOfXmlAttributes), "http://www.w3.org/2001/xml.xsd").release();
     if (resource->getResourceIdentifierType() == Kind::SchemaImport) {
+        imported_.insert(nameSpace);
         const auto known = imports_.find(nameSpace);
         if (known != imports_.end()) return new KnownSchema(known->second);
     }
-    if (isOfSchema && named.empty()) return nullptr;
+    if (hasNoPlace) return nullptr;
 
     std::string file = path;
     if (isRemote && isOfSchema) {

@@ -43,6 +43,9 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     /// Files by their namespaces: what schemas import of these comes from there, whatever they name.
     void SetImports(std::map<std::string, std::string> imports) { imports_ = std::move(imports); }
 
+    /// Whether a schema has asked for the namespace.
+    bool IsImported(const std::string& nameSpace) const { return imported_.contains(nameSpace); }
+
     /// The schema that was read last; empty when there was none.
     const std::string& LastSchema() const { return lastSchema_; }
 
@@ -104,6 +107,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     std::vector<SchemaLocation> own_;
     const TakesHint takesHint_;
     std::map<std::string, std::string> imports_;
+    std::set<std::string> imported_;
     bool inElements_ = false;
     bool inOwnSubset_ = false;         ///< the declarations within the document
     bool inFileSubset_ = false;        ///< those of the DTD that its document type names

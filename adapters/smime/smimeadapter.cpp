@@ -21,6 +21,7 @@
 #include "host/call_messages.h"
 #include "host/export.h"
 #include "host/files.h"
+#include "host/remarks.h"
 
 namespace {
 
@@ -110,6 +111,8 @@ Own<BIO> NewMemory() {
 
 Own<BIO> Sign(BIO* data, const Keys& keys) {
     if (!keys.Certificate()) Fail("Signing needs a certificate (-cert)");
+    if (X509_cmp_current_time(X509_get0_notAfter(keys.Certificate())) < 0)
+        TellRemark("The certificate that signs has expired", "others will refuse it");
     const Own<CMS_ContentInfo> message(CMS_sign(keys.Certificate(), keys.privateKey.get(), nullptr, data, CMS_BINARY));
     for (size_t i = 1; message && i < keys.certificates.size(); ++i)
         CMS_add1_cert(message.get(), keys.certificates[i].get());

@@ -12,6 +12,7 @@
 #include "host/blocks.h"
 #include "host/export.h"
 #include "host/notices.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "host/threads.h"
 #include "tests/adapters_ftp/ftp_server.h"
@@ -666,39 +667,29 @@ TEST_F(Ftp, RefusedMailsHoldUpNoOther) {
     ASSERT_TRUE(server);
     for (const char* name : {"root", "anna"}) MakeCertificate(name, "email:a@x");
     ASSERT_FALSE(WriteFileSafely(folder_ / "ca.txt", "basicConstraints=CA:TRUE"));
-    const auto sign = [&](const std::string& name, const std::string& issuer, std::vector<std::string> options) {
-        std::vector<std::string> request = {"openssl",  "req",
-                                            "-new",     "-newkey",
-                                            "rsa:2048", "-nodes",
-                                            "-subj",    "/CN=" + name,
-                                            "-keyout",  folder_ / (name + ".key"),
-                                            "-out",     folder_ / (name + ".csr")};
-        std::vector<std::string> answer = {"openssl",
-                                           "x509",
-                                           "-req",
-                                           "-in",
-                                           folder_ / (name + ".csr"),
-                                           "-CA",
-                                           folder_ / (issuer + ".pem"),
-                                           "-CAkey",
-                                           folder_ / (issuer + ".key"),
-                                           "-out",
-                                           folder_ / (name + ".pem")};
-        answer.insert(answer.end(), options.begin(), options.end());
-        EXPECT_EQ(RunCommand(request), 0);
-        EXPECT_EQ(RunCommand(answer), 0);
+    const auto sign = [&](const std::string& name, const std::string& issuer, const std::string& options) {
+        const std::string request = "openssl req -new -newkey rsa:2048 -nodes -subj /CN=$0 -keyout $0.key -out r";
+        const std::string answer = "openssl x509 -req -in r -CA $1.pem -CAkey $1.key -out $0.pem " + options;
+        const std::string script = "cd " + folder_.Path() + " && " + request + " && " + answer;
+        EXPECT_EQ(RunCommand({"sh", "-c", script, name, issuer}), 0);
     };
-    sign("middle", "root", {"-extfile", folder_ / "ca.txt"});
+    sign("middle", "root", "-extfile ca.txt");
     sign("bert", "middle", {});
-    sign("old", "root", {"-days", "-1"});
+    sign("old", "root", "-days -1");
     ASSERT_FALSE(WriteFileSafely(folder_ / "bert.pem",
                                  *ReadTextFile(folder_ / "bert.pem") + *ReadTextFile(folder_ / "middle.pem")));
 
     const std::string url = "-smime -url ftp://";
-    for (const char* name : {"old", "bert", "anna"})
-        EXPECT_EQ(Put(url + server.Place(std::string(name) + ".eml") + " -cert " + name + ".pem -pkey " + name + ".key",
-                      name),
-                  "0 OK");
+    Remarks told;
+    {
+        const RemarksOfThread listening(told);
+        for (const char* name : {"old", "bert", "anna"})
+            EXPECT_EQ(
+                Put(url + server.Place(std::string(name) + ".eml") + " -cert " + name + ".pem -pkey " + name + ".key",
+                    name),
+                "0 OK");
+    }
+    EXPECT_EQ(told.Lines(), std::vector<std::string>{"The certificate that signs has expired: others will refuse it"});
     for (const char* name : {"old.eml", "bert.eml", "anna.eml"}) server.Rest(name);
     call_.uUnitSize = 0;
     EXPECT_EQ(Get(url + server.Place("*.eml") + " -ca root.pem"),

@@ -164,26 +164,31 @@ Own<BIO> Decrypt(CMS_ContentInfo* message, const Keys& keys) {
     return result;
 }
 
-/// Encrypted data are often signed within.
+/// Encrypted data are often signed within, and some are signed once more.
 Own<BIO> Open(Own<BIO> data, const Keys& keys) {
     constexpr int kDeepest = 4;
+    bool isVerified = false;
     for (int depth = 0; depth < kDeepest; ++depth) {
         const Mail mail = Read(data.get(), LineEnds::CrLf);
         if (!mail.message && depth == 0) Fail("These are no S/MIME data");
         if (!mail.message) break;
         const int kind = OBJ_obj2nid(CMS_get0_type(mail.message.get()));
+        const bool isForUs = kind == NID_pkcs7_enveloped && keys.Certificate();
+        if (isVerified && !isForUs) break;  // it is what was sent
         if (kind == NID_id_smime_ct_authEnvelopedData)
             Fail("These S/MIME data are authEnvelopedData (AES-GCM), which is not read here");
         if (kind != NID_pkcs7_signed && kind != NID_pkcs7_enveloped) Fail("These S/MIME data are of an unknown kind");
         if (kind == NID_pkcs7_enveloped) {
             data = Decrypt(mail.message.get(), keys);
+            isVerified = false;
             continue;
         }
         // A text is signed with CR LF at the end of each line, other data as they stand. Nothing tells which it was.
         Own<BIO> signedData = Verify(mail, keys);
         if (!signedData) signedData = Verify(Read(data.get(), LineEnds::AsTheyStand), keys);
         if (!signedData) Fail("The signature was refused");
-        return signedData;
+        data = std::move(signedData);
+        isVerified = true;
     }
     return data;
 }

@@ -650,6 +650,11 @@ TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
               0);
     const std::string sent = "-smime -url ftp://" + server.Place("b") + " -keep s";
     EXPECT_EQ(Get(sent + " -ca anna.pem -cert bert.pem -pkey bert.key"), "0 OK: " + text) << Trace();
+    EXPECT_EQ(RunCommand({"openssl", "cms", "-sign", "-binary", "-in", server.Path("b"), "-out", server.Path("outer"),
+                          "-signer", folder_ / "anna.pem", "-inkey", folder_ / "anna.key"}),
+              0);
+    EXPECT_EQ(Get("-smime -url ftp://" + server.Place("outer") + " -ca anna.pem -cert bert.pem -pkey bert.key -keep s"),
+              "0 OK: " + text);
     EXPECT_EQ(Get(sent + " -ca anna.pem" + anna).substr(0, 43), "-1 Not read: b (The data were not decrypted")
         << Trace();
     EXPECT_EQ(RunCommand({"openssl", "cms", "-encrypt", "-aes-256-gcm", "-in", server.Path("a"), "-out",

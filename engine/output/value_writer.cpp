@@ -52,7 +52,10 @@ bool ValueWriter::PlaceEmpty(TypeId number, const OpenGroup* around, Card& from,
     const TypeId partition = PartitionOf(number, from, original);
     const OutputType& type = plan_.Type(partition != kNoType ? partition : number);
     const bool isDelimited = around && around->type.delimited != OutputType::Delimited::No;
-    const bool isEmpty = isCopied ? StandsEmpty(from, original) : IsRight(from.objects.Get(original));
+    const Object object = from.objects.Get(original);
+    // Blanks may be what a number or a date has in place of a value.
+    const bool isValue = plan_.Type(object.type).item != nullptr;
+    const bool isEmpty = isCopied && !isValue ? StandsEmpty(from, original) : IsRight(object);
     if (!isEmpty || !(HasSyntax(type) || isDelimited) || !type.input->partitions.empty()) return false;
     if (type.item) {
         // Where places count, an empty one is right whatever the type wants.
@@ -61,7 +64,7 @@ bool ValueWriter::PlaceEmpty(TypeId number, const OpenGroup* around, Card& from,
         if (isCopied) objects_.Copy(type, from, original);
         return objects_.PlaceWithoutValue(type, around);
     }
-    if (isCopied && !plan_.Type(from.objects.Get(original).type).item) return CopyGroup(type, around, from, original);
+    if (isCopied && !isValue) return CopyGroup(type, around, from, original);
     return objects_.PlaceEmptyGroup(type, around);
 }
 

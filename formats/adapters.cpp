@@ -52,7 +52,7 @@ constexpr Adapter kAdapters[] = {
     {kAdapterDatabase, "DB", "Database", "dbadapter", {}, kAllOfSource, kAllOfTarget, kDatabase, DataPlace::Adapter,
      "DB", "D"},
     {100, "HTTP", "HTTP", "httpadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings, SendsAtEnd, StartsRuns, StartsUnnamed})},
-    {101, "FTP", "FTP", "ftpadapter", {}, {7, 3, 3}, {7, 5, 3}, kManagedPlugin},
+    {101, "FTP", "FTP", "ftpadapter", {}, {7, 3, 3}, {7, 5, 3}, kManagedPlugin | Bits({Replaces, PassesOver})},
     {102, "BATCH", "Batch File", "batchadapter", {}, {7, 1, 2}, {7, 5, 3}, kManagedPlugin | Bits({RunsPrograms}),
      DataPlace::Adapter, {}, {}, "%data%%file%"},
     {103, "PGP", "OpenPGP", "pgpadapter", {}, {4, 1, 2}, {4, 5, 2}, kPlugin | Bits({CodesData})},

@@ -69,6 +69,8 @@ enum class AdapterAbility {
     AsksDatabases,  ///< its cards name what the compiled map knows of a database
     TellsParts,     ///< its cards are told as the parts of a document: see formats/calls/data_handler.h
     SendsAtEnd,     ///< a target's data go out once, when its scope ends; others send each burst
+    Replaces,       ///< what a target gets takes the place of what was there, unless it is to be added
+    PassesOver,     ///< a source that is rolled back goes on behind what it gave; others give that again
     StartsRuns,     ///< the Launcher can wait for its sources
     StartsUnnamed,  ///< what starts a run there has no name, so that no "*" can stand for it
     RunsPrograms,   ///< its commands may reach a shell

@@ -147,7 +147,7 @@ std::error_code AddAll(File& from, File& to, Durable durable) {
 }
 
 /// Fails with std::errc::no_such_file_or_directory when somebody takes the target away meanwhile.
-std::error_code AppendOnce(const std::string& target, File& from, Durable durable) {
+std::error_code AppendOnce(const std::string& target, File& from, Durable durable, std::string_view recordEnd) {
     if (!GetFileInfo(Exactly(target)) && !RenameFileIfNew(Exactly(from.Path()), target)) return {};
     std::error_code error;
     WritersTurn turn(target);
@@ -162,18 +162,34 @@ std::error_code AppendOnce(const std::string& target, File& from, Durable durabl
     if (!error && (!info || !opened || info->number != opened->number))
         error = make_error_code(std::errc::no_such_file_or_directory);
     if (error) return error;
+    // It belongs to what is there: so it may stay when this process is killed.
+    const std::string_view end = from.Size() != 0 ? LackingEnd(to, recordEnd) : std::string_view();
+    const uint64_t sizeBefore = info->size;
+    if (!end.empty() && !(to.Seek(sizeBefore) && to.Write(end))) error = to.Error();
+    info->size += end.size();
     note.Write(*info, AbsolutePath(from.Path(), CurrentFolder()));
-    error = AddAll(from, to, durable);
+    if (!error) error = AddAll(from, to, durable);
     if (!error) error = RemoveFile(from.Path());
     // While a part is left, the note has to stay.
     if (error && TakeOut(to, info->size, CountAdded(to, info->size, from))) return error;
     note.Remove();
+    if (error && !end.empty())
+        TakeOut(to, sizeBefore, std::min<uint64_t>(end.size(), to.Size().value_or(0) - sizeBefore));
     return error;
 }
 
 }  // namespace
 
-std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable) {
+std::string_view LackingEnd(File& file, std::string_view recordEnd) {
+    const uint64_t size = file.Size().value_or(0);
+    if (recordEnd.empty() || size == 0) return {};
+    std::string last(std::min<uint64_t>(size, recordEnd.size()), '\0');
+    const bool isKnown = file.ReadAt(size - last.size(), last.data(), last.size()) == last.size();
+    const bool isEnded = !isKnown || last == recordEnd || last.ends_with('\n') || last.ends_with('\r');
+    return isEnded ? std::string_view() : recordEnd;
+}
+
+std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable, std::string_view recordEnd) {
     constexpr int kMostTimes = 100;
     File from(addition, FileMode::Read);
     if (!from) return from.Error();
@@ -182,7 +198,7 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable
     if (error) return error;
     const std::string folder(SplitPath(std::string_view(target)).folder);
     for (int times = 0; times < kMostTimes; ++times) {
-        error = AppendOnce(target, from, durable);
+        error = AppendOnce(target, from, durable, recordEnd);
         if (error != std::errc::no_such_file_or_directory || !FolderExists(folder)) break;
         from.Seek(0);
     }

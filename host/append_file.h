@@ -7,6 +7,7 @@
 // does what other programs wrote behind it.
 #pragma once
 
+#include <string_view>
 #include <system_error>
 
 #include "host/files.h"
@@ -17,8 +18,12 @@ namespace weft {
 /// is gone then. Waits while others add to the same file. When it fails, both files are as they were; so it is, too,
 /// when a part of somebody's addition is left that this process may not take out. For an addition
 /// that is to be durable, the finished file is on the disk before: after a failure of power only that tells what was
-/// added.
-std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable = Durable::Yes);
+/// added. Where the last record there lacks its end, `recordEnd`, it gets that first.
+std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable = Durable::Yes,
+                           std::string_view recordEnd = {});
+
+/// What has to come before more records are added to a file: their end where it has none, nor any other line end.
+std::string_view LackingEnd(File& file, std::string_view recordEnd);
 
 /// Takes away the notes that a process left which was killed when it had added all.
 void TidyAfterAppending(const PathArg& path);

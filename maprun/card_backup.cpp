@@ -4,6 +4,8 @@
 #include <utility>
 #include <vector>
 
+#include "host/append_file.h"
+
 namespace weft::maprun {
 namespace {
 
@@ -19,11 +21,12 @@ std::error_code Copy(CardFile& data, File& file) {
     return {};
 }
 
-std::error_code Add(CardFile& data, const std::string& path) {
+std::error_code Add(CardFile& data, const std::string& path, std::string_view recordEnd) {
     File file(path, FileMode::Append);
     if (!file) return file.Error();
     const uint64_t before = file.Size().value_or(0);
-    std::error_code error = Copy(data, file);
+    const std::string_view end = LackingEnd(file, recordEnd);
+    std::error_code error = end.empty() || file.Write(end) ? Copy(data, file) : file.Error();
     if (error) file.Truncate(before);
     if (!file.Close() && !error) error = file.Error();
     return error;
@@ -43,7 +46,7 @@ void BackUpData(MapRun& map, RunCard& card, CardFile& data, bool isWrong) {
         card.backup == RunCard::Backup::Always || (card.backup == RunCard::Backup::OnError && isWrong);
     if (!isWanted) return;
     const bool appends = card.appendsBackup || std::exchange(card.isBackedUp, true);
-    const std::error_code error = appends ? Add(data, card.backupFile) : Replace(data, card.backupFile);
+    const std::error_code error = appends ? Add(data, card.backupFile, card.recordEnd) : Replace(data, card.backupFile);
     card.backupFailed |= static_cast<bool>(error);
     if (error) map.NoteTrouble(card.backupFile, error.message());
 }

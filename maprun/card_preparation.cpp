@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "formats/adapter_words.h"
 #include "formats/sealed_values.h"
 #include "host/paths.h"
 #include "host/texts.h"
@@ -95,23 +96,37 @@ void AddMemoryCards(MapRun& map) {
     }
 }
 
-/// What is done for good with a burst must not wait for others that count at the map's end only.
-void AlignScopes(MapRun& map) {
-    const auto lastsAsMap = [&map](size_t i) { map.cards[i].scope = map.cardInfo[i].wScope = CardScope::Map; };
-    bool waits = true;
+/// Whether the card or its command wants the data behind those that are there.
+bool AddsToTarget(const std::string& command, const CARDINFO& info) {
+    const auto asksForIt = [](const std::string& word) {
+        return EqualFolded(word, "-append") || word == "-+" ||
+               (word.ends_with('+') && word.find(";type=") != word.npos);
+    };
+    return info.wMapSuccessAction == OnSuccess::Append || std::ranges::any_of(AdapterWords(command), asksForIt);
+}
+
+/// Of a target that gets bursts: each one of its own would take the place of the one before.
+void HoldBursts(RunCard& card, CARDINFO& info) {
+    if (!AdptTestCondition(card.adapter, AdapterAbility::Replaces)) return;
+    card.addsBursts = AddsToTarget(card.text, info);
+    if (!card.addsBursts) card.scope = info.wScope = CardScope::Map;
+}
+
+/// A query that is read in bursts lasts as long as them, and no longer than the tables that are made of it: in one
+/// database it would lock them out.
+void AlignQueries(MapRun& map) {
+    const auto isTable = [](const RunCard& card) {
+        return !card.input && AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases);
+    };
+    const auto endsBefore = [&](const RunCard& card) { return isTable(card) && card.scope != CardScope::Map; };
+    const bool lastsAsMap = std::ranges::any_of(map.cards, isTable) && std::ranges::none_of(map.cards, endsBefore);
     for (size_t i = 0; i < map.cards.size(); ++i) {
-        const RunCard& card = map.cards[i];
-        if (card.input) continue;
-        // Each burst would replace what the one before has put there, unless it is added.
-        const std::string words = " " + card.text + " ";
-        const bool isAdded = words.find(" -append ") != words.npos || words.find(" -+ ") != words.npos;
-        if (!isAdded && AdptTestCondition(card.adapter, AdapterAbility::SharesTarget) &&
-            !AdptTestCondition(card.adapter, AdapterAbility::RunsPrograms))
-            lastsAsMap(i);
-        waits &= card.IsFile() || card.scope == CardScope::Map;
+        RunCard& card = map.cards[i];
+        if (!card.input || !card.inBursts || !AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases)) continue;
+        if (card.scope == CardScope::Card) card.scope = CardScope::Burst;
+        if (lastsAsMap) card.scope = CardScope::Map;
+        map.cardInfo[i].wScope = card.scope;
     }
-    for (size_t i = 0; waits && i < map.cards.size(); ++i)
-        if (map.cards[i].input && map.cards[i].inBursts) lastsAsMap(i);
 }
 
 }  // namespace
@@ -158,6 +173,7 @@ void PrepareCards(const RunCall& call, MapRun& map) {
         if (card.text.size() < sizeof info.szFileName)
             CopyText(info.szFileName, sizeof info.szFileName, isInline ? kDataInMemory : card.text);
         SetBackup(call, map, info, card);
+        if (!card.input && card.inBursts) HoldBursts(card, info);
         map.cards.push_back(std::move(card));
     }
     for (const CardOption& option : map.cardOptions) {
@@ -165,8 +181,7 @@ void PrepareCards(const RunCall& call, MapRun& map) {
             map.NoteTrouble(CardName(option.input, option.number), "The map has no such card");
         if (option.ChangesNothing()) map.NoteTrouble(CardName(option.input, option.number), "The option names no file");
     }
-    // A map that a rule runs would leave what it took to the end of the outermost one, and its next run take it again.
-    if (map.hasBursts && call.depth == 0) AlignScopes(map);
+    AlignQueries(map);
     AddMemoryCards(map);
 }
 

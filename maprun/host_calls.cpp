@@ -73,7 +73,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
                          isKept ? card.backupFile.c_str() : "", card.isWritten, card.wrongRecords});
     }
     const std::string reason = map.Reason(code);
-    const bool mayRetry = !succeeded && !map.hasStored && code != kMapUserAborted;
+    const bool mayRetry = !succeeded && !map.MayHaveStored() && code != kMapUserAborted;
     const CardOption::Retry next = map.NextAttempt();
     const RunEnd run{call.host->nInstance,
                      call.depth,
@@ -84,7 +84,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
                      static_cast<int32_t>(cards.size()),
                      mayRetry ? next.attempts : 0,
                      next.interval,
-                     map.isVoid ? 1 + map.hasStored : 0,
+                     map.isVoid ? 1 + map.MayHaveStored() : 0,
                      mayRetry && map.remarks.conflicts != 0};
     call.host->ends(call.host->user, &run);
 }
@@ -96,7 +96,7 @@ bool MayWait(const RunCall& call) {
 Remarks::Waits WaitsOf(const RunCall& call, const MapRun& map) {
     // Who tries again knows that it does no harm; so may the next start, unless others have got something.
     const auto tellSending = [&call, &map](uint16_t action) {
-        if (map.isSending && !map.hasStored) TellSending(call, map, action);
+        if (map.isSending && !map.MayHaveStored()) TellSending(call, map, action);
     };
     const auto begins = [&call, &map, tellSending](std::chrono::milliseconds time, std::string_view why) {
         const auto seconds = static_cast<int32_t>(std::chrono::ceil<std::chrono::seconds>(time).count());

@@ -95,12 +95,13 @@ std::string ShortName(const OpenFile& file) {
     return address.empty() ? FormatTemplate("%s (%s)", card, adapter) : address;
 }
 
-std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines) {
-    std::string text = object.lpszText;
-    // Without lines, the byte says the same as a column.
-    if (lines.HasNone() && text.ends_with(')')) text.erase(std::min(text.rfind(" (column "), text.size()));
+struct FilePlace {
+    std::string name, place;  ///< "orders.txt" and " line 28"
+};
+
+/// An adapter may have put several files together.
+FilePlace FindPlace(const OpenFile& card, uint64_t place, LineCount& lines) {
     std::string name = ShortName(card);
-    const uint64_t place = card.burstStart + object.dwOffset;
     uint64_t start = 0;
     const std::vector<SourcePart> none, &parts = card.card ? card.card->parts : none;
     for (const SourcePart& part : parts) {
@@ -110,7 +111,15 @@ std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines
         }
         start += part.size;
     }
-    return name + lines.PlaceOf(place, start) + ": " + text;
+    return {name, lines.PlaceOf(place, start)};
+}
+
+std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines) {
+    std::string text = object.lpszText;
+    // Without lines, the byte says the same as a column.
+    if (lines.HasNone() && text.ends_with(')')) text.erase(std::min(text.rfind(" (column "), text.size()));
+    const auto [name, place] = FindPlace(card, card.burstStart + object.dwOffset, lines);
+    return name + place + ": " + text;
 }
 
 }  // namespace
@@ -118,6 +127,16 @@ std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines
 std::string DescribeObject(OpenFile& card, const NotedObject& object) {
     LineCount lines(card);
     return Describe(card, object, lines);
+}
+
+std::string DescribeBurst(OpenFile& card) {
+    LineCount lines(card);
+    const uint32_t size = std::max(card.card->burstBytes, 1u);
+    const FilePlace first = FindPlace(card, card.burstStart, lines);
+    const FilePlace last = FindPlace(card, card.burstStart + size - 1, lines);
+    if (first.name != last.name) return first.name + first.place + " to " + last.name + last.place;
+    const bool isOne = first.place == last.place;
+    return first.name + first.place + (isOne ? "" : " to" + last.place.substr(last.place.rfind(' ')));
 }
 
 void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count, size_t most) {

@@ -18,6 +18,8 @@ struct RunCard;
 
 /// "orders.txt line 28: " and the object's text.
 std::string DescribeObject(OpenFile& card, const NotedObject& object);
+/// What a source has given in this burst: "orders.txt line 1001 to 2000".
+std::string DescribeBurst(OpenFile& card);
 
 class NotedObjects {
   public:

@@ -83,6 +83,16 @@ size_t FilePart::Read(uint64_t at, char* buffer, size_t size) {
     return whole_.Read(start_ + at, buffer, std::min<uint64_t>(size, length_ - std::min(at, length_)));
 }
 
+bool OpenFile::Join() {
+    if (joint.empty()) return true;
+    const std::string text = std::exchange(joint, {});
+    if (!bytes->Write(burstStart, text.data(), text.size())) return false;
+    joined = static_cast<uint32_t>(text.size());
+    burstStart += joined;
+    position += joined;
+    return true;
+}
+
 bool OpenFile::Write(const void* data, size_t size) {
     if (!bytes->Write(position, static_cast<const char*>(data), size)) return false;
     position += size;

@@ -213,12 +213,15 @@ struct OpenFile {
     uint32_t burstBytes = 0;  ///< to be added to it once the burst is done
     bool isDone = false;      ///< in this burst
     uint64_t sizeBefore = 0;  ///< of an output card's file that grows
+    std::string joint;        ///< comes between an earlier burst and this one, once that has data
+    uint32_t joined = 0;      ///< its size, since it stands there: the burst begins behind it
     LinePlace lineOfBurst;    ///< the latest burst of which somebody had to know; lines of later ones count from there
 
     bool isAuditLog = false;  ///< small pieces are written together
     std::string gathered;     ///< what belongs at `position`
 
     bool Write(const void* data, size_t size);
+    bool Join();
     bool Flush();
     /// For people, never with a password.
     std::string Name() const;

@@ -42,6 +42,8 @@ void TellSent(const MapRun& map) {
     }
 }
 
+constexpr std::string_view kTooLarge = "It would be larger than 4 GB. Read the source in bursts: see bursts.md";
+
 }  // namespace
 
 RunFiles::RunFiles(RunCall* call, MapRun* map) : call_(call), map_(map) {
@@ -283,7 +285,7 @@ int64_t RunFiles::Write(int32_t handle, const void* data, uint32_t size) {
         file->gathered.append(static_cast<const char*>(data), size);
         done = file->gathered.size() <= kGatheredBytes || file->Flush();
     } else {
-        done = file->Write(data, size);
+        done = file->Join() && file->Write(data, size);
     }
     if (!done) NoteTrouble(*file);
     return done ? int64_t{size} : -1;
@@ -366,6 +368,20 @@ void RunFiles::NoteUnread(OpenFile& file) {
     if (!card.input || !(isGiven || isOnlyCopy) || !HasRest(file)) return;
     card.isUnread |= isOnlyCopy && !isGiven;
     map_->hasLostSentData |= isGiven;
+}
+
+/// Whether data of earlier bursts lie where those of this one go.
+bool RunFiles::BeginOutput(int32_t handle, std::string_view recordEnd, bool isBetween) {
+    constexpr std::string_view kLineEnds("\r\n\0", 3);  // with the zeros of UTF-16
+    OpenFile* const file = Find(handle);
+    if (!file || !file->card) return false;
+    RunCard& card = *file->card;
+    const bool goesOn = file->burstStart != 0 || (card.addsBursts && card.bytes != 0);
+    file->joint = goesOn && isBetween ? recordEnd : std::string_view();
+    // Others may have written what a card adds to. Only lines are sure to have no blank or line end behind their end.
+    const bool endsLines = recordEnd.find_first_not_of(kLineEnds) == recordEnd.npos;
+    card.recordEnd = isBetween || endsLines ? recordEnd : std::string_view();
+    return goesOn;
 }
 
 int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code) {
@@ -460,8 +476,19 @@ void RunFiles::TellRestart(bool restarts) const {
     (map_->adapterRun ? MapObject(map_->adapterRun->map) : map_->object).TellRestart(restarts);
 }
 
+/// Where the data of this burst came from, as long as adapters have them.
+std::vector<std::string> RunFiles::DescribeBursts() const {
+    std::vector<std::string> texts;
+    for (const RunCard& card : map_->cards) {
+        OpenFile* const file = card.input && card.inBursts && card.burstBytes != 0 ? Find(card.handle) : nullptr;
+        if (file) texts.push_back(DescribeBurst(*file));
+    }
+    return texts;
+}
+
 uint16_t RunFiles::BurstDone(uint16_t code) {
     if (!map_) return code;
+    if (map_->audit) map_->audit->BeginBurst();  // by its own number, also when nothing was written in it
     ++map_->burstCount;
     map_->object.Report(MapEvent::BurstDone, map_->burstCount, static_cast<uint32_t>(map_->cards.size()));
     map_->object.EndBurst();
@@ -473,6 +500,7 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     code = CodeThatCounts(code, map_->burstWarnings, map_->options.dwFailFlags);
     const auto hasSucceeded = [&] { return Classify(code, map_->options.dwFailFlags).succeeded; };
     TellRestart(!hasSucceeded() && RestartsAfter(code));
+    const auto givenUp = code == kMapFailFunction ? DescribeBursts() : std::vector<std::string>();
     if (map_->adapterRun) code = TakeSources(*call_, *map_, code, false);
     code = SettleAdapters(code, false);
     if (map_->audit) map_->audit->EndBurst(code);
@@ -481,6 +509,7 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     if (restarts) {
         ++map_->restarts;
         map_->NoteTrouble("burst " + std::to_string(map_->burstCount), ReturnText(code));
+        for (const std::string& data : givenUp) TellRemark(data + " is left out", slots_.failText);
     }
     if (!succeeded && !restarts && map_->failedBurst == 0) map_->failedBurst = code;
     const uint32_t warnings = std::exchange(map_->burstWarnings, 0);
@@ -490,13 +519,16 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
         OpenFile* file = Find(card.handle);
         if (!file) continue;
         const bool isUndone = !succeeded && !card.input && (!file->isDone || (restarts && card.rollback));
+        // The engine had to stop in the midst of it.
+        if (code == kMapBuildOutputFailed && !card.input && !file->isDone) map_->NoteTrouble(file->Name(), kTooLarge);
+        const uint32_t joined = std::exchange(file->joined, 0);
         if (isUndone) {
-            constexpr uint64_t kLarge = 1ull << 31;  // is not written to its end
-            if (code == kMapOpenInputFailed && file->bytes->Size() - file->burstStart > kLarge)
-                map_->NoteTrouble(card.text, "An output of more than 4 GB needs bursts of its input: -IF1UF1000");
+            file->burstStart -= joined;
             file->bytes->CutTo(file->sizeBefore + file->burstStart);
             card.bytes -= card.burstBytes;
             file->burstBytes = 0;
+        } else {
+            card.bytes += joined;
         }
         file->burstStart += std::exchange(file->burstBytes, 0);
         if (file->bytes->StartsAnew()) {
@@ -553,6 +585,9 @@ void RunFiles::FillSlots() {
     };
     slots_.losses = [](void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count) {
         Of(user).NoteLosses(card, {first, shown}, count);
+    };
+    slots_.beginOutput = [](void* user, int32_t card, const char* recordEnd, uint32_t size, int32_t isBetween) {
+        return int32_t{Of(user).BeginOutput(card, {recordEnd, size}, isBetween != 0)};
     };
     slots_.documentHook = CallExit;
     slots_.callFailed = [](void* user) {

@@ -74,11 +74,13 @@ class RunFiles {
     void TraceUnopened(std::string_view name, const std::error_code& error, bool isCard) const;
     bool IsWorkFileCurrent(const std::string& name) const;
     int32_t Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason);
+    bool BeginOutput(int32_t handle, std::string_view recordEnd, bool isBetween);
     int32_t CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code);
     void NoteUnread(OpenFile& file);
     void NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count);
     void NoteLosses(int32_t card, std::span<const NotedObject> first, uint32_t count);
     uint16_t BurstDone(uint16_t code);
+    std::vector<std::string> DescribeBursts() const;
     bool RestartsAfter(uint16_t code) const;
     void TellRestart(bool restarts) const;
     CriticalSection& Lock() { return call_ && call_->lock ? *call_->lock : LibraryLock(); }

@@ -101,6 +101,7 @@ struct CardCourse {
     std::shared_ptr<SourceFile> followed;  ///< the same, where it matters whether others write or take it
     bool isWritten = false;                ///< that they do
     std::optional<FileState> dataOfRules;  ///< what a rule, or a map that it ran, wrote where an output's data go
+    std::string recordEnd;                 ///< that an output lacks to which more is added
     bool isUnread = false;                 ///< data of a source that was to go were left
     uint32_t wrongRecords = 0;             ///< of an input, in all bursts
     bool isSent = false;                   ///< what an adapter took cannot be undone any more
@@ -123,6 +124,7 @@ struct RunCard : CardCourse {
     bool rollback = false;                        ///< after a failed run nothing has happened
     bool appends = false;
     bool inBursts = false;
+    bool addsBursts = false;          ///< an adapter puts each burst behind the one before
     uint16_t scope = CardScope::Map;  ///< CardScope::End
     CardOption::Retry retry;
 
@@ -205,6 +207,8 @@ struct MapRun {
     bool hasLostSentData = false;
     /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.
     bool hasStored = false;
+    bool hasAsked = false;  ///< databases, which may have changed something for it
+    bool MayHaveStored() const { return hasStored || hasAsked; }
     bool isSending = false;  ///< to databases and servers
     /// A source was not whole, or is somebody else's: whatever the cards say of failures.
     bool storesNothing = false;

@@ -106,13 +106,13 @@ class Runner {
 
     /// The engine gives up cards that pass what their positions can count; only those of a burst have to fit.
     void NoteLargeCards() {
-        constexpr uint64_t kLargeOutput = 1ull << 31;  // is not written to its end
         for (const RunCard& card : map_.cards) {
-            if (!card.isOpened || !card.IsFile()) continue;
-            const std::optional<FileInfo> file = GetFileInfo(Exactly(card.input ? card.text : card.shadow));
-            if (file && file->size > (card.input ? uint64_t{UINT32_MAX} : kLargeOutput))
-                map_.NoteTrouble(card.text,
-                                 "A card of more than 4 GB needs bursts: -IF1UF1000 reads 1,000 records at a time");
+            if (!card.isOpened || !card.IsFile() || !card.input) continue;
+            const std::optional<FileInfo> file = GetFileInfo(Exactly(card.text));
+            if (!file || file->size <= UINT32_MAX) continue;
+            map_.NoteTrouble(card.text, card.inBursts ? "In bursts, it has to be nothing but records: see bursts.md"
+                                                      : "A card of more than 4 GB needs bursts, as -IF1UF1000 has "
+                                                        "them: see bursts.md");
         }
     }
 

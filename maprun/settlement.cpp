@@ -127,7 +127,8 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
     const auto place = [&] {
         if (!card.input && card.held)
             if (const std::error_code error = NameNewData(call, map, card)) return error;
-        if (card.appends) return AppendFile(card.text, card.shadow, DurabilityOf(call, card.text, true, isOnlyCopy));
+        if (card.appends)
+            return AppendFile(card.text, card.shadow, DurabilityOf(call, card.text, true, isOnlyCopy), card.recordEnd);
         const bool isOther = card.input && HasChanged(card);
         return isOther ? make_error_code(kHasChanged) : ReplaceFile(card.text, card.shadow, Durable::No);
     };
@@ -210,7 +211,7 @@ void WriteBackup(const RunCall& call, MapRun& map, RunCard& card) {
     const std::string_view folder = SplitPath(std::string_view(card.backupFile)).folder;
     const std::string copy = card.appendsBackup ? std::string(folder) + "K" + ShadowName(call, map, card, 0) : "";
     std::error_code error = CopyFile(source, copy.empty() ? card.backupFile : copy);
-    if (!error && !copy.empty()) error = AppendFile(card.backupFile, copy);
+    if (!error && !copy.empty()) error = AppendFile(card.backupFile, copy, Durable::Yes, card.recordEnd);
     if (error && !copy.empty()) RemoveFile(copy);
     card.backupFailed = static_cast<bool>(error);
     card.isBackedUp = true;

@@ -7,6 +7,7 @@
 #include "engine/drive/audit.h"
 #include "engine/findings/invalid_objects.h"
 #include "engine/output/object_walk.h"
+#include "engine/output/record_end.h"
 #include "engine/run/card_files.h"
 #include "formats/adapters.h"
 #include "host/remarks.h"
@@ -127,16 +128,15 @@ class RunDriver {
     void Merge(RunCode code) { burstCode_ = static_cast<RunCode>(Graver(burstCode_, code)); }
 
     void EndBurst() {
-        ++burst_;
         run_.TellStatus();
         const RunCode code = error_ != kMapCompleted ? error_ : burstCode_;
         const bool last = error_ != kMapCompleted || !moreFollows_;
         MapEnvironment& slots = run_.environment.Slots();
+        slots.failText = code == kMapFailFunction ? run_.FailText().c_str() : nullptr;
         const auto answer = static_cast<RunCode>(slots.burstDone ? slots.burstDone(slots.user, code, last) : 0);
         if (answer == kMapCompleted) return run_.Note(burstCode_);
         // A warning in place of an error: the caller gives up the burst, not the run.
         if (IsUsable(answer)) {
-            if (error_ == kMapFailFunction) TellRemark("Burst " + std::to_string(burst_) + " is left out", run_.FailText());
             error_ = kMapCompleted;
         } else {
             SetError(answer);
@@ -235,6 +235,15 @@ class RunDriver {
         }
     }
 
+    /// Whether the card's data go on behind those of earlier bursts.
+    bool Begin(Card& card) {
+        const MapEnvironment& slots = run_.environment.Slots();
+        if (!slots.beginOutput) return card.hasData;
+        const RecordEnd end = FindRecordEnd(*run_.map.output, card.record.type);
+        return slots.beginOutput(slots.user, card.data.File().Handle(), end.text.data(),
+                                 static_cast<uint32_t>(end.text.size()), end.isBetween) != 0;
+    }
+
     void BuildOne(CardId index) {
         if (run_.cards[index]) {
             Card& card = *run_.cards[index];
@@ -245,6 +254,7 @@ class RunDriver {
             run_.Open(index);
         }
         Card& card = *run_.cards[index];
+        card.goesOn = Begin(card);
         card.wantsDocument =
             !card.hasData && !moreFollows_ && !card.source.appendsToTarget && !card.source.mayStayEmpty;
         RunCode code = kMapCompleted;
@@ -294,7 +304,6 @@ class RunDriver {
 
     std::vector<RunCode> openedAhead_;  // of the first input cards, before it was known how they would be read
     bool firstBurst_ = true;
-    uint32_t burst_ = 0;
     bool inBursts_ = false;  // an input card is read in bursts, so outputs grow burst by burst
     bool moreFollows_ = false;
     bool newData_ = false;

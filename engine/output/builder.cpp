@@ -36,14 +36,6 @@ std::string_view MarkOfOriginal(const Run& run, const OutputPart& root, TypeId t
     return hasMark && texts.StaysUtf8(texts.Of(original->record.type), type) ? kUtf8Mark : std::string_view();
 }
 
-/// What stands only between a card's parts also stands between those of two bursts.
-std::string_view DelimiterOfBursts(const Run& run, const Card& card) {
-    const OutputType& type = run.map.output->Type(card.record.type);
-    const bool isBetween = type.delimited == OutputType::Delimited::Between && !type.terminator.IsGiven();
-    const bool goesOn = card.hasData && PlaceOfData(card.source.adapter) != DataPlace::Adapter;
-    return goesOn && isBetween ? std::string_view(type.delimiter.text) : std::string_view();
-}
-
 }  // namespace
 
 RunCode BuildOutput(Run& run, Card& card) {
@@ -65,14 +57,13 @@ RunCode BuildOutput(Run& run, Card& card) {
     Scope scope = OwnScope(run);
     const size_t output = run.map.file.Maps()[0].Outputs().PositionOf(card.index);
     const OutputPart& root = run.map.output->Card(card.index);
-    const bool isBeginning = !card.hasData && !card.source.continuesTarget;
+    const bool isBeginning = !card.goesOn && !card.source.continuesTarget;
     const bool mayTakeMark = isBeginning && !run.map.texts.Utf8MarkOf(card.record.type).empty();
     std::string_view mark = isBeginning ? card.orderMark : std::string_view();
     if (mayTakeMark) {
         mark = MarkOfOriginal(run, root, card.record.type);
         builder.TakeMark();
     }
-    if (mark.empty()) mark = DelimiterOfBursts(run, card);
     if (!mark.empty()) card.data.Append(mark);
     bool isBuilt = builder.Build(root, scope, output);
     if (card.data.Written() == mark.size()) card.data.TakeBack();

@@ -171,6 +171,7 @@ struct Card {
 
     // Of an output card.
     bool hasData = false;        ///< from this burst or an earlier one
+    bool goesOn = false;         ///< this burst lies behind an earlier one
     bool wantsDocument = false;  ///< for the builder: what has no data so far is to be a document all the same
     bool isReadAgain = false;    ///< ... as an input card is, for its audit
     bool reused = false;         ///< the objects come from the work file of an earlier run

@@ -233,7 +233,7 @@ void CardData::MakeRoom(size_t size) {
     const bool mayGrow = capacity_ < kBlockSize;
     if (!mayGrow) FlushPages();
     const size_t needed = used_ + size;
-    if (flushed_ + needed > UINT32_MAX) Abort(kMapOpenInputFailed);
+    if (flushed_ + needed > UINT32_MAX) Abort(kMapBuildOutputFailed);
     if (needed <= capacity_) return;
     const size_t next = capacity_ == 0 ? kSmallCard : kBlockSize;
     capacity_ = file_.IsOpen() ? std::max(next, needed) : 2 * needed;

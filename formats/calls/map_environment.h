@@ -99,6 +99,12 @@ typedef struct MapEnvironment {
      * name no schema. */
     int32_t (*documentHook)(void* user, uint16_t callType, const char* command, const char* dataName,
                             EXITPARAM* parameters);
+    /* Optional. An output card begins a burst. Its records end with this text, or have it between them; `size` 0: with
+     * nothing. Whoever knows that other data lie before them sees to it that none grow together. Answers whether those
+     * of earlier bursts do. */
+    int32_t (*beginOutput)(void* user, int32_t card, const char* recordEnd, uint32_t size, int32_t isBetween);
+    /* Written by the engine before burstDone: what a FAIL function said that ended the burst, or null. */
+    const char* failText;
 } MapEnvironment;
 
 /* Called while a map runs, with a text to show or null. An answer of 0 asks the engine to stop (run code 1). */

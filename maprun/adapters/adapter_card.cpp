@@ -153,11 +153,18 @@ uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
     return SettleWithBackup(*files_.Map(), card_, data_, isNew, code, [&] { return SettleWork(code, isOver); });
 }
 
+/// Whether the end of a source has to wait for that of the map.
+bool AdapterCard::IsHeld(uint16_t code) {
+    // Queues and queries would give again what is rolled back, and the next burst begin with it.
+    isHeld_ |= code != 0 && !AdptTestCondition(card_.adapter, AdapterAbility::PassesOver);
+    // One statement has one end: what it took away goes with its last rows.
+    const bool isInMidst = use_->HasMore() && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases);
+    // What it gave is stored when the map is over, and perhaps never.
+    return isHeld_ || isInMidst || (code == 0 && !files_.Map()->hasStored);
+}
+
 uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
-    if (!isOver && card_.scope == CardScope::Map) return 0;
-    // A query that is rolled back would begin anew with the next burst.
-    const bool goesOn = card_.input && !isOver && use_->HasMore();
-    if (goesOn && code != 0 && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases)) return 0;
+    if (!isOver && (card_.scope == CardScope::Map || (card_.input && IsHeld(code)))) return 0;
     const bool isUndone = code != 0 && (card_.rollback || files_.Map()->storesNothing);
     if (isUndone && !card_.rollback) use_->RollBackAlways();
     // Nothing was sent yet: what is not to be is simply dropped.
@@ -218,7 +225,8 @@ uint16_t SettleTransactions(RunFiles& files, uint16_t code, bool isOver, bool fe
         const uint32_t conflicts = map.remarks.conflicts;
         const int32_t result = open.work->Finish(outcome);
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
-        map.hasStored |= !isFetched && outcome == 0 && map.remarks.conflicts == conflicts;
+        const bool isKept = !isFetched && outcome == 0 && map.remarks.conflicts == conflicts;
+        (open.work->IsSource() ? map.hasAsked : map.hasStored) |= isKept;
         if (result < 0 && failure == 0) {
             failure = open.work->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
             map.NoteTrouble("rule", open.work->Message());

@@ -2,8 +2,8 @@
 // grows.
 //
 // A source is fetched when the engine first reads it in a burst. A target is sent once it is built, burst by burst, or
-// whole when its scope ends, as its adapter wants it. What both leave open is settled with their scope. With scope map,
-// what a map did that a rule runs waits for the outermost map when it succeeded; a failure settles it at once.
+// whole when its scope ends, as its adapter wants it. What both leave open is settled with their scope, but a source
+// never before something of what it gave is stored. With scope map, what a map did that a rule runs waits for the outermost map when it succeeded; a failure settles it at once.
 
 #pragma once
 
@@ -62,6 +62,7 @@ class AdapterCard : public CardFile {
     /// Whether the adapter's result lets the run go on.
     bool Accept(int32_t result);
     uint16_t SettleWork(uint16_t code, bool isOver);
+    bool IsHeld(uint16_t code);
 
     RunFiles& files_;
     RunCard& card_;
@@ -70,6 +71,7 @@ class AdapterCard : public CardFile {
     const bool canRollBack_, sendsAtEnd_, ignoresWarnings_;
     bool isFetched_ = false;     // in this burst
     bool isUnsent_ = false;      // data wait for the end of their scope
+    bool isHeld_ = false;        // a burst of this source was given up
     bool isHandedOver_ = false;  // to the outermost map, which settles it
     bool isGone_ = false;        // the adapter has brought data where they belong for good
     std::error_code error_;

@@ -1,5 +1,5 @@
-// Files of which nobody knows whether what a killed run made of them has arrived at its database or server. Who maps
-// files by himself leaves them alone until somebody writes or touches them.
+// Files of which nobody knows whether what a killed run made of them has arrived at its database or server, or of which
+// only a part has. Who maps files by himself leaves them alone until somebody writes or touches them.
 //
 //     NoteDoubt("/in/order.txt", state);                   // beside the file, so that each later start knows it, too
 //     if (IsInDoubt("/in/order.txt", state)) return;
@@ -13,7 +13,8 @@
 namespace weft {
 
 /// Also tells people. `file`: as the run had opened it, of which the device does not count.
-void NoteDoubt(const std::string& path, const FileState& file);
+enum class StoredPart { Unknown, Known };
+void NoteDoubt(const std::string& path, const FileState& file, StoredPart part = StoredPart::Unknown);
 /// Whether that was noted of this very file, as it is.
 bool IsInDoubt(const std::string& path, const FileState& file);
 /// Clears away the notes of files that are gone. `names`: all that is in the folder, sorted.

@@ -35,9 +35,9 @@ class LineCount {
     /// " line 28", or " byte 4711" in data without lines; of the file that begins there.
     std::string PlaceOf(uint64_t offset, uint64_t start);
     bool HasNone() const { return lineEnd_ == 0; }
+    uint64_t LineAt(uint64_t offset);
 
   private:
-    uint64_t LineAt(uint64_t offset);
     void GoOn(LinePlace& place, uint64_t offset);
 
     OpenFile& card_;
@@ -48,7 +48,7 @@ class LineCount {
 std::string LineCount::PlaceOf(uint64_t offset, uint64_t start) {
     if (HasNone()) return " byte " + std::to_string(offset - start + 1);
     if (start != file_.offset) file_ = {start, LineAt(start)};
-    return " line " + std::to_string(LineAt(offset) - file_.line + 1);
+    return " line " + std::to_string(card_.linesBefore + LineAt(offset) - file_.line + 1);
 }
 
 uint64_t LineCount::LineAt(uint64_t offset) {
@@ -127,6 +127,11 @@ std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines
 std::string DescribeObject(OpenFile& card, const NotedObject& object) {
     LineCount lines(card);
     return Describe(card, object, lines);
+}
+
+uint64_t CountLines(OpenFile& card, uint32_t size) {
+    LineCount lines(card);
+    return lines.HasNone() ? 0 : lines.LineAt(card.burstStart + size) - 1;
 }
 
 std::string DescribeBurst(OpenFile& card) {

@@ -20,6 +20,7 @@ struct RunCard;
 std::string DescribeObject(OpenFile& card, const NotedObject& object);
 /// What a source has given in this burst: "orders.txt line 1001 to 2000".
 std::string DescribeBurst(OpenFile& card);
+uint64_t CountLines(OpenFile& card, uint32_t size);
 
 class NotedObjects {
   public:

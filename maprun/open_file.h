@@ -208,14 +208,16 @@ struct OpenFile {
     RunCard* card = nullptr;  ///< null: a file of the run's own
     std::string ownName;      ///< of that
     uint64_t position = 0;
-    bool atEnd = false;       ///< a read has found the end
-    uint64_t burstStart = 0;  ///< positions of the engine count from here
-    uint32_t burstBytes = 0;  ///< to be added to it once the burst is done
-    bool isDone = false;      ///< in this burst
-    uint64_t sizeBefore = 0;  ///< of an output card's file that grows
-    std::string joint;        ///< comes between an earlier burst and this one, once that has data
-    uint32_t joined = 0;      ///< its size, since it stands there: the burst begins behind it
-    LinePlace lineOfBurst;    ///< the latest burst of which somebody had to know; lines of later ones count from there
+    bool atEnd = false;        ///< a read has found the end
+    uint64_t burstStart = 0;   ///< positions of the engine count from here
+    uint32_t burstBytes = 0;   ///< to be added to it once the burst is done
+    bool isDone = false;       ///< in this burst
+    uint64_t sizeBefore = 0;   ///< of an output card's file that grows
+    std::string joint;         ///< comes between an earlier burst and this one, once that has data
+    uint32_t joined = 0;       ///< its size, since it stands there: the burst begins behind it
+    uint64_t linesBefore = 0;  ///< of a query that is read in bursts, each of which has bytes of its own
+    uint64_t linesOfBurst = 0;
+    LinePlace lineOfBurst;  ///< the latest burst of which somebody had to know; lines of later ones count from there
 
     bool isAuditLog = false;  ///< small pieces are written together
     std::string gathered;     ///< what belongs at `position`

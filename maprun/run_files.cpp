@@ -42,6 +42,13 @@ void TellSent(const MapRun& map) {
     }
 }
 
+/// The same of earlier bursts' rules.
+void TellSentByRules(const MapRun& map) {
+    for (const uint16_t adapter : map.sentByRules)
+        TellRemark(FormatTemplate("What PUT(\"%s\", ...) sent in earlier bursts stays although the map failed",
+                                  GetAdptString(adapter, AdapterText::ShortName)));
+}
+
 constexpr std::string_view kTooLarge = "It would be larger than 4 GB. Read the source in bursts: see bursts.md";
 
 }  // namespace
@@ -323,6 +330,7 @@ void RunFiles::BeginRun() {
     map_->burstCount = map_->restarts = map_->failedBurst = 0;
     map_->burstWarnings = map_->warnings = 0;
     map_->invalid = {};
+    map_->sentByRules.clear();
     map_->putTexts.ForgetAll();
     map_->remarks.Clear(Remarks::Kind::Value);
     map_->lossesOfBursts = map_->remarks.Losses();
@@ -404,6 +412,8 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     file->burstBytes = moreFollows ? bytes : 0;
     map_->object.Report(card.input ? MapEvent::InputCardDone : MapEvent::OutputCardDone, map_->burstCount + 1,
                         card.number);
+    const bool isQuery = card.input && card.inBursts && AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases);
+    if (isQuery) file->linesOfBurst = CountLines(*file, bytes);
     const bool isComplete = file->bytes->Complete(bytes, code);
     // A file of which a burst takes nothing gives nothing to the next one either.
     const bool isStuck = card.IsFile() && moreFollows && bytes == 0;
@@ -445,6 +455,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
         }
     }
     if (map_->isSending && outcome != 0) TellSent(*map_);
+    if (isOver && outcome != 0) TellSentByRules(*map_);
     map_->isSending = false;
     if (sends && isOver && outcome == 0) TellSending(*call_, *map_, JOURNAL_HAS_SENT);
     return code;
@@ -531,6 +542,7 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
             card.bytes += joined;
         }
         file->burstStart += std::exchange(file->burstBytes, 0);
+        file->linesBefore += std::exchange(file->linesOfBurst, 0);
         if (file->bytes->StartsAnew()) {
             if (!card.input) file->bytes->CutTo(0);
             file->burstStart = file->sizeBefore = 0;

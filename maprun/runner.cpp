@@ -9,6 +9,7 @@
 #include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "host/clock.h"
+#include "host/doubtful_files.h"
 #include "host/files.h"
 #include "host/notices.h"
 #include "host/process.h"
@@ -79,6 +80,7 @@ class Runner {
         if (call_.depth == 0) EndChain(outcome.succeeded);
         for (RunCard& card : map_.cards) card.followed.reset();  // what has not gone gets its name back
         map_.note.reset();
+        if (!outcome.succeeded && !map_.isVoid) LeavePartlyStored();
         if (isToldToHost_) TellEnd(call_, map_, outcome.code, outcome.succeeded);
         Answer(outcome);
         return outcome.code;
@@ -114,6 +116,13 @@ class Runner {
                                                       : "A card of more than 4 GB needs bursts, as -IF1UF1000 has "
                                                         "them: see bursts.md");
         }
+    }
+
+    /// A host that maps files by itself would store again what earlier bursts have stored.
+    void LeavePartlyStored() const {
+        if (!call_.host || call_.depth != 0 || !map_.hasStored) return;
+        for (const RunCard& card : map_.cards)
+            if (card.input && card.inBursts && card.source) NoteDoubt(card.text, *card.source, StoredPart::Known);
     }
 
     /// Maps that were called may have changed when the next one of the command line calls them.

@@ -227,6 +227,7 @@ uint16_t SettleTransactions(RunFiles& files, uint16_t code, bool isOver, bool fe
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
         const bool isKept = !isFetched && outcome == 0 && map.remarks.conflicts == conflicts;
         (open.work->IsSource() ? map.hasAsked : map.hasStored) |= isKept;
+        if (isKept && !isOver && !open.work->IsSource()) map.sentByRules.insert(open.work->Adapter());
         if (result < 0 && failure == 0) {
             failure = open.work->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
             map.NoteTrouble("rule", open.work->Message());

@@ -464,7 +464,7 @@ TEST_F(Lumo, NamesTheFileThatIsTooLarge) {
     EXPECT_EQ(Lumos({"Main", "-IF1", "large.txt"}).output,
               "lumo: " + Path("Main.qmc") +
                   ": The source of an input card could not be opened (12): " + Path("large.txt") +
-                  ": A card of more than 4 GB needs bursts: -IF1UF1000 reads 1,000 records at a time\n");
+                  ": A card of more than 4 GB needs bursts, as -IF1UF1000 has them: see bursts.md\n");
 }
 
 TEST_F(Lumo, TellsThatNamesCountFromTheMapsFolder) {

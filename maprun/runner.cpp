@@ -112,9 +112,10 @@ class Runner {
             if (!card.isOpened || !card.IsFile() || !card.input) continue;
             const std::optional<FileInfo> file = GetFileInfo(Exactly(card.text));
             if (!file || file->size <= UINT32_MAX) continue;
-            map_.NoteTrouble(card.text, card.inBursts ? "In bursts, it has to be nothing but records: see bursts.md"
-                                                      : "A card of more than 4 GB needs bursts, as -IF1UF1000 has "
-                                                        "them: see bursts.md");
+            const bool hasBursts = card.inBursts && map_.InfoOf(card).dwFetchUnit != 0;
+            map_.NoteTrouble(card.text, hasBursts ? "In bursts, it has to be nothing but records: see bursts.md"
+                                                  : "A card of more than 4 GB needs bursts, as -IF1UF1000 has "
+                                                    "them: see bursts.md");
         }
     }
 

@@ -331,6 +331,7 @@ void RunFiles::BeginRun() {
     map_->burstWarnings = map_->warnings = 0;
     map_->invalid = {};
     map_->sentByRules.clear();
+    map_->takesRows = false;
     map_->putTexts.ForgetAll();
     map_->remarks.Clear(Remarks::Kind::Value);
     map_->lossesOfBursts = map_->remarks.Losses();

@@ -208,7 +208,10 @@ struct MapRun {
     /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.
     bool hasStored = false;
     std::set<uint16_t> sentByRules;  ///< adapters that have stored some in bursts
-    bool hasAsked = false;           ///< databases, which may have changed something for it
+    /// A query has taken away rows of later bursts, too. What is done in databases, perhaps in its session, counts at
+    /// the end of the map then.
+    bool takesRows = false;
+    bool hasAsked = false;  ///< databases, which may have changed something for it
     bool MayHaveStored() const { return hasStored || hasAsked; }
     bool isSending = false;  ///< to databases and servers
     /// A source was not whole, or is somebody else's: whatever the cards say of failures.

@@ -26,13 +26,13 @@ void SequenceReader::ReadComponents() {
 
 size_t SequenceReader::ReadComponent(size_t index, uint32_t occurrences) {
     const InputComponent& component = group_.components[index];
-    const uint32_t most =
-        isRoot_ && r_.card.source.inBursts && r_.card.recordLimit != 0 && group_.components.size() == 1
-            ? r_.card.recordLimit
-            : component.maximum;
+    const bool isOfBurst =
+        isRoot_ && r_.card.source.inBursts && r_.card.recordLimit != 0 && group_.components.size() == 1;
+    const uint32_t most = isOfBurst ? r_.card.recordLimit : component.maximum;
+    bool isBlank = false;  // a burst does not end with such a record: only what follows keeps its place
     if ((cursor_.IsBegun() || context_.known) && !component.flags.Has(ComponentFlag::Identifier))
         occurrences += ReadRun(component, occurrences, most);
-    while (most == 0 || occurrences < most) {
+    while (most == 0 || occurrences < most || isBlank) {
         const uint32_t before = cursor_.At();
         if (isOutermost_ && !r_.card.data.WasEndMet()) r_.card.settled = before;
         const Outcome outcome = ReadOccurrence(index, occurrences, Wanted::AnyFault);
@@ -48,6 +48,7 @@ size_t SequenceReader::ReadComponent(size_t index, uint32_t occurrences) {
             continue;
         }
         ++occurrences;
+        isBlank = isOfBurst && outcome == Outcome::Empty;
         // What moves nothing could go on for ever, unless there must be a delimiter before the next.
         const bool isStuck = cursor_.At() == before && !cursor_.IsDelimited();
         if (isStuck) occurrences = std::max(occurrences, component.minimum);

@@ -94,6 +94,8 @@ bool AdapterCard::Transfer() {
     files_.Map()->remarks.parts.clear();
     const int32_t result = use_->Transfer(card_.inBursts && !sendsAtEnd_);
     card_.parts = std::exchange(files_.Map()->remarks.parts, {});
+    if (card_.input && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases))
+        files_.Map()->takesRows |= use_->HasMore() && use_->TakesRows();
     if (use_->HasLostConnection()) files_.Map()->NoteLostConnection(card_.adapter);
     TellTrace(call, kTraceAdapterEnds, FormatTemplate("%s: adpt=%d crd=%d rc=%d", what, card_.adapter, number, result));
     // Only the outermost map knows what becomes of a transaction that lasts as long as the maps around this one.
@@ -164,7 +166,9 @@ bool AdapterCard::IsHeld(uint16_t code) {
 }
 
 uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
-    if (!isOver && (card_.scope == CardScope::Map || (card_.input && IsHeld(code)))) return 0;
+    const bool isTable = !card_.input && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases);
+    const bool waits = card_.input ? IsHeld(code) : isTable && files_.Map()->takesRows;
+    if (!isOver && (card_.scope == CardScope::Map || waits)) return 0;
     const bool isUndone = code != 0 && (card_.rollback || files_.Map()->storesNothing);
     if (isUndone && !card_.rollback) use_->RollBackAlways();
     // Nothing was sent yet: what is not to be is simply dropped.
@@ -210,10 +214,10 @@ uint16_t SettleTransactions(RunFiles& files, uint16_t code, bool isOver, bool fe
     const auto end = std::remove_if(begin, all.end(), [&](const RunChain::Transaction& open) {
         // A failure also settles what the maps that it called have left to the outermost one.
         if (open.depth != call.depth && !hasFailed) return false;
-        if (!isOver && open.work->Scope() == CardScope::Map) return false;
+        const bool asksDatabase = AdptTestCondition(open.work->Adapter(), AdapterAbility::AsksDatabases);
+        if (!isOver && (open.work->Scope() == CardScope::Map || (asksDatabase && map.takesRows))) return false;
         // A question to a database may have changed it.
-        const bool isFetched =
-            open.work->IsSource() && !AdptTestCondition(open.work->Adapter(), AdapterAbility::AsksDatabases);
+        const bool isFetched = open.work->IsSource() && !asksDatabase;
         if (isFetched != fetched) return false;
         if (settled++ % kShown == 0) ShowStatus(files, Text("CleaningUp").c_str(), map.status);
         uint16_t outcome = failure == 0 ? code : failure;

@@ -426,6 +426,36 @@ TEST_F(Transactions, RowsComeInBursts) {
     EXPECT_EQ(Read("bad.txt"), "3|row\n13|row\n23|row\n");
 }
 
+/// Each burst is a transaction of its own. One that is given up does not begin the query anew, and rows that a query
+/// takes away are only gone when what was made of them is there.
+TEST_F(Transactions, QueriesOutliveTheirBursts) {
+    Sql("insert into orders select i, 'row' from generate_series(1, 5) i; create table copies (id integer, name text)");
+    Catalog(
+        "<QUERY name='all'><SQLStmt>select id, name from orders order by id</SQLStmt></QUERY>"
+        "<QUERY name='take'><SQLStmt>delete from orders returning id, name</SQLStmt></QUERY>");
+    shop_.Map("Step", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", "=IF(Id:One = \"3\", FAIL(\"no\"), Id:One)"}});
+    const auto inBursts = [](CardOf card) {
+        card.edit = [edit = card.edit](SourceCard& own) {
+            constexpr uint16_t kBurstScope = 2;
+            edit(own);
+            own.wScope = kBurstScope;
+            own.bIntegralMode = 0;
+            own.dwFetchUnit = 2;
+        };
+        return card;
+    };
+    constexpr const char* kCases[][4] = {{"all", "-R0", "2", "5"}, {"all", "-U", "3", "5"}, {"take", "-R0", "0", "5"}};
+    for (const auto& [query, option, copies, orders] : kCases) {
+        Sql("delete from copies");
+        Start({WEFT_LUMO, Make(inBursts(Query(query)), inBursts(Table("copies")), "=Step(Row:Source)"), option});
+        EXPECT_NE(code_, 0);
+        EXPECT_EQ(Sql("select (select count(*) from copies), (select count(*) from orders)"),
+                  std::string(copies) + '|' + orders + '\n')
+            << query << ' ' << option;
+    }
+}
+
 /// Two cards and a rule of one map, whose rows name each other's.
 TEST_F(Transactions, CardsAndRulesSeeEachOthersRows) {
     Given(7);

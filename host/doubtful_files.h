@@ -5,6 +5,7 @@
 //     if (IsInDoubt("/in/order.txt", state)) return;
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -12,8 +13,9 @@
 
 namespace weft {
 
+/// Of what was made of a file.
+enum class StoredPart : uint8_t { Unknown, Known };
 /// Also tells people. `file`: as the run had opened it, of which the device does not count.
-enum class StoredPart { Unknown, Known };
 void NoteDoubt(const std::string& path, const FileState& file, StoredPart part = StoredPart::Unknown);
 /// Whether that was noted of this very file, as it is.
 bool IsInDoubt(const std::string& path, const FileState& file);

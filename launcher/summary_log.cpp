@@ -6,6 +6,7 @@
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
+#include "host/doubtful_files.h"
 #include "host/files.h"
 #include "host/immortal.h"
 #include "host/lock_holders.h"
@@ -389,8 +390,10 @@ void SummaryLog::NotStarted(const StartErrors& errors) {
 
 namespace {
 
-const char* FateOfLeft(const RunRecord& run) {
-    return run.succeeded ? "LnchLogMapAgain" : "LnchLogMapLeft";
+const char* FateOfLeft(const RunRecord& run, const std::string& file) {
+    if (run.succeeded) return "LnchLogMapAgain";
+    const std::optional<FileState> state = GetFileState(Exactly(file));
+    return state && IsInDoubt(file, *state) ? "LnchLogMapPart" : "LnchLogMapLeft";
 }
 
 /// In one line, for standard error.
@@ -404,7 +407,7 @@ std::string Sentence(const RunRecord& run) {
     for (std::string reason; std::getline(reasons >> std::ws, reason); separator = "; ")
         text.append(separator).append(InOneLine(reason));
     for (const std::string& file : run.left)
-        text.append("; ").append(FormatTemplate(Text(FateOfLeft(run)).substr(1), InOneLine(file)));
+        text.append("; ").append(FormatTemplate(Text(FateOfLeft(run, file)).substr(1), InOneLine(file)));
     return text;
 }
 
@@ -462,7 +465,7 @@ void SummaryLog::RunEnds(const RunRecord& run) {
         text += "\t" + InOneLine(reason) + std::string(kEnd);
     for (const std::string& file : run.backups) text += Line("LnchLogMapKept", InOneLine(file));
     if (!run.succeeded) text += FateOfFetched(run);
-    for (const std::string& file : run.left) text += Line(FateOfLeft(run), InOneLine(file));
+    for (const std::string& file : run.left) text += Line(FateOfLeft(run, file), InOneLine(file));
     text += std::string(kEnd) + LastLine("LnchLogMapAudit", run.auditFile.empty() ? None() : InOneLine(run.auditFile));
     if (!Write(text + Rule())) Notify("launcherapp", Sentence(run));
 }

@@ -33,16 +33,7 @@ DataPlace PlaceOfKind(int32_t kind) {
     return kind >= 0 && kind < CARD_ADAPTER_NONE ? PlaceOfData(static_cast<uint16_t>(kind)) : DataPlace::Unknown;
 }
 
-/// Whoever repeats the run has to know what would arrive twice.
-void TellSent(const MapRun& map) {
-    for (const RunCard& card : map.cards) {
-        if (!card.isSent) continue;
-        const std::string& target = card.database.empty() ? card.text : card.database;
-        TellRemark(CardName(false, card.number) + " was sent although the map failed", GetAdptMaskedCmd(target));
-    }
-}
-
-/// The same of earlier bursts' rules.
+/// Whoever repeats the run has to know what rules have stored with earlier bursts.
 void TellSentByRules(const MapRun& map) {
     for (const uint16_t adapter : map.sentByRules)
         TellRemark(FormatTemplate("What PUT(\"%s\", ...) sent in earlier bursts stays although the map failed",
@@ -455,7 +446,9 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code != 0);
         }
     }
-    if (map_->isSending && outcome != 0) TellSent(*map_);
+    const bool hasFailedToSend = map_->isSending && outcome != 0;
+    for (const RunCard& card : map_->cards)
+        if (hasFailedToSend && card.isSent) TellSent(card);
     if (isOver && outcome != 0) TellSentByRules(*map_);
     map_->isSending = false;
     if (sends && isOver && outcome == 0) TellSending(*call_, *map_, JOURNAL_HAS_SENT);

@@ -182,8 +182,7 @@ uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
                                   (isLost || files_.Map()->remarks.conflicts != conflicts);
     // A database that fails to commit may have done it.
     files_.Map()->hasStored |= isGone_ || (!done && code == 0 && !card_.input && !hasStoredNothing);
-    if (isOver && code != 0 && isGone_)
-        TellRemark(CardName(false, card_.number) + " was sent although the map failed", GetAdptMaskedCmd(card_.text));
+    if (isOver && code != 0 && isGone_) TellSent(card_);
     return done ? 0 : card_.input ? kMapInputAdptFail : kMapOutputAdptFail;
 }
 
@@ -200,6 +199,11 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
         reason = WhyMissing(card.adapter, missing);
         return nullptr;
     }
+}
+
+void TellSent(const RunCard& target) {
+    const std::string& place = target.database.empty() ? target.text : target.database;
+    TellRemark(CardName(false, target.number) + " was sent although the map failed", GetAdptMaskedCmd(place));
 }
 
 uint16_t SettleTransactions(RunFiles& files, uint16_t code, bool isOver, bool fetched) {

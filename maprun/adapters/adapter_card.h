@@ -3,7 +3,8 @@
 //
 // A source is fetched when the engine first reads it in a burst. A target is sent once it is built, burst by burst, or
 // whole when its scope ends, as its adapter wants it. What both leave open is settled with their scope, but a source
-// never before something of what it gave is stored. With scope map, what a map did that a rule runs waits for the outermost map when it succeeded; a failure settles it at once.
+// never before something of what it gave is stored. With scope map, what a map did that a rule runs waits for the
+// outermost map when it succeeded; a failure settles it at once.
 
 #pragma once
 
@@ -79,6 +80,9 @@ class AdapterCard : public CardFile {
 
 /// Null when the adapter cannot be had; `reason` then says why, where that is known.
 std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource, std::string& reason);
+
+/// Whoever repeats a run that has failed has to know what would arrive twice.
+void TellSent(const RunCard& target);
 
 /// Settles what waits for the end of this run, or of its burst. The run code of the first failure, or 0; the map is
 /// told its reason. `fetched`: only what others have given, who may remove it then; else all the rest, which comes

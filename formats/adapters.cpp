@@ -55,7 +55,7 @@ constexpr Adapter kAdapters[] = {
     {101, "FTP", "FTP", "ftpadapter", {}, {7, 3, 3}, {7, 5, 3}, kManagedPlugin | Bits({Replaces, PassesOver})},
     {102, "BATCH", "Batch File", "batchadapter", {}, {7, 1, 2}, {7, 5, 3}, kManagedPlugin | Bits({RunsPrograms}),
      DataPlace::Adapter, {}, {}, "%data%%file%"},
-    {103, "PGP", "OpenPGP", "pgpadapter", {}, {4, 1, 2}, {4, 5, 2}, kPlugin | Bits({CodesData})},
+    {103, "PGP", "OpenPGP", "pgpadapter", {}, {4, 1, 2}, {4, 5, 2}, kPlugin | Bits({CodesData, Replaces})},
     {113, "SINK", "Sink", {}, {}, {1, 1, 2}, {1, 1, 2}, 0, DataPlace::Nowhere},
     {190, "XML", "XML Data", "schemaadapter", {}, {4, 1, 2}, {7, 7, 3},
      kPlugin | Bits({SourceWarnings, TellsParts})},

@@ -96,20 +96,24 @@ void AddMemoryCards(MapRun& map) {
     }
 }
 
-/// Whether the card or its command wants the data behind those that are there.
-bool AddsToTarget(const std::string& command, const CARDINFO& info) {
-    const auto asksForIt = [](const std::string& word) {
+/// A command may name another adapter, which brings the data where they belong.
+uint16_t WriterOf(const RunCard& card, const std::vector<std::string>& words) {
+    const auto asksForIt = [](const std::string& word) { return EqualFolded(word, "-transport"); };
+    const auto option = std::ranges::find_if(words, asksForIt);
+    if (option == words.end() || option + 1 == words.end()) return card.adapter;
+    return GetAdptFromString(std::string_view(option[1]).substr(0, option[1].find('(')));
+}
+
+/// What becomes of the bursts that an adapter gets.
+RunCard::Bursts BurstsOf(const RunCard& target, const CARDINFO& info) {
+    const std::vector<std::string> words = AdapterWords(target.text);
+    if (!AdptTestCondition(WriterOf(target, words), AdapterAbility::Replaces)) return RunCard::Bursts::Apart;
+    const auto adds = [](const std::string& word) {
         return EqualFolded(word, "-append") || word == "-+" ||
                (word.ends_with('+') && word.find(";type=") != word.npos);
     };
-    return info.wMapSuccessAction == OnSuccess::Append || std::ranges::any_of(AdapterWords(command), asksForIt);
-}
-
-/// Of a target that gets bursts: each one of its own would take the place of the one before.
-void HoldBursts(RunCard& card, CARDINFO& info) {
-    if (!AdptTestCondition(card.adapter, AdapterAbility::Replaces)) return;
-    card.addsBursts = AddsToTarget(card.text, info);
-    if (!card.addsBursts) card.scope = info.wScope = CardScope::Map;
+    const bool isAdded = info.wMapSuccessAction == OnSuccess::Append || std::ranges::any_of(words, adds);
+    return isAdded ? RunCard::Bursts::Added : RunCard::Bursts::Held;
 }
 
 /// A query that is read in bursts lasts as long as them, and no longer than the tables that are made of it: in one
@@ -173,7 +177,8 @@ void PrepareCards(const RunCall& call, MapRun& map) {
         if (card.text.size() < sizeof info.szFileName)
             CopyText(info.szFileName, sizeof info.szFileName, isInline ? kDataInMemory : card.text);
         SetBackup(call, map, info, card);
-        if (!card.input && card.inBursts) HoldBursts(card, info);
+        if (!card.input && card.inBursts) card.bursts = BurstsOf(card, info);
+        if (card.bursts == RunCard::Bursts::Held) card.scope = info.wScope = CardScope::Map;
         map.cards.push_back(std::move(card));
     }
     for (const CardOption& option : map.cardOptions) {

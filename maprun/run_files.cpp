@@ -376,7 +376,7 @@ bool RunFiles::BeginOutput(int32_t handle, std::string_view recordEnd, bool isBe
     OpenFile* const file = Find(handle);
     if (!file || !file->card) return false;
     RunCard& card = *file->card;
-    const bool goesOn = file->burstStart != 0 || (card.addsBursts && card.bytes != 0);
+    const bool goesOn = file->burstStart != 0 || (card.bursts == RunCard::Bursts::Added && card.bytes != 0);
     file->joint = goesOn && isBetween ? recordEnd : std::string_view();
     // Others may have written what a card adds to. Only lines are sure to have no blank or line end behind their end.
     const bool endsLines = recordEnd.find_first_not_of(kLineEnds) == recordEnd.npos;

@@ -124,7 +124,10 @@ struct RunCard : CardCourse {
     bool rollback = false;                        ///< after a failed run nothing has happened
     bool appends = false;
     bool inBursts = false;
-    bool addsBursts = false;          ///< an adapter puts each burst behind the one before
+    /// Those that an adapter gets may be things of their own, as messages are, or go behind each other. Where each
+    /// would take the place of the one before, all are sent as one.
+    enum class Bursts : uint8_t { Apart, Added, Held };
+    Bursts bursts = Bursts::Apart;
     uint16_t scope = CardScope::Map;  ///< CardScope::End
     CardOption::Retry retry;
 

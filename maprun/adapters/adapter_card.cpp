@@ -57,7 +57,8 @@ AdapterCard::AdapterCard(RunFiles& files, RunCard& card, const char* resource)
       use_(std::make_shared<AdapterUse>(AdapterRunOf(files), card, resource)),
       data_(use_->Api(), use_->Data()),
       canRollBack_((AdptGetFlags(card.adapter, AdapterChoice::TargetOnFailure) & kRollsBack) != 0),
-      sendsAtEnd_(!card.input && AdptTestCondition(card.adapter, AdapterAbility::SendsAtEnd)),
+      sendsAtEnd_(!card.input && (card.bursts == RunCard::Bursts::Held ||
+                                  AdptTestCondition(card.adapter, AdapterAbility::SendsAtEnd))),
       ignoresWarnings_(files.Map()->InfoOf(card).bIgnoreAdapterWarnings != 0) {
     card.database = use_->Origin();
     if (!card.input) data_.CutTo(0);

@@ -54,7 +54,8 @@ std::string MapRun::Reason(int32_t code, LetPass records) const {
     // Such a code counts when the inputs are right, or may be wrong.
     constexpr int32_t kOfOutputs[] = {kMapOutputInvalid, kMapOutputInErrorWarn, kMapOutContainsErrWarn,
                                       kMapUnknownInOutWarn};
-    const bool isOfOutputs = std::ranges::find(kOfOutputs, code) != std::end(kOfOutputs);
+    // It also stands for bursts that were given up, whatever was wrong in them.
+    const bool isOfOutputs = restarts == 0 && std::ranges::find(kOfOutputs, code) != std::end(kOfOutputs);
     std::string reason = isOfData || trouble.empty() ? trouble + invalid.Text(isOfOutputs) : trouble;
     std::vector<std::string> lines = remarks.Lines();
     for (const RunCard& card : cards)

@@ -103,6 +103,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          14,
          "lumo: HERE/Main.qmc: One or more output cards are not valid (14): burst 1: An input card contains errors.\n"
          "  bad.txt line 1: Order, Count 'x' is no number like 1234\n"},
+        {{"Main", "-R0", "-F", "-U", "-IF1UF1", "bad.txt", "-OF1B"},
+         242,
+         "lumo: HERE/Main.qmc: One or more output cards are not valid (-14): burst 1: An input card contains errors.\n"
+         "  bad.txt line 1: Order, Count 'x' is no number like 1234\n"},
         {{"Main", "-R0", "-F28", "-U2", "-IF1UF1", "two bad.txt", "-OF1B", "given up.txt"},
          228,
          "lumo: HERE/Main.qmc: An input card contains errors (-28): burst 1: An input card contains errors.\n"

@@ -134,16 +134,24 @@ class AppendNote {
     const std::string path_;
 };
 
-/// At the end, wherever that is by then: other programs add without a lock.
-std::error_code AddAll(File& from, File& to, Durable durable) {
+/// Writes at the end, wherever that is by then: other programs add without a lock.
+template <class Write>
+std::error_code AddBy(Write&& write, File& to) {
     if (fcntl(to.Handle(), F_SETFL, O_APPEND) != 0) return {errno, std::system_category()};
-    std::vector<char> piece(std::min(from.Size().value_or(0) + 1, kPiece));
-    bool isAdded = true;
-    while (const size_t got = isAdded ? from.Read(piece.data(), piece.size()) : 0)
-        isAdded = to.Write(piece.data(), got);
-    isAdded = isAdded && !from.Error() && (durable == Durable::No || to.Flush());
+    const bool isAdded = write();
     fcntl(to.Handle(), F_SETFL, 0);
-    return isAdded ? std::error_code() : from.Error() ? from.Error() : to.Error();
+    return isAdded ? std::error_code() : to.Error();
+}
+
+std::error_code AddAll(File& from, File& to, Durable durable) {
+    std::vector<char> piece(std::min(from.Size().value_or(0) + 1, kPiece));
+    const auto copy = [&] {
+        while (const size_t got = from.Read(piece.data(), piece.size()))
+            if (!to.Write(piece.data(), got)) return false;
+        return !from.Error() && (durable == Durable::No || to.Flush());
+    };
+    const std::error_code error = AddBy(copy, to);
+    return from.Error() ? from.Error() : error;
 }
 
 /// Fails with std::errc::no_such_file_or_directory when somebody takes the target away meanwhile.
@@ -165,10 +173,11 @@ std::error_code AppendOnce(const std::string& target, File& from, Durable durabl
     // It belongs to what is there: so it may stay when this process is killed.
     const std::string_view end = from.Size() != 0 ? LackingEnd(to, recordEnd) : std::string_view();
     const uint64_t sizeBefore = info->size;
-    if (!end.empty() && !(to.Seek(sizeBefore) && to.Write(end))) error = to.Error();
+    if (!end.empty()) error = AddBy([&] { return to.Write(end); }, to);
+    if (error) return error;
     info->size += end.size();
     note.Write(*info, AbsolutePath(from.Path(), CurrentFolder()));
-    if (!error) error = AddAll(from, to, durable);
+    error = AddAll(from, to, durable);
     if (!error) error = RemoveFile(from.Path());
     // While a part is left, the note has to stay.
     if (error && TakeOut(to, info->size, CountAdded(to, info->size, from))) return error;

@@ -74,7 +74,8 @@ std::string PatternOf(const std::string& path) {
 
 BatchRun::BatchRun(adapters::CallFacts given) : RunContext(kModule, std::move(given)) {
     const EXITPARAM* call = facts.call;
-    if (call && call->lpDataToApp) data = {static_cast<const char*>(call->lpDataToApp), call->dwToLen};
+    const bool hasCommand = call && call->lpszCmdLine;  // else the data are the command
+    if (hasCommand && call->lpDataToApp) data = {static_cast<const char*>(call->lpDataToApp), call->dwToLen};
 }
 
 std::vector<adapters::OptionEntry> BatchRun::OptionTable() {

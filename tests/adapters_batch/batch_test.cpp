@@ -117,6 +117,12 @@ TEST_F(Batch, DataAreOneWordAndStartNothing) {
     BatchPutFile(&call_);
     EXPECT_EQ(Outcome(), "-1 Incorrect_Arguments");
     EXPECT_EQ(Content("started"), "none");
+    // Whoever gets data may say the command in their place, which is nothing for it to read.
+    std::string command = "-cmd cat";
+    call_.lpDataToApp = command.data();
+    call_.dwToLen = static_cast<uint32_t>(command.size());
+    BatchGetFile(&call_);
+    EXPECT_EQ(Outcome(), "-2 Error_Reading_Input_Data");
 }
 
 TEST_F(Batch, ACommandReadsTheData) {

@@ -14,6 +14,7 @@
 #include "adapters/links/url_parts.h"
 #include "formats/secrets.h"
 #include "host/product.h"
+#include "host/remarks.h"
 
 namespace weft::http {
 namespace {
@@ -183,6 +184,12 @@ bool Exchange::MakeRequest() {
     request_.headers = hasInputHeader_ && !settings_.appendsHeader ? std::vector<std::string>() : OwnHeaders();
     for (const std::string& line : inputHeaders_)
         if (!IsOutdated(line)) request_.headers.push_back(line);
+    const auto isForServer = [](const std::string& line) {
+        const std::string name = line.substr(0, line.find(':'));
+        return IsSecretName(name) && !EqualFolded(name, "Proxy-Authorization");
+    };
+    if (server.isSecure && !settings_.UsesTlsFor(server) && std::ranges::any_of(request_.headers, isForServer))
+        TellRemark("A login for " + server.Name() + " went to the proxy in clear", "with -tunneling it stays secret");
     if (IsMethod(request_.method) && std::ranges::all_of(request_.headers, IsHeaderLine)) return true;
     adapters::TraceErrorAndRecord(trace_, kInvalidHeader, "Invalid_header_data.");
     return false;

@@ -7,6 +7,7 @@
 
 #include "formats/sealed_values.h"
 #include "host/notices.h"
+#include "host/remarks.h"
 #include "platform/object_values.h"
 #include "tests/adapters_http/scripted_server.h"
 #include "tests/adapters_http/web_server.h"
@@ -516,6 +517,13 @@ TEST_F(Http, ThroughOtherServers) {
     // With TLS up to the proxy, which has to reach the server by itself.
     EXPECT_EQ(Fetch("-url https://nowhere:1/sub/other -ca " + web->Certificate() + " -proxy " + web->SecureUrl("")),
               page);
+    Remarks remarks;
+    const RemarksOfThread listening(remarks);
+    const std::string login = secure + " -user anna -pass geheim -proxy 127.0.0.1:" + squid.PortText();
+    EXPECT_EQ(Fetch(login + " -tunneling"), page);
+    EXPECT_TRUE(remarks.Lines().empty());
+    EXPECT_EQ(Fetch(login), page);
+    EXPECT_EQ(remarks.Lines().size(), 1u) << "it went in clear";
     const std::string wrong = " -proxy anna:falsch@127.0.0.1:" + proxy.PortText();
     EXPECT_EQ(Fetch(plain + wrong).result, -401);
     EXPECT_EQ(Fetch(secure + wrong + " -tunneling").result, -401);

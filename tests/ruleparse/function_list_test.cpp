@@ -23,6 +23,8 @@ std::string FunctionList() {
         "value. Those that give a series of objects do so one after the other, and the whole rule is about the one in "
         "turn; those that make one value of a series go through what is there (`README.md`, \"A rule gives a "
         "value\").\n\n"
+        "Under other names elsewhere: `LEN` is `CSIZE`, `TRIM` is `TRIMLEFT` and `TRIMRIGHT`, `CONCAT` is `+`, "
+        "`AVERAGE` is `SUM(...) / COUNT(...)`, `TODAY` is `CURRENTDATE`.\n\n"
         "| function | gives | |\n| --- | --- | --- |\n";
     std::vector<std::string> rows;
     for (const OpcodeInfo& info : kOpcodes) {

@@ -22,7 +22,8 @@ CardReader::CardReader(Run& owner, Card& readCard, InputState& state)
       items_(*this, check_),
       flats_(*this, check_),
       runs_(*this, state.records),
-      quoted_(*this) {
+      quoted_(*this),
+      ahead_(readCard.data) {
     literals.BeginCard();
 }
 
@@ -61,6 +62,7 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
         }
     }
     if (type.release && !literals.LiteralOf(*type.release)) Trace(TraceEvent::ReleaseNotYetFound, type, found.start);
+    if (isRestarting && type.terminator && !MayEnd(*type.terminator, found.start)) return {};
     const LiteralsInForce::State around = literals.Save();
     if (type.terminator) {
         if (type.initiator) literals.BeginScope();
@@ -86,6 +88,17 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
         }
     }
     return found.HasNothing() && !context.known ? Found{} : found;
+}
+
+/// Whether one of the terminator's texts stands anywhere behind: a search for the next right data would else read up to
+/// the end of the card at each place.
+bool CardReader::MayEnd(const InputSyntax& terminator, uint32_t at) {
+    const auto mayStand = [&](const SyntaxLiteral& literal) {
+        return literal.ExactText().empty() || ahead_.HasFrom(literal.ExactText(), at);
+    };
+    if (!terminator.choices.empty()) return std::ranges::any_of(terminator.choices, mayStand);
+    const SyntaxLiteral* const literal = literals.LiteralOf(terminator);
+    return !literal || mayStand(*literal);
 }
 
 Found CardReader::ReadPartition(const InputType& type, uint32_t at, const Context& context) {

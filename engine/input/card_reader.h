@@ -22,6 +22,7 @@
 #include "engine/input/item_reader.h"
 #include "engine/input/quoted_rows.h"
 #include "engine/input/record_runs.h"
+#include "engine/input/texts_ahead.h"
 #include "engine/run/run.h"
 #include "engine/types/input_plan.h"
 #include "engine/types/literals_in_force.h"
@@ -212,6 +213,7 @@ class CardReader {
     int Mode() const { return (isProbing ? 1 : 0) | (isRestarting ? 2 : 0); }
 
     Found ReadPartition(const InputType& type, uint32_t at, const Context& context);
+    bool MayEnd(const InputSyntax& terminator, uint32_t at);
 
     static void SetFault(Found& found, Fault fault, bool isWarning);
 
@@ -222,6 +224,7 @@ class CardReader {
     FlatReader flats_;
     RecordRuns runs_;
     QuotedRows quoted_;
+    TextsAhead ahead_;
 };
 
 /// A group's data from `found.start` on. Clears found.type when there is no such group.

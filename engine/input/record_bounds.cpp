@@ -4,16 +4,6 @@
 #include <string_view>
 
 namespace weft::engine {
-namespace {
-
-/// What an object of the type begins with.
-const InputType* FirstPart(const InputType& type) {
-    if (!type.partitions.empty()) return type.partitions.front();
-    return type.group && !type.group->components.empty() ? type.group->components.front().type : nullptr;
-}
-
-}  // namespace
-
 std::optional<uint32_t> RecordBounds::LengthOf(const InputSyntax& syntax, Edge edge, uint32_t at,
                                                const InputType& type) {
     const Trace::Silence silence(r_.run.trace);
@@ -28,9 +18,18 @@ std::optional<uint32_t> RecordBounds::TerminatorAt(uint32_t at, const InputType&
     return LengthOf(*type.terminator, Edge::Terminator, at, type);
 }
 
-bool RecordBounds::IsNamedAt(uint32_t at, const InputType* type) {
-    while (type && !type->initiator) type = FirstPart(*type);
-    return type && LengthOf(*type->initiator, Edge::Initiator, at, *type).has_value();
+bool RecordBounds::IsNamedAt(uint32_t at, const InputType& type) {
+    if (type.initiator) return LengthOf(*type.initiator, Edge::Initiator, at, type).has_value();
+    if (!type.partitions.empty())
+        return std::ranges::any_of(type.partitions, [&](const InputType* part) { return IsNamedAt(at, *part); });
+    if (!type.group || type.group->components.empty()) return false;
+    const InputType* const first = type.group->components.front().type;
+    if (!first || !first->item || first->initiator) return first && IsNamedAt(at, *first);
+    constexpr size_t kLongestName = 64;
+    const InputRestriction& names = first->item->restriction;
+    const size_t length = names.Measures() ? names.values->Longest(r_.run.texts, r_.Ahead(at, kLongestName)) : 0;
+    if (length == 0 || !type.group->delimiter) return length != 0;
+    return LengthOf(*type.group->delimiter, Edge::Delimiter, at + static_cast<uint32_t>(length), type).has_value();
 }
 
 const InputType* RecordBounds::LineOf(const InputType* type) {
@@ -47,7 +46,7 @@ const InputType* RecordBounds::LineOf(const InputType* type) {
 uint32_t RecordBounds::PassBetweenLines(uint32_t& at, uint32_t until) {
     using namespace std::string_view_literals;
     constexpr std::string_view kBeginning = "\xEF\xBB\xBF";
-    while (at < until) {
+    while (at < until && !r_.AtEnd(at)) {
         const std::string_view data = r_.Ahead(at, kBeginning.size());
         const bool isBeginning = data.starts_with(kBeginning);
         if (!isBeginning && "\0\n\v\f\r\x1A"sv.find(data.front()) == std::string_view::npos) break;
@@ -73,7 +72,7 @@ void RecordBounds::TakeRestOfLine(Found& found, bool isBetweenDelimiters) {
         terminator = TerminatorAt(at, type).value_or(0);
         if (terminator != 0 || (!type.terminator && r_.IsStop(at))) break;
         const char next = r_.Ahead(at, 1).front();
-        const bool isAnother = at != from && type.initiator && IsNamedAt(at, &type);
+        const bool isAnother = at != from && type.initiator && IsNamedAt(at, type);
         if (next == '\n' || next == '\r' || isAnother || r_.IsStop(at)) return;
     }
     found.length = at - found.start;

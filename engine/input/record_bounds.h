@@ -17,8 +17,9 @@ class RecordBounds {
     std::optional<uint32_t> LengthOf(const InputSyntax& syntax, Edge edge, uint32_t at, const InputType& type);
     /// The length of the type's terminator there, if it has one.
     std::optional<uint32_t> TerminatorAt(uint32_t at, const InputType& type);
-    /// Whether the initiator stands there by which one can tell the type, or the first part of it.
-    bool IsNamedAt(uint32_t at, const InputType* type);
+    /// Whether data begin there by which one can tell the type: its initiator or that of its first part, or one of the
+    /// values to which that is restricted.
+    bool IsNamedAt(uint32_t at, const InputType& type);
 
     /// The type whose terminator ends each record of a type that nothing marks at its beginning: a line. Else null.
     static const InputType* LineOf(const InputType* type);

@@ -82,9 +82,10 @@ const InputComponent* Restart::PartOfRecordBefore(uint32_t at) {
     const std::vector<ObjectRef> forms = LatestForms();
     if (forms.empty()) return nullptr;
     const Object object = r_.card.objects.Get(forms.front());
-    const bool isBefore = object.type == Record().number && object.level == r_.depth && object.End() == at;
-    if (!isBefore || object.IsInvalid() || bounds_.IsNamedAt(at, &Record())) return nullptr;
-    return EndNamedAt(r_.literals.Plan().Type(r_.card.objects.Get(forms.back()).type), at);
+    if (object.type != Record().number || object.level != r_.depth || object.IsInvalid()) return nullptr;
+    uint32_t next = object.End();
+    if (bounds_.PassBetweenLines(next, CardReader::kNoLimit) < at || bounds_.IsNamedAt(next, Record())) return nullptr;
+    return EndNamedAt(r_.literals.Plan().Type(r_.card.objects.Get(forms.back()).type), next);
 }
 
 /// The component that the data begin as, if the type may end with it.
@@ -93,7 +94,7 @@ const InputComponent* Restart::EndNamedAt(const InputType& record, uint32_t at) 
     if (!group || group->isTagged || group->order != InputGroup::Order::Sequence) return nullptr;
     for (const InputComponent& part : group->components | std::views::reverse) {
         if (!part.type) return nullptr;
-        if ((part.minimum == 0 || part.maximum != 1) && bounds_.IsNamedAt(at, part.type)) return &part;
+        if ((part.minimum == 0 || part.maximum != 1) && bounds_.IsNamedAt(at, *part.type)) return &part;
         if (part.minimum != 0) return EndNamedAt(*part.type, at);
     }
     return nullptr;

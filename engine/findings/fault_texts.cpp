@@ -105,7 +105,8 @@ std::string FaultTexts::NotAllowed(const InputType& type, const Object& object) 
 
 std::string FaultTexts::NotOfItsForm(const Object& object) const {
     const bool isWrongSize = object.Fault() == ObjectFault::WrongSize;
-    if (object.Fault() != ObjectFault::WrongPresentation && !isWrongSize) return {};
+    const bool isShort = object.Fault() == ObjectFault::TooShort;
+    if (object.Fault() != ObjectFault::WrongPresentation && !isWrongSize && !isShort) return {};
     if (const DateItem* date = DateItemOf(run_, object.type)) {
         std::string form = DatePatternText(
             run_.map.file.Entry(Pool::Presentations, run_.map.file.Types()[object.type].item.presentation));
@@ -116,6 +117,7 @@ std::string FaultTexts::NotOfItsForm(const Object& object) const {
     if (!number || isWrongSize) return {};
     const bool isText = number->form == NumberFormat::Form::Text;
     const std::string example = isText ? ExampleOf(*number) : std::string();
+    if (isShort) return example.size() > object.length ? "is too short for a number like " + example : "";
     return example.empty() ? "is no number of its form" : "is no number like " + example;
 }
 

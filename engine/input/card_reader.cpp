@@ -101,8 +101,17 @@ bool CardReader::MayEnd(const InputSyntax& terminator, uint32_t at) {
     return !literal || mayStand(*literal);
 }
 
+/// False when the type has an initiator that does not stand there.
+bool CardReader::MayBegin(const InputType& type, uint32_t at) {
+    if (!type.initiator || !type.initiator->choices.empty() || type.emptyValue) return true;
+    const SyntaxLiteral* const literal = literals.LiteralOf(*type.initiator);
+    return literal && literal->Match(run.texts, Ahead(at, kLiteralReach));
+}
+
 Found CardReader::ReadPartition(const InputType& type, uint32_t at, const Context& context) {
     if (type.initiator && !Match(*type.initiator, Edge::Initiator, at, type)) return {};
+    const auto mayBegin = [&](const InputType* part) { return MayBegin(*part, at); };
+    if (!IsTraced() && std::ranges::none_of(type.partitions, mayBegin)) return {.fault = Fault::WrongType};
     Context trial = context;
     trial.known = false;
     trial.isTrial = trial.isWhole = true;

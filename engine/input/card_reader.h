@@ -213,6 +213,7 @@ class CardReader {
     int Mode() const { return (isProbing ? 1 : 0) | (isRestarting ? 2 : 0); }
 
     Found ReadPartition(const InputType& type, uint32_t at, const Context& context);
+    bool MayBegin(const InputType& type, uint32_t at);
     bool MayEnd(const InputSyntax& terminator, uint32_t at);
 
     static void SetFault(Found& found, Fault fault, bool isWarning);

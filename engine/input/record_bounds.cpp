@@ -4,6 +4,7 @@
 #include <string_view>
 
 namespace weft::engine {
+
 std::optional<uint32_t> RecordBounds::LengthOf(const InputSyntax& syntax, Edge edge, uint32_t at,
                                                const InputType& type) {
     const Trace::Silence silence(r_.run.trace);

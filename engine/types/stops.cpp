@@ -53,6 +53,11 @@ void StopSet::Add(const Stop& stop) {
     if (stop.literal->MayBeEmpty() || std::ranges::find(stops_, stop) != stops_.end()) return;
     stops_.push_back(stop);
     stop.literal->AddKeys(keys_);
+    const std::string_view exact = stop.literal->ExactText();
+    if (exact.empty())
+        beginnings_.set();
+    else
+        beginnings_.set(static_cast<uint8_t>(exact[0]));
     areAllOneByte_ = areAllOneByte_ && stop.literal->IsOneByte();
     areAllReleased_ = areAllReleased_ && stop.release && !stop.release->MayBeEmpty();
     reach_ = std::max(reach_, ReachOf(*stop.literal));
@@ -70,6 +75,7 @@ void StopSet::Add(const Stop& stop) {
 size_t StopSet::LongestAt(TextState& state, std::string_view text) const {
     if (text.empty()) return 0;
     if (KeysDecide()) return keys_.Has(text[0]) ? 1 : 0;
+    if (!beginnings_[static_cast<uint8_t>(text[0])]) return 0;
     size_t longest = 0;
     for (const Stop& stop : stops_) longest = std::max(longest, stop.literal->Match(state, text).value_or(0));
     return longest;

@@ -8,6 +8,7 @@
 
 #pragma once
 
+#include <bitset>
 #include <cstddef>
 #include <memory>
 #include <string>
@@ -85,6 +86,7 @@ class StopSet {
 
     std::vector<Stop> stops_;
     ByteSet keys_;
+    std::bitset<256> beginnings_;  // first bytes of what a literal can match
     bool areAllOneByte_ = true, areAllReleased_ = true;
     std::string releases_;  // their keys
     size_t reach_ = 1;

@@ -58,7 +58,8 @@ class SyntaxLiteral {
     /// a literal that may be empty.
     std::optional<size_t> Match(TextState& state, std::string_view text) const {
         if (plain_) {
-            if (text.size() < text_.size() || text.compare(0, text_.size(), text_) != 0) return std::nullopt;
+            const bool mayMatch = text.size() >= text_.size() && (text_.empty() || text[0] == text_[0]);
+            if (!mayMatch || text.compare(0, text_.size(), text_) != 0) return std::nullopt;
             return text_.size();
         }
         return MatchCoded(state, text);

@@ -92,6 +92,7 @@ const InputComponent* Restart::PartOfRecordBefore(uint32_t at) {
 const InputComponent* Restart::EndNamedAt(const InputType& record, uint32_t at) {
     const InputGroup* const group = record.terminator ? nullptr : record.group.get();
     if (!group || group->isTagged || group->order != InputGroup::Order::Sequence) return nullptr;
+    if (group->comment && bounds_.IsNamedAt(at, *group->comment)) return &group->components.back();
     for (const InputComponent& part : group->components | std::views::reverse) {
         if (!part.type) return nullptr;
         if ((part.minimum == 0 || part.maximum != 1) && bounds_.IsNamedAt(at, *part.type)) return &part;

@@ -404,9 +404,9 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
                    {{"customers.csv", "id,name,town", "id,name,city", "are allowed, such as 'id,name,town'"},
                     {"customers.csv", "id,name,town", "id\tname\ttown", "Header 'id<HT>name<HT>town' is not"},
                     {"customers.csv", "2,Bob,", "2,B\xF6rg,", "line 3: Row, 'B<F6>rg' is no Name, as it is no UTF-8"},
-                    {"customers.csv", "2,Bob,", "2,\"Bob\"by,", "fits nowhere, as the \" before it ends a text"},
+                    {"customers.csv", "2,Bob,", "2,\"Bob\"by,", "line 3: Row, Name, a \" is missing or one too many"},
                     {"customers.csv", "2,Bob,\"two\nlines\"", "2,\"Bob,\"\"\n3,\"Eve\",",
-                     "line 3: the \" before 'Bob,\"\"' is closed only in the next line\n"}});
+                     "line 3: Row, Name, the \" before 'Bob,\"\"' is closed only in the next line\n"}});
 
     ASSERT_EQ(rows.Run({WEFT_BUILDMAP, "hl7.qts", "hl7.xml", "CopyResults", "."}).status, 0);
     ExpectRefusals(rows, "CopyResults",

@@ -24,6 +24,17 @@ class Transactions : public DatabaseShop {
         for (int i = 1; i <= rows; ++i) text += std::to_string(i) + "|row\n";
         Write("Given.txt", text);
     }
+    /// Each of so many records, and a transaction of its own.
+    static CardOf InBursts(CardOf card, uint32_t records) {
+        card.edit = [edit = card.edit, records](SourceCard& own) {
+            constexpr uint16_t kBurstScope = 2;
+            if (edit) edit(own);
+            own.wScope = kBurstScope;
+            own.bIntegralMode = 0;
+            own.dwFetchUnit = records;
+        };
+        return card;
+    }
 };
 
 TEST_F(Transactions, ALostSessionIsAFailure) {
@@ -435,25 +446,36 @@ TEST_F(Transactions, QueriesOutliveTheirBursts) {
         "<QUERY name='take'><SQLStmt>delete from orders returning id, name</SQLStmt></QUERY>");
     shop_.Map("Step", {{"One", "Row"}}, {{"Answer", "Row"}},
               {{"Id:Answer", "=IF(Id:One = \"3\", FAIL(\"no\"), Id:One)"}});
-    const auto inBursts = [](CardOf card) {
-        card.edit = [edit = card.edit](SourceCard& own) {
-            constexpr uint16_t kBurstScope = 2;
-            edit(own);
-            own.wScope = kBurstScope;
-            own.bIntegralMode = 0;
-            own.dwFetchUnit = 2;
-        };
-        return card;
-    };
     constexpr const char* kCases[][4] = {{"all", "-R0", "2", "5"}, {"all", "-U", "3", "5"}, {"take", "-R0", "0", "5"}};
     for (const auto& [query, option, copies, orders] : kCases) {
         Sql("delete from copies");
-        Start({WEFT_LUMO, Make(inBursts(Query(query)), inBursts(Table("copies")), "=Step(Row:Source)"), option});
+        Start({WEFT_LUMO, Make(InBursts(Query(query), 2), InBursts(Table("copies"), 2), "=Step(Row:Source)"), option});
         EXPECT_NE(code_, 0);
         EXPECT_EQ(Sql("select (select count(*) from copies), (select count(*) from orders)"),
                   std::string(copies) + '|' + orders + '\n')
             << query << ' ' << option;
     }
+}
+
+/// Else its first rows would be there once more after each start.
+TEST_F(Transactions, AFileOfWhichAPartIsStoredIsLeftAlone) {
+    Sql("alter table orders add check (id < 3)");
+    const std::string map = Make(InBursts(File("Given"), 1), InBursts(Table("orders"), 1));
+    Write("system.txt", "system Shop\nmap " + map + "\non Given in/*.txt\n");
+    ASSERT_EQ(Start({WEFT_BUILDSYSTEM, "system.txt", "shop.qsl"}), "");
+    Start({"mkdir", "in"});
+    const auto countOrders = [&] { return Sql("select count(*) from orders"); };
+    const auto launch = [&](const std::string& wanted) {
+        MapLauncher launcher(Path(""));
+        launcher.StartSystem("shop.qsl");
+        EXPECT_TRUE(MapLauncher::Comes(wanted, countOrders)) << launcher.Logs();
+        launcher.Stop();
+    };
+    Write("in/1.txt", "1|row\n2|row\n3|row\n");
+    launch("2\n");
+    Write("in/2.txt", "1|row\n");
+    launch("3\n");
+    EXPECT_EQ(countOrders(), "3\n");
 }
 
 /// Two cards and a rule of one map, whose rows name each other's.

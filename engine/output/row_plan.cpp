@@ -415,6 +415,20 @@ class RowMapFinder {
 
 // ------------------------------------------------------------------------------------------------------------- parts
 
+/// Functions whose value is one of the objects that their first operand names.
+bool GivesFirst(Opcode code) {
+    static constexpr Opcode kCodes[] = {Opcode::Lookup, Opcode::Extract, Opcode::Choose, Opcode::SearchUp,
+                                        Opcode::SearchDown};
+    return std::ranges::find(kCodes, code) != std::end(kCodes);
+}
+
+/// The reference to the object that is the node's value; null for other values.
+const RuleNode* ObjectOf(const RuleNode& node) {
+    const RuleNode* object = &node;
+    while (GivesFirst(object->code) && object->operandCount != 0) object = object->operands;
+    return object->kind == NodeKind::Reference ? object : nullptr;
+}
+
 /// Finds the types whose objects are asked for parts.
 class PartUse {
   public:
@@ -462,19 +476,6 @@ class PartUse {
         static constexpr Opcode kCodes[] = {Opcode::Count,   Opcode::CountAbs, Opcode::Index,   Opcode::IndexAbs,
                                             Opcode::Present, Opcode::Absent,   Opcode::IsError, Opcode::ContainsErrors};
         return Has(kCodes, code);
-    }
-
-    /// Functions whose value is one of the objects that their first operand names.
-    static bool GivesFirst(Opcode code) {
-        static constexpr Opcode kCodes[] = {Opcode::Lookup, Opcode::Extract, Opcode::Choose, Opcode::SearchUp,
-                                            Opcode::SearchDown};
-        return Has(kCodes, code);
-    }
-    /// The reference to the object that is the node's value; null for other values.
-    static const RuleNode* ObjectOf(const RuleNode& node) {
-        const RuleNode* object = &node;
-        while (GivesFirst(object->code) && object->operandCount != 0) object = object->operands;
-        return object->kind == NodeKind::Reference ? object : nullptr;
     }
 
     /// Whether the function looks at nothing but the data of a row, whatever is in it.
@@ -530,7 +531,8 @@ class PartUse {
 
 /// Of the object that is the rule's whole value; 0 when it is anything else.
 TypeId CopiedType(const Rule& rule) {
-    return rule.nodes[0].kind == NodeKind::Reference ? rule.steps[rule.nodes[0].step].type : kNoType;
+    const RuleNode* const object = ObjectOf(rule.nodes[0]);
+    return object ? rule.steps[object->step].type : kNoType;
 }
 
 }  // namespace

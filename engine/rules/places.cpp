@@ -130,19 +130,26 @@ Place PartSearch::Picked() {
 
 bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field) {
     const Object row = whole.card->objects.Get(whole.object);
-    const RowField other =
-        row.type == step.field.row ? RowField() : RowField::Find(run.map.input->Type(row.type), step.type);
-    const RowField& part = other.row != kNoType ? other : step.field;
-    if (part.row != row.type) return false;
-    const std::string_view data = whole.card->data.Look(row.start, row.length, RulesOf(run).row);
-    const std::optional<std::string_view> cut = part.form.Find(data, part.number);
-    field = {};
-    if (!cut || (part.isInside && cut->empty())) return true;
+    // A map may be called with a row of another type that has the same fields.
+    std::optional<RowField> other;
+    if (row.type != step.field.row) other = RowField::Find(run.map.input->Type(row.type), step.type);
+    const RowField& part = other ? *other : step.field;
+    if (part.row == kNoType) return false;
+
+    // A text in a group is all that was cut for that.
+    const bool isCut = part.isInside && whole.field != kNoType;
+    const uint32_t start = isCut ? whole.start : row.start;
+    const std::string_view data = whole.card->data.Look(start, isCut ? whole.length : row.length, RulesOf(run).row);
+    const std::optional<std::string_view> cut = isCut ? data : part.form.Find(data, part.number);
+    const bool isThere = cut && !(part.isInside && cut->empty());
+    if (!isThere) {
+        field = {};
+        return true;
+    }
     const std::string_view value = part.ValueIn(*cut);
-    field = {whole.card, whole.object, 0, nullptr, 1, 1, step.type};
-    field.quote = value.size() == cut->size() ? '\0' : part.form.Quote();
-    field.start = row.start + static_cast<uint32_t>(value.data() - data.data());
-    field.length = static_cast<uint32_t>(value.size());
+    const char quote = value.size() == cut->size() ? '\0' : part.form.Quote();
+    field = {whole.card, whole.object, 0, nullptr, 1, 1, step.type, quote,
+             start + static_cast<uint32_t>(value.data() - data.data()), static_cast<uint32_t>(value.size())};
     return true;
 }
 

@@ -133,7 +133,8 @@ void RuleSteps::FollowOutput() {
 bool RuleSteps::StepForward(uint16_t index) {
     const RuleStep& step = rule_->steps[index];
     Place& place = places_[index];
-    if (step.pick != Pick::Every || !place.Exists() || IsTested(step) || IsBeside(step)) return false;
+    const bool isOne = step.pick != Pick::Every || place.field != kNoType;
+    if (isOne || !place.Exists() || IsTested(step) || IsBeside(step)) return false;
     const Place next = PartSearch(*this, index).Next(place);
     if (!next.Exists()) return false;
     place = next;

@@ -52,12 +52,9 @@ class RowMapFinder {
     /// `count`: of all that were found.
     RowMap Find(MapId number, size_t& count) const {
         RowMap found = Find(number, true);
-        const MapRecord& record = map_.file.Maps()[number];
-        bool hasQuoted = false;
-        for (const CardId card : record.Inputs())
-            hasQuoted |= RowForm::HasQuoted(map_.input->Type(map_.file.Cards()[card].type));
         found.number = count++;
-        if (!hasQuoted) return found;
+        const auto isQuoted = [](const RowArgument& argument) { return argument.form.IsQuoted(); };
+        if (std::ranges::none_of(found.arguments, isQuoted)) return found;
         RowMap other = Find(number, false);
         other.number = count++;
         if (!found.type) return other;
@@ -115,8 +112,9 @@ class RowMapFinder {
                 .optional = !isRequired,
             };
             rules[i].nodes = {{.kind = NodeKind::Reference, .step = 1}};
-            rules[i].steps = {{.isInput = true},
+            rules[i].steps = {{.type = copied, .isInput = true},
                               {.parent = 0, .type = field->type->number, .relation = Relation::Component}};
+            FindField(rules[i].steps, rules[i].steps[1], *map_.input, map_.rules->FormOf(field->type->number));
             if (!AddItem(kOwnMap, type, part, &rules[i], found)) return {};
         }
         return Complete(type, std::move(found));
@@ -136,22 +134,21 @@ class RowMapFinder {
         }
         for (RowArgument& argument : found.arguments) {
             if (!argument.IsRow()) continue;
-            const auto read = [&argument](uint16_t field) {
-                const size_t size = argument.form.FieldCount();
-                if (argument.form.IsQuoted() && field != RowFields::kNone && field >= argument.firstField + size &&
-                    field < argument.firstField + 2 * size) {
-                    field = static_cast<uint16_t>(field - size);
-                    const auto value = static_cast<uint16_t>(field - argument.firstField);
-                    if (std::ranges::find(argument.values, value) == argument.values.end())
-                        argument.values.push_back(value);
-                }
-                if (field >= argument.firstField && field < argument.firstField + argument.form.FieldCount())
-                    argument.fieldCount = std::max<uint16_t>(argument.fieldCount, field - argument.firstField + 1);
+            const size_t size = argument.form.FieldCount();
+            const auto read = [&](uint16_t field) {
+                if (field < argument.firstField || field >= argument.firstField + argument.FieldsIn()) return;
+                const size_t number = field - argument.firstField;
+                if (number >= size) argument.values.push_back(static_cast<uint16_t>(number - size));
+                argument.fieldCount = std::max<uint16_t>(argument.fieldCount, number % size + 1);
             };
             for (const RowItem& item : found.items) {
-                std::ranges::for_each(item.fields, read);
+                if (item.isAsItStands) read(item.copied);
+                if (!item.isAsItStands) std::ranges::for_each(item.fields, read);
                 if (item.lookup.call) read(item.lookup.wanted);
             }
+            std::ranges::sort(argument.values);
+            const auto more = std::ranges::unique(argument.values);
+            argument.values.erase(more.begin(), more.end());
         }
         found.needsFieldsOnly = std::ranges::all_of(found.items, [](const RowItem& item) {
             if (item.searches) return false;
@@ -162,6 +159,8 @@ class RowMapFinder {
         found.hasPrograms = std::ranges::all_of(found.items, [](const RowItem& item) {
             return item.program.IsUsable() || item.isAsItStands || (!item.rule && item.mayMiss);
         });
+        found.quote = type.input->group->quote;
+        found.hasQuotes = std::ranges::any_of(found.items, [](const RowItem& item) { return item.isAsItStands || item.isInQuotes; });
         found.isInPlace = type.delimited == OutputType::Delimited::Between && !found.items.empty();
         return found;
     }
@@ -173,11 +172,7 @@ class RowMapFinder {
         if (RowForm::Has(type) || (takesQuoted && RowForm::HasQuoted(type))) {
             argument.kind = RowArgument::Kind::Row;
             argument.form = RowForm(*type.group);
-            map.fieldCount += (argument.form.IsQuoted() ? 2 : 1) * argument.form.FieldCount();
-            if (argument.form.IsQuoted()) {
-                map.readsQuoted = true;
-                map.quote = type.group->quote;
-            }
+            map.fieldCount += argument.FieldsIn();
         } else if (HasSingleItems(type)) {
             argument.kind = RowArgument::Kind::Parts;
             argument.group = type.group.get();
@@ -217,31 +212,27 @@ class RowMapFinder {
         const bool isThere = part.kind == OutputPart::Kind::Rule;
         if (part.kind == OutputPart::Kind::Nothing && part.required == 0 && part.minimum == 0 && part.isLast)
             return true;
-        const bool isOnce = part.OccursOnce() && part.minimum == 0;
-        const bool isFilled = part.kind == OutputPart::Kind::Group && group.input->group->quotedCount != 0;
-        if (part.type == kNoType || !isOnce || (!isThere && !isFilled && part.kind != OutputPart::Kind::Nothing))
-            return false;
+        if (part.type == kNoType || !part.OccursOnce() || part.minimum != 0) return false;
         RowItem item;
         item.type = &output_.Type(part.type);
         item.isRequired = part.required != 0;
         item.staysEmpty = part.keepsPlaces && !part.isLast;
         item.mayMiss = item.staysEmpty && !item.isRequired;
-        if (isThere && map.readsQuoted && CopiesQuoted(number, group, *rule, map, item)) {
-            map.items.push_back(std::move(item));
-            return true;
+        if (RowForm::HasQuoted(*group.input)) {
+            std::optional<RowItem> quoted = isThere ? CopyAsItStands(number, group, *rule, map, item) : std::nullopt;
+            if (!quoted) quoted = FillQuotes(number, group, part, map, item);
+            if (quoted) {
+                map.items.push_back(*std::move(quoted));
+                return true;
+            }
         }
-        if (group.input->group->quotedCount != 0 && FillsQuoted(number, group, part, map, item)) {
-            map.writesQuoted = true;
-            map.items.push_back(std::move(item));
-            return true;
-        }
+        if (!isThere && part.kind != OutputPart::Kind::Nothing) return false;
         const bool isItem = item.type->item && IsPlain(*item.type) && !item.type->input->HasSyntax() &&
                             !item.type->input->IsSyntaxItem() && item.type->item->emptyValue.empty();
-        if (!isItem || (!isThere && isFilled) || !ShowsEnds(group, *item.type)) return false;
+        if (!isItem || !ShowsEnds(group, *item.type)) return false;
         if (isThere) {
             item.rule = rule;
-            item.searches = !FindFields(number, map, item);
-            if (map.readsQuoted && (item.searches || !TakeValues(map, item))) return false;
+            item.searches = !FindFields(number, map, item) || NamesGroups(*rule);
             const bool isCopy = number == kOwnMap;
             if (item.searches && (isCopy || !MaySearch(number, map, *rule))) return false;
         }
@@ -267,83 +258,52 @@ class RowMapFinder {
 
     // ---------------------------------------------------------------------------------------------------------- fields
 
-    static const InputComponent* ComponentOf(const RowMap& map, const LoadedMap& loaded, uint16_t field) {
-        for (const RowArgument& argument : map.arguments)
-            if (argument.IsRow() && field >= argument.firstField &&
-                field < argument.firstField + argument.form.FieldCount())
-                return &loaded.input->Type(argument.type).group->components[field - argument.firstField];
-        return nullptr;
+    /// Whether the rule wants a group of a row as it is, with the text in it.
+    static bool NamesGroups(const Rule& rule) {
+        return std::ranges::any_of(rule.nodes, [&](const RuleNode& node) {
+            return node.kind == NodeKind::Reference && rule.steps[node.step].field.isAround;
+        });
     }
-    /// The rule's references to texts that may stand in quotes get their values. False for one to a group around such.
-    bool TakeValues(const RowMap& map, RowItem& item) const {
-        for (const RuleNode& node : item.rule->nodes) {
-            if (node.kind != NodeKind::Reference || item.fields[node.step] == RowFields::kNone) continue;
-            uint16_t& field = item.fields[node.step];
-            const InputComponent* const component = ComponentOf(map, map_, field);
-            if (!component || !component->HasQuotes()) continue;
-            if (component->type->group) return false;
-            field = ValueOf(map, field);
-        }
-        return true;
+
+    /// A text that may stand in quotes, whose rule gives it one of the same type: then the copy is what stands there,
+    /// quotes included. Null for any other item.
+    std::optional<RowItem> CopyAsItStands(MapId number, const OutputType& group, const Rule& rule, const RowMap& map,
+                                          RowItem item) const {
+        item.rule = &rule;
+        if (rule.nodes[0].kind != NodeKind::Reference || !FindFields(number, map, item)) return std::nullopt;
+        const RowField& field = rule.steps[rule.nodes[0].step].field;
+        const RowArgument& argument = map.arguments[rule.steps[0].position];
+        const bool isQuoted = argument.form.IsQuoted() && !field.isInside && argument.form.Quote() == group.input->group->quote;
+        if (!isQuoted) return std::nullopt;
+        const InputComponent& component = map_.input->Type(field.row).group->components[field.number];
+        if (!component.mayBeQuoted || component.type != item.type->input || IsAskedFor(*component.type))
+            return std::nullopt;
+        item.isAsItStands = true;
+        item.copied = static_cast<uint16_t>(argument.firstField + field.number);
+        item.staysWhenEmpty = item.isRequired && !component.type->needsContent;
+        return item;
     }
-    static uint16_t ValueOf(const RowMap& map, uint16_t field) {
-        for (const RowArgument& argument : map.arguments)
-            if (argument.IsRow() && argument.form.IsQuoted() && field >= argument.firstField &&
-                field < argument.firstField + argument.form.FieldCount())
-                return static_cast<uint16_t>(field + argument.form.FieldCount());
-        return RowFields::kNone;
-    }
-    /// Whether the part is a text in quotes within its group, and a rule gives what stands between them.
-    bool FillsQuoted(MapId number, const OutputType& group, const OutputPart& part, RowMap& map, RowItem& item) const {
-        const InputGroup& target = *group.input->group;
-        const InputComponent* const component = part.component != 0 ? &target.components[part.component - 1u] : nullptr;
+    /// A text in quotes within its group, when a rule gives what stands between them. Null for any other part.
+    std::optional<RowItem> FillQuotes(MapId number, const OutputType& group, const OutputPart& part, const RowMap& map,
+                                      RowItem item) const {
+        const std::vector<InputComponent>& components = group.input->group->components;
+        const InputComponent* const component = part.component != 0 ? &components[part.component - 1u] : nullptr;
         if (!component || !component->HasQuotes() || (part.kind == OutputPart::Kind::Group && part.parts.size() != 1))
-            return false;
+            return std::nullopt;
         const OutputPart& inner = part.kind == OutputPart::Kind::Group ? part.parts[0] : part;
-        const InputType* const text =
-            component->type->group ? component->type->group->components[0].type : component->type;
-        const InputType& inQuotes = component->isInQuotes ? *text : *text->partitions[0];
+        const InputType& text = component->type->group ? *component->type->group->components[0].type : *component->type;
+        const InputType& inQuotes = component->isInQuotes ? text : *text.partitions[0];
         if (!inQuotes.release || inner.kind != OutputPart::Kind::Rule || inner.type != inQuotes.number ||
-            !inner.OccursOnce() || inner.minimum != 0 || IsAskedFor(*component->type) ||
-            (map.quote != 0 && map.quote != target.quote))
-            return false;
-        const OutputType* const outer = item.type;
+            !inner.OccursOnce() || inner.minimum != 0 || IsAskedFor(*component->type))
+            return std::nullopt;
         item.type = &output_.Type(inner.type);
         item.rule = map_.rules->Find(inner.rule);
-        item.fields.clear();
-        if (!item.rule || !FindFields(number, map, item) || !TakeValues(map, item)) {
-            item = {
-                .type = outer, .isRequired = item.isRequired, .staysEmpty = item.staysEmpty, .mayMiss = item.mayMiss};
-            return false;
-        }
+        if (!item.rule || !FindFields(number, map, item) || NamesGroups(*item.rule)) return std::nullopt;
         item.program = FieldProgram(map_, *item.rule, item.fields, *item.type);
         item.isInQuotes = true;
         item.staysWhenEmpty = item.isRequired && !component->type->needsContent;
         item.mayMiss = !item.isRequired || item.staysWhenEmpty;
-        map.quote = target.quote;
-        return true;
-    }
-    /// Whether the item is a text that may stand in quotes, and its rule gives it one of the same type: then the copy
-    /// is what stands there, quotes included.
-    bool CopiesQuoted(MapId number, const OutputType& group, const Rule& rule, const RowMap& map, RowItem& item) const {
-        const InputGroup& target = *group.input->group;
-        item.rule = &rule;
-        if (rule.nodes[0].kind != NodeKind::Reference || !FindFields(number, map, item)) {
-            item.fields.clear();
-            return false;
-        }
-        const uint16_t field = item.fields[rule.nodes[0].step];
-        const InputComponent* const component = field != RowFields::kNone ? ComponentOf(map, map_, field) : nullptr;
-        const bool isSame = component && component->mayBeQuoted && component->type == item.type->input &&
-                            target.quotedCount != 0 && target.quote == map.quote;
-        if (!isSame || IsAskedFor(*component->type)) {
-            item.fields.clear();
-            return false;
-        }
-        item.isAsItStands = true;
-        item.copied = field;
-        item.staysWhenEmpty = item.isRequired && !component->type->needsContent;
-        return true;
+        return item;
     }
     /// Whether anybody looks at such texts in output cards.
     bool IsAskedFor(const InputType& type) const {
@@ -356,11 +316,12 @@ class RowMapFinder {
     bool FindFields(MapId number, const RowMap& map, RowItem& item) const {
         const Rule& rule = *item.rule;
         if (!std::ranges::all_of(rule.nodes, UsesValuesOnly)) return false;
-        for (const RuleStep& step : rule.steps) {
+        for (uint16_t i = 0; i < rule.steps.size(); ++i) {
+            const RuleStep& step = rule.steps[i];
             const bool isArgument = step.relation == Relation::Card;
             if (isArgument && (step.map != number || !step.isInput || step.position >= map.arguments.size()))
                 return false;
-            item.fields.push_back(isArgument ? RowFields::kNone : FieldOf(rule, step, map));
+            item.fields.push_back(isArgument ? RowFields::kNone : FieldOf(rule, i, map));
             if (!isArgument && item.fields.back() == RowFields::kNone) return false;
         }
         return true;
@@ -381,7 +342,7 @@ class RowMapFinder {
         const RuleStep &wanted = rule.steps[search->wanted->step], &rows = rule.steps[search->steps[0]];
         const RuleStep& card = rule.steps[rows.parent];
         if (card.relation != Relation::Card || wanted.relation != Relation::Component) return {};
-        const uint16_t field = FieldOf(rule, wanted, map);
+        const uint16_t field = FieldOf(rule, search->wanted->step, map);
         std::vector<uint16_t> fields(rule.steps.size(), RowFields::kNone);
         fields[search->member->step] = 0;
         FieldProgram program(map_, rule, *search->member, fields, target);
@@ -389,20 +350,16 @@ class RowMapFinder {
         return {&call, card.position, field, wanted.type, rule.steps[search->key->step].type, std::move(program)};
     }
 
-    uint16_t FieldOf(const Rule& rule, const RuleStep& step, const RowMap& map) const {
-        const RuleStep& around = rule.steps[step.parent];
-        if (around.relation != Relation::Card) {
-            // A text in a group of a row.
-            if (!map.readsQuoted || around.relation != Relation::Component || step.relation != Relation::Component ||
-                step.pick != Pick::Every || rule.steps[around.parent].relation != Relation::Card)
-                return RowFields::kNone;
-            const uint16_t group = FieldOf(rule, around, map);
-            const InputComponent* const component = group != RowFields::kNone ? ComponentOf(map, map_, group) : nullptr;
-            const bool isText = component && component->mayBeQuoted && component->type->group &&
-                                component->type->group->components[0].type->number == step.type;
-            return isText ? ValueOf(map, group) : RowFields::kNone;
+    /// Among those of all arguments. Of a text that may stand in quotes it is the value: see RowArgument.
+    uint16_t FieldOf(const Rule& rule, uint16_t index, const RowMap& map) const {
+        const RuleStep &step = rule.steps[index], &row = rule.steps[RowOfField(rule.steps, index)];
+        if (row.relation != Relation::Card) return RowFields::kNone;
+        const RowArgument& argument = map.arguments[row.position];
+        if (argument.form.IsQuoted()) {
+            if (!step.isCut || step.field.row != argument.type) return RowFields::kNone;
+            return static_cast<uint16_t>(argument.firstField + step.field.number +
+                                         (step.field.isAround ? 0 : argument.form.FieldCount()));
         }
-        const RowArgument& argument = map.arguments[around.position];
         const bool hasFields = argument.kind == RowArgument::Kind::Row || argument.kind == RowArgument::Kind::Parts;
         if (!hasFields) return RowFields::kNone;
         const uint16_t field = engine::FieldOf(map_, *map_.input->Type(argument.type).group, step);

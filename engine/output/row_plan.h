@@ -48,8 +48,10 @@ struct RowArgument {
     bool IsRow() const { return kind == Kind::Row; }
     uint16_t firstField = 0;  ///< among the fields of all arguments
     uint16_t fieldCount = 0;  ///< of Row, up to the last one that a rule names
-    /// Of a Row with texts in quotes: those whose value a rule wants, which stands as many fields behind as a row has.
+    /// Of a Row whose texts may stand in quotes: its fields as they stand come first, then the value of each. These are
+    /// the ones whose value a rule wants.
     std::vector<uint16_t> values;
+    size_t FieldsIn() const { return (form.IsQuoted() ? 2 : 1) * form.FieldCount(); }
 };
 
 /// An item's rule that is nothing but a search in the rows of another argument, by a field of these:
@@ -96,10 +98,9 @@ struct RowMap {
     bool isInPlace = false;        ///< a row can be written where it goes, one item after the other
     bool needsFieldsOnly = false;  ///< no rule looks at a whole row
     bool hasPrograms = false;      ///< for all items
-    bool readsQuoted = false;      ///< some fields may be in quotes
-    bool writesQuoted = false;     ///< ... or some items
-    char quote = 0;                ///< with which they begin then
-    /// Of one that reads quoted fields: what makes the same of rows that came with all their objects.
+    bool hasQuotes = false;        ///< some items may stand in these:
+    char quote = 0;
+    /// Of one that gets rows with quotes: what makes the same of those that are no rows but objects with all in them.
     std::shared_ptr<const RowMap> forObjects;
 };
 

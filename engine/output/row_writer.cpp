@@ -97,7 +97,7 @@ std::optional<bool> RowWriter::Write(const RowMap& map, const StopSet* ends, con
         run_.CountObjects(count + 1);
         return true;
     }
-    if (map.readsQuoted || map.writesQuoted || !MakeRow(work, called, count)) return std::nullopt;
+    if (map.hasQuotes || !MakeRow(work, called, count)) return std::nullopt;
     if (count == 0) return false;
     text_.Append(work.text);
     run_.CountObjects(count + 1);
@@ -150,7 +150,7 @@ bool RowWriter::ReadSource(Work& work, size_t index, Card& card, ObjectRef ref) 
     const std::string_view bytes(source.copy.data(), object.length);
     if (argument.IsRow()) {
         argument.form.Cut(bytes, fields, argument.fieldCount);
-        if (!argument.values.empty() && !FindValues(work, argument, bytes.size(), fields)) return false;
+        if (!argument.values.empty()) FindValues(work, argument, bytes.size(), fields);
     } else if (!ReadParts(argument, card, ref, bytes, fields)) {
         return false;
     }
@@ -161,27 +161,25 @@ bool RowWriter::ReadSource(Work& work, size_t index, Card& card, ObjectRef ref) 
     return true;
 }
 
-/// What stands between the quotes of fields that have some. False when one has nothing there.
-bool RowWriter::FindValues(Work& work, const RowArgument& argument, size_t size, std::string_view* fields) {
+/// Adds what stands between the quotes of fields that have some. `size`: of the row.
+void RowWriter::FindValues(Work& work, const RowArgument& argument, size_t size, std::string_view* fields) {
     std::string_view* const values = fields + argument.form.FieldCount();
-    char* free = nullptr;
+    const char quote = argument.form.Quote();
+    std::string& released = work.released[static_cast<size_t>(&argument - work.map.arguments.data())];
+    released.clear();
     for (const uint16_t number : argument.values) {
         std::string_view text = fields[number];
-        if (!text.empty() && text[0] == work.map.quote) {
+        if (argument.form.HasQuotes(text, number)) {
             text = text.substr(1, text.size() - 2);
-            if (text.empty()) return false;
-            if (std::memchr(text.data(), work.map.quote, text.size())) {
-                std::string& released = work.released[static_cast<size_t>(&argument - work.map.arguments.data())];
-                if (released.size() < size + CardData::kBehind) released.resize(2 * size + CardData::kBehind);
-                if (!free) free = released.data();
-                char* const begin = free;
-                for (size_t at = 0; at < text.size(); at += text[at] == work.map.quote ? 2 : 1) *free++ = text[at];
-                text = {begin, static_cast<size_t>(free - begin)};
+            if (text.find(quote) != text.npos) {
+                released.reserve(size + CardData::kBehind);  // those of other fields stay where they are
+                const size_t start = released.size();
+                AppendReleased(text, quote, released);
+                text = std::string_view(released).substr(start);
             }
         }
         values[number] = text;
     }
-    return true;
 }
 
 /// The same where the fields are objects. False when one is not as it should be.
@@ -267,7 +265,7 @@ char* RowWriter::WriteQuoted(const RowItem& item, const Scope* called, Work& wor
         constexpr size_t kShort = 16;
         const std::string_view field = fields[item.copied];
         if (field.empty()) return out;
-        // An item without a value is none, a group of one goes over with its quotes.
+        // Nothing in quotes goes over with them in a group. Of an item it hangs on who copies.
         if (field.size() == 2 && field[0] == work.map.quote && item.type->item) return nullptr;
         std::memcpy(out, field.data(), kShort);
         if (field.size() > kShort) std::memcpy(out + kShort, field.data() + kShort, field.size() - kShort);
@@ -328,8 +326,7 @@ char* RowWriter::WriteValue(const RowItem& item, const Scope* called, Work& work
 bool RowWriter::WriteRow(Work& work, const Scope* called, uint32_t& count) {
     if (WriteInPlace(work, called, count)) return true;
     uint32_t items = 0;
-    if (work.map.readsQuoted || work.map.writesQuoted) return false;
-    if (!(called || work.map.needsFieldsOnly) || !MakeRow(work, called ? *called : work.noCall, items) || items == 0)
+    if (work.map.hasQuotes || !(called || work.map.needsFieldsOnly) || !MakeRow(work, called ? *called : work.noCall, items) || items == 0)
         return false;
     text_.Append(work.text);
     if (!work.behind.empty()) text_.Append(work.behind);
@@ -423,7 +420,7 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* ends, std::strin
         std::string_view* const fields = &work.fields[argument.firstField];
         if (argument.IsRow()) {
             argument.form.Cut(data, fields, argument.fieldCount);
-            if (!argument.values.empty() && !FindValues(work, argument, data.size(), fields)) break;
+            if (!argument.values.empty()) FindValues(work, argument, data.size(), fields);
         } else if (!ReadParts(argument, *place.card, place.object, data, fields)) {
             break;
         }

@@ -42,7 +42,7 @@ class RowWriter {
     bool ReadRows(const Scope& called, Work& work);
     bool ReadOthers(Work& work, std::span<const RuleNode> operands, const RuleFrame& frame, size_t moving);
     bool ReadSource(Work& work, size_t index, Card& card, ObjectRef ref);
-    static bool FindValues(Work& work, const RowArgument& argument, size_t size, std::string_view* fields);
+    static void FindValues(Work& work, const RowArgument& argument, size_t size, std::string_view* fields);
     static bool ReadParts(const RowArgument& argument, Card& card, ObjectRef ref, std::string_view data,
                           std::string_view* fields);
     WrittenRow WriteItems(Work& work, const Scope* called, char* out);

@@ -69,7 +69,10 @@ class RuleFrame : public RuleSteps {
     /// missing, the object that lacks it. Null without a member.
     ObjectRef MemberAt(const RuleNode& source, uint16_t series) const {
         const std::vector<uint16_t>& needed = rule_->series[series].needed;
-        const ObjectRef object = At(source).object;
+        uint16_t step = source.step;
+        // What was recorded beside the card counts as the row that it lies in.
+        while (places_[step].object && places_[step].card->isBeside) step = Step(step).parent;
+        const ObjectRef object = places_[step].object;
         return object || needed.empty() ? object : places_[needed[0]].object;
     }
     /// With what the map of the last MapCall was called.

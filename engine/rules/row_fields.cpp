@@ -8,15 +8,14 @@ namespace weft::engine {
 namespace {
 
 /// Whether a row's data are enough to read the field that the step names.
-bool IsCut(const std::vector<RuleStep>& steps, const RuleStep& step, const InputPlan& types,
-           const ById<TypeId, TypeForm>& forms) {
-    if (step.field.row == kNoType || step.pick != Pick::Every || step.seesInvalid ||
-        !types.Type(step.type).isRecorded || types.Type(step.field.row).whole)
+bool IsCut(const RuleStep& parent, const RuleStep& step, const InputPlan& types, const TypeForm& form) {
+    if (step.field.row == kNoType || step.pick != Pick::Every || step.seesInvalid || !types.Type(step.type).isRecorded ||
+        types.Type(step.field.row).whole)
         return false;
     // Other items of the card may say what separates its digits.
-    const NumberFormat* const number = forms[step.type].number.get();
+    const NumberFormat* const number = form.number.get();
     if (number && (number->style.thousands.type != kNoType || number->style.decimal.type != kNoType)) return false;
-    return !step.field.isInside || steps[step.parent].isCut;
+    return !step.field.isInside || parent.isCut;
 }
 
 /// Whether the node looks at nothing but the values of the fields that it gets.
@@ -38,14 +37,16 @@ bool TakesValues(const Rule& rule, const RuleNode& node) {
 
 }  // namespace
 
+void FindField(std::vector<RuleStep>& steps, RuleStep& step, const InputPlan& types, const TypeForm& form) {
+    if (step.relation != Relation::Component) return;
+    const RuleStep& parent = steps[step.parent];
+    step.field = parent.field.isAround ? parent.field.Inside(types.Type(parent.field.row), step.type)
+                                       : RowField::Find(types.Type(parent.type), step.type);
+    step.isCut = IsCut(parent, step, types, form);
+}
+
 void FindFields(Rule& rule, const InputPlan& types, const ById<TypeId, TypeForm>& forms) {
-    for (RuleStep& step : rule.steps) {  // each behind the one that it hangs on
-        if (step.relation != Relation::Component) continue;
-        const RuleStep& parent = rule.steps[step.parent];
-        step.field = parent.field.isAround ? parent.field.Inside(types.Type(parent.field.row), step.type)
-                                           : RowField::Find(types.Type(parent.type), step.type);
-        step.isCut = IsCut(rule.steps, step, types, forms);
-    }
+    for (RuleStep& step : rule.steps) FindField(rule.steps, step, types, forms[step.type]);
     rule.takesFields = std::ranges::all_of(rule.nodes, [&](const RuleNode& node) { return TakesValues(rule, node); });
     rule.givesPartition = MayBeField(rule, rule.nodes[0],
                                      [&](const RuleStep& field) { return !types.Type(field.type).partitions.empty(); });

@@ -287,7 +287,8 @@ class Planner {
                    type.item->pad.text.empty() && type.item->leastSafe <= 1 && type.item->mostSafe == UINT32_MAX &&
                    (type.set->form == CharForm::Byte || type.set->form == CharForm::Utf8);
         };
-        if (!isText(inQuotes) || !isText(plain) || !isPlain(plain)) return false;
+        const bool areAlike = inQuotes.set->code == plain.set->code && plain.set->code == text->set->code;
+        if (!isText(inQuotes) || !isText(plain) || !isPlain(plain) || !areAlike) return false;
         return HasQuotes(inQuotes, quote) && inQuotes.release && inQuotes.item->leastSafe == 0;
     }
 

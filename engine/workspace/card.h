@@ -129,6 +129,7 @@ struct Card {
         : index(whole.index),
           record(whole.record),
           number(whole.number),
+          isBeside(true),
           data(whole.data),
           objects(pool, typeCount, {}),
           emptyIsPresent(whole.emptyIsPresent),
@@ -139,6 +140,7 @@ struct Card {
     const CardRecord& record;
     uint16_t number = 0;  ///< from 1, inputs and outputs each for themselves: what traces and the audit log call it
     CardSource source;
+    const bool isBeside = false;  ///< its objects lie in the data of another card
     CardData& data;
     CardObjects objects;
     LackingParts lacking;

@@ -18,7 +18,10 @@ import subprocess
 import sys
 import tempfile
 
+from quotes import QUOTED
 from shapes import SHAPES
+
+SHAPES = {**QUOTED, **SHAPES}
 
 # A trace turns all short ways off but for indexes. The others: the card as a whole, and in slices of few records.
 WAYS = {

@@ -134,6 +134,7 @@ class Map:
     output: tuple
     rules: list  # (object, rule)
     files: dict = field(default_factory=dict)  # by card
+    burst: int = 0  # so many records of an input card are read and mapped at once; 0: all
 
 
 def source(maps):
@@ -141,10 +142,10 @@ def source(maps):
         return (f'<{kind}><Schema cardnumber="{number}" cardname="{name}" typetree="{TREE}.qtt" '
                 f'type="{type_name} Fuzz"/>{settings}{rules}</{kind}>\n')
 
-    def file(one, name, outer, inner, kind):
+    def file(one, name, outer, inner, kind, settings=""):
         if name not in one.files:
             return ""
-        return (f"<{outer}><{inner}><FILE_{kind}><FilePath>{one.files[name]}</FilePath></FILE_{kind}>"
+        return (f"<{outer}>{settings}<{inner}><FILE_{kind}><FilePath>{one.files[name]}</FilePath></FILE_{kind}>"
                 f"</{inner}></{outer}>")
 
     text = ('<?xml version="1.0" encoding="UTF-8"?>\n<!DOCTYPE QMS SYSTEM "qms.dtd">\n'
@@ -153,7 +154,8 @@ def source(maps):
         text += (f'<Map name="{one.name}" InputCount="{len(one.inputs)}" OutputCount="1" AuditCount="0" '
                  'RemarkCount="0" Source="" Runtime="KYX">\n')
         for i, (name, type_name) in enumerate(one.inputs):
-            text += card("Input", i + 1, name, type_name, file(one, name, "SourceRule", "GET", "Source"))
+            fetched = f'<FetchAs><Burst fetchunit="{one.burst}"/></FetchAs>' * (one.burst != 0)
+            text += card("Input", i + 1, name, type_name, file(one, name, "SourceRule", "GET", "Source", fetched))
         rules = "".join(
             f'<MapRule rulenumber="{i + 1}"><objectset>{to}</objectset>'
             f'<objectrule>={escape(rule)}</objectrule></MapRule>\n'

@@ -160,7 +160,8 @@ class RowMapFinder {
             return item.program.IsUsable() || item.isAsItStands || (!item.rule && item.mayMiss);
         });
         found.quote = type.input->group->quote;
-        found.hasQuotes = std::ranges::any_of(found.items, [](const RowItem& item) { return item.isAsItStands || item.isInQuotes; });
+        found.hasQuotes =
+            std::ranges::any_of(found.items, [](const RowItem& item) { return item.isAsItStands || item.isInQuotes; });
         found.isInPlace = type.delimited == OutputType::Delimited::Between && !found.items.empty();
         return found;
     }
@@ -273,7 +274,8 @@ class RowMapFinder {
         if (rule.nodes[0].kind != NodeKind::Reference || !FindFields(number, map, item)) return std::nullopt;
         const RowField& field = rule.steps[rule.nodes[0].step].field;
         const RowArgument& argument = map.arguments[rule.steps[0].position];
-        const bool isQuoted = argument.form.IsQuoted() && !field.isInside && argument.form.Quote() == group.input->group->quote;
+        const bool isQuoted =
+            argument.form.IsQuoted() && !field.isInside && argument.form.Quote() == group.input->group->quote;
         if (!isQuoted) return std::nullopt;
         const InputComponent& component = map_.input->Type(field.row).group->components[field.number];
         if (!component.mayBeQuoted || component.type != item.type->input || IsAskedFor(*component.type))

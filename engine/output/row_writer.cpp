@@ -227,12 +227,15 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, cha
     out = add(map.type->initiator.text, out);
     WrittenRow row;  // up to the last item that is there
     uint32_t delimiters = 0;
+    bool hasData = false;
     for (const RowItem& item : map.items) {
         if (item.isAsItStands || item.isInQuotes) {
             char* const end = WriteQuoted(item, called, work, out);
-            if (!end || (end == out && !item.staysWhenEmpty && !item.mayMiss)) return {};
-            if (end != out || item.staysWhenEmpty) {
-                if (end != out && *out == map.quote && work.ends.stops)
+            const bool hasText = end != out;
+            if (!end || (!hasText && !item.staysWhenEmpty && !item.mayMiss)) return {};
+            hasData |= hasText;
+            if (hasText || item.staysWhenEmpty) {
+                if (hasText && *out == map.quote && work.ends.stops)
                     row.quoted += work.ends.stops->Keys().Count({out, static_cast<size_t>(end - out)});
                 row = {end, row.items + 1, delimiters, row.quoted};
                 out = end;
@@ -247,12 +250,14 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, cha
             if (!end) return {};
         }
         if (end && end != out) {
+            hasData = true;
             row = {end, row.items + 1, delimiters, row.quoted};
             out = end;
         }
         out = add(map.type->delimiter.text, out);
         ++delimiters;
     }
+    if (map.hasQuotes && row.end && !hasData) return {};  // nothing but places
     if (row.end) row.end = add(map.type->terminator.text, row.end);
     return row;
 }
@@ -264,6 +269,7 @@ char* RowWriter::WriteQuoted(const RowItem& item, const Scope* called, Work& wor
     if (item.isAsItStands) {
         constexpr size_t kShort = 16;
         const std::string_view field = fields[item.copied];
+        if (!field.data()) return nullptr;  // not even a place
         if (field.empty()) return out;
         // Nothing in quotes goes over with them in a group. Of an item it hangs on who copies.
         if (field.size() == 2 && field[0] == work.map.quote && item.type->item) return nullptr;
@@ -326,7 +332,8 @@ char* RowWriter::WriteValue(const RowItem& item, const Scope* called, Work& work
 bool RowWriter::WriteRow(Work& work, const Scope* called, uint32_t& count) {
     if (WriteInPlace(work, called, count)) return true;
     uint32_t items = 0;
-    if (work.map.hasQuotes || !(called || work.map.needsFieldsOnly) || !MakeRow(work, called ? *called : work.noCall, items) || items == 0)
+    if (work.map.hasQuotes || !(called || work.map.needsFieldsOnly) ||
+        !MakeRow(work, called ? *called : work.noCall, items) || items == 0)
         return false;
     text_.Append(work.text);
     if (!work.behind.empty()) text_.Append(work.behind);

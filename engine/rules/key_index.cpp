@@ -209,9 +209,13 @@ static std::optional<uint32_t> WantedHash(RuleFrame& frame, const KeyedCondition
     const bool tellsOnce = isAsked && keyed.condition && comparison.HasField();
     const RemarksOfThread listening(tellsOnce ? RemarksOfThread::Current() : &told);
     value = frame.Evaluate(*comparison.wanted);
+    // Nobody asks for the other ones where the first comparison holds for no member.
+    Remarks ofOthers;
+    const RemarksOfThread listeningToOthers(ofOthers);
     const auto number =
         WithOthers(frame, keyed, KeyNumberOf(frame.run, value, format.value_or(value.format)), &KeyComparison::wanted);
-    return number && !(isAsked && told.Losses() != 0) ? std::optional(HashOf(*number)) : std::nullopt;
+    const bool isTold = ofOthers.Losses() != 0 || (isAsked && told.Losses() != 0);
+    return number && !isTold ? std::optional(HashOf(*number)) : std::nullopt;
 }
 
 KeyIndex* KeyIndex::Of(RuleFrame& frame, const RuleNode& call, const Place& whole) {

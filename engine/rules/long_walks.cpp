@@ -10,10 +10,10 @@
 namespace weft::engine {
 namespace {
 
-/// Some minutes' work. WEFT_LONG_WALK says another number for trials.
-uint64_t Many() {
+/// Then somebody begins to wonder. WEFT_LONG_WALK says another number of milliseconds for trials.
+std::chrono::nanoseconds LongTime() {
     static const char* const text = std::getenv("WEFT_LONG_WALK");
-    return text ? std::strtoull(text, nullptr, 10) : 1'000'000'000;
+    return text ? std::chrono::milliseconds(std::strtoull(text, nullptr, 10)) : std::chrono::seconds(8);
 }
 
 /// Such as "Row:Staff".
@@ -52,14 +52,18 @@ std::string Describe(const RuleFrame& frame, uint16_t series) {
 
 }  // namespace
 
-void LongWalks::Add(const RuleFrame& frame, uint16_t series, uint64_t members) {
+std::chrono::nanoseconds LongWalks::MostFor(uint64_t members) {
+    constexpr std::chrono::nanoseconds kSlowest(1000);  // on a busy machine; mostly a member takes 20 to 400
+    return kSlowest * members;
+}
+
+void LongWalks::Tell(const RuleFrame& frame, uint16_t series, std::chrono::nanoseconds time) {
+    if (time < LongTime()) return;
     const std::lock_guard guard(lock_);
-    uint64_t& all = members_[{frame.CurrentRule().id, series}];
-    if (all >= Many()) return;
-    all += members;
-    const bool isTold = all < Many() || TellDelay(Describe(frame, series) +
-                                                  ": \"Large files\" in the guide shows forms that are quick");
-    if (!isTold) all -= members;  // somebody may hear it next time
+    const std::pair walk(frame.CurrentRule().id, series);
+    if (told_.contains(walk)) return;
+    const std::string text = Describe(frame, series) + ": \"Large files\" in the guide shows forms that are quick";
+    if (TellDelay(text)) told_.insert(walk);  // else somebody may hear it next time
 }
 
 }  // namespace weft::engine

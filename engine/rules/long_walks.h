@@ -3,9 +3,10 @@
 
 #pragma once
 
+#include <chrono>
 #include <cstdint>
-#include <map>
 #include <mutex>
+#include <set>
 #include <utility>
 
 namespace weft::engine {
@@ -14,12 +15,14 @@ class RuleFrame;
 
 class LongWalks {
   public:
-    /// The rule has gone through more members in that series. Any thread may call.
-    void Add(const RuleFrame& frame, uint16_t series, uint64_t members);
+    /// What so many members take at most, whatever else was done meanwhile.
+    static std::chrono::nanoseconds MostFor(uint64_t members);
+    /// `time`: that a thread has gone through members of that series. Any thread may call.
+    void Tell(const RuleFrame& frame, uint16_t series, std::chrono::nanoseconds time);
 
   private:
     std::mutex lock_;
-    std::map<std::pair<uint32_t, uint16_t>, uint64_t> members_;  // by rule and series
+    std::set<std::pair<uint32_t, uint16_t>> told_;  // rules and series
 };
 
 }  // namespace weft::engine

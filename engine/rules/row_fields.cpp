@@ -9,8 +9,8 @@ namespace {
 
 /// Whether a row's data are enough to read the field that the step names.
 bool IsCut(const RuleStep& parent, const RuleStep& step, const InputPlan& types, const TypeForm& form) {
-    if (step.field.row == kNoType || step.pick != Pick::Every || step.seesInvalid || !types.Type(step.type).isRecorded ||
-        types.Type(step.field.row).whole)
+    if (step.field.row == kNoType || step.pick != Pick::Every || step.seesInvalid ||
+        !types.Type(step.type).isRecorded || types.Type(step.field.row).whole)
         return false;
     // Other items of the card may say what separates its digits.
     const NumberFormat* const number = form.number.get();

@@ -75,14 +75,18 @@ void RuleState::AskCaller() {
 void RuleState::LookAt(const RuleFrame& frame, uint16_t series) {
     constexpr int kSeriesBits = 16;
     callsUntilLook_ = kCallsBetweenLooks;
+    const auto now = std::chrono::steady_clock::now();
+    const auto time = std::min<std::chrono::nanoseconds>(
+        now - std::exchange(lastLook_, now), LongWalks::MostFor(uint64_t{kCallsBetweenLooks} * kStepsBetweenCalls));
     const Rule& rule = frame.CurrentRule();
     const std::vector<uint16_t> steps = rule.OuterSteps(series);
     if (steps.empty() || (series == 0 && steps.size() == 1)) return;
     const Place& whole = frame.At(frame.Step(steps[0]).parent);
-    const WalkedObject now{whole.card, whole.object};
+    WalkedObject& walked = walked_[uint64_t{rule.id} << kSeriesBits | series];
     // Whoever goes on to other members each time looks at each of them once.
-    if (std::exchange(walked_[uint64_t{rule.id} << kSeriesBits | series], now) == now)
-        walks_->Add(frame, series, uint64_t{kCallsBetweenLooks} * kStepsBetweenCalls);
+    const bool isAgain = walked.card == whole.card && walked.object == whole.object;
+    walked = {whole.card, whole.object, isAgain ? walked.time + time : walked.time};
+    if (isAgain) walks_->Tell(frame, series, walked.time);
 }
 
 }  // namespace weft::engine

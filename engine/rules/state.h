@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <iterator>
 #include <map>
@@ -208,12 +209,11 @@ class RuleState {
     void AskCaller();
     void LookAt(const RuleFrame& frame, uint16_t series);
 
-    /// The object whose members a rule went through when it was looked at.
+    /// The object whose members a rule went through when it was looked at, and for how long it did so again and again.
     struct WalkedObject {
         const Card* card = nullptr;
         ObjectRef object;
-
-        bool operator==(const WalkedObject&) const = default;
+        std::chrono::nanoseconds time{0};
     };
 
     /// Whether a card is the same in each burst. Slices are read one after the other into one card.
@@ -227,6 +227,7 @@ class RuleState {
     std::vector<std::unique_ptr<RuleFrame>> stock_;
     uint32_t stepsUntilCall_ = kStepsBetweenCalls;
     uint32_t callsUntilLook_ = kCallsBetweenLooks;
+    std::chrono::steady_clock::time_point lastLook_;
 };
 
 /// While something is evaluated for one member of a series: its texts, and the cards of the maps that it calls.

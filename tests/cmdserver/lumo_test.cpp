@@ -276,7 +276,7 @@ TEST_F(Lumo, TellsWhichRuleTakesLong) {
              std::pair("Ranks", "Name in map Rank goes through all of Person:All again for each Person"),
              std::pair("Pairs", "Person in map Pair goes through all of Person:Source again for each Person:Friends"),
          }) {
-        const Outcome outcome = Start({"env", "WEFT_LONG_WALK=1", WEFT_LUMO, map, "-R0", "-F"});
+        const Outcome outcome = Start({"env", "WEFT_LONG_WALK=0", WEFT_LUMO, map, "-R0", "-F"});
         EXPECT_EQ(outcome.status, 0);  // nothing is wrong with the result
         EXPECT_EQ(outcome.output, Path(map) + ".qmc: the rule of " + rule +
                                       ": \"Large files\" in the guide shows forms that are quick\n");

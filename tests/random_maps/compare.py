@@ -38,8 +38,10 @@ def run(programs, folder, options, variables):
     output = folder / "out.txt"
     output.unlink(missing_ok=True)
     command = [programs / "lumo", "-R0", "Main.qmc", *options]
+    # The long way may take long: nobody is told of that.
+    variables = {**os.environ, "WEFT_LONG_WALK": "1000000", **variables}
     try:
-        done = subprocess.run(command, cwd=folder, capture_output=True, timeout=120, env={**os.environ, **variables})
+        done = subprocess.run(command, cwd=folder, capture_output=True, timeout=120, env=variables)
     except subprocess.TimeoutExpired:
         return "of a run without end", b"", None
     return done.returncode, done.stdout + done.stderr, output.read_bytes() if output.exists() else None

@@ -136,7 +136,8 @@ def quotes(r, count):
         rules = [(f"{one.name}:RowOut", f"{one.name}:{of()}") for one in columns]
         if way == "anew":
             to_text = f"Quoted<>{first.value}:RowOut"
-            rules = [(to_text, f'{first.value}:RowIn + "!"') if one == f"{first.name}:RowOut" else (one, rule)
+            form = r.choice(['{0} + "!"', '{0}', 'IF({0} != "Ann", {0})'])
+            rules = [(to_text, form.format(f"{first.value}:{of()}")) if one == f"{first.name}:RowOut" else (one, rule)
                      for one, rule in rules]
         if way == "whole":
             call = chosen

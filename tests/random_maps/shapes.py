@@ -428,6 +428,7 @@ def search_forms(r, of, row, head):
     ours, theirs = computed(r, of, row)
     keys += [f"{ours} = {theirs}", f"{theirs} = {ours}", f"{ours} = {theirs} & {other} > 500",
              f"{ours} = {theirs} & {other} = Other:WantedIn", f"{other} = Other:WantedIn & {keys[0]}",
+             f"{keys[0]} & {other} = ABS(Other:WantedIn - 9)", f'{keys[0]} & {other} = TEXTTONUMBER("7x")',
              f"INDEX({row}) = MOD(Other:WantedIn, 9)", f"{other} < Other:WantedIn & Key:{row} >= {wanted}"]
     texts = [f"Note:{row}", row]
     if head:

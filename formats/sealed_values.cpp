@@ -66,7 +66,7 @@ std::string Sealed(std::string_view value, SealedAs kind) {
 }
 
 void AddSealed(std::string& command, std::string_view value, SealedAs kind) {
-    const bool isPlain = kind == SealedAs::Text && std::ranges::all_of(value, MeansNothing);
+    const bool isPlain = kind == SealedAs::Text && !value.empty() && std::ranges::all_of(value, MeansNothing);
     command += isPlain ? std::string(value) : Sealed(value, kind);
 }
 

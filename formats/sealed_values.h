@@ -23,7 +23,7 @@ enum class SealedAs : uint8_t {
 };
 
 std::string Sealed(std::string_view value, SealedAs kind = SealedAs::Text);
-/// Adds a value as a part of the word that the command ends with.
+/// Adds a value as a part of the word that the command ends with. Between two blanks an empty one is a word, too.
 void AddSealed(std::string& command, std::string_view value, SealedAs kind = SealedAs::Text);
 /// Adds a text that is read as it stands. Bytes that look like a seal stay what they are, too.
 void AddAsItStands(std::string& command, std::string_view text);

@@ -55,7 +55,7 @@ const void* InstructionOf(const siginfo_t* info, const void* context) {
 #endif
 }
 
-/// These three make only calls that are safe in a signal handler.
+/// These make only calls that are safe in a signal handler.
 void WriteHexadecimal(int file, uintptr_t number) {
     constexpr int kBitsOfDigit = 4;
     char text[2 * sizeof number];
@@ -68,8 +68,15 @@ void WriteHexadecimal(int file, uintptr_t number) {
     (void)!write(file, at, static_cast<size_t>(end - at));
 }
 
-void Write(const FaultReport& last, const Fault& fault) {
-    const int file = open(last.path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+/// What the process's streams lead to cannot always be opened, as a service's journal.
+int OpenAtEnd(const std::string& path) {
+    if (path == "/dev/stdout") return dup(STDOUT_FILENO);
+    if (path == "/dev/stderr") return dup(STDERR_FILENO);
+    return open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+}
+
+void WriteText(const FaultReport& last, const Fault& fault) {
+    const int file = OpenAtEnd(last.path);
     if (file < 0) return;
     const auto add = [file](std::string_view text) { (void)!write(file, text.data(), text.size()); };
     add(last.heading);
@@ -80,6 +87,14 @@ void Write(const FaultReport& last, const Fault& fault) {
     add("\nNumber parameters: 0\n\n");
     add(last.text);
     close(file);
+}
+
+void Write(const FaultReport& last, const Fault& fault) {
+    WriteText(last, fault);
+    const int log = last.log.empty() ? -1 : OpenAtEnd(last.log);
+    if (log < 0) return;
+    (void)!write(log, last.lastLine.data(), last.lastLine.size());
+    close(log);
 }
 
 void OnFault(int signal, siginfo_t* info, void* context) {

@@ -24,8 +24,8 @@ std::optional<Fault> RunGuarded(const std::function<void()>& body);
 void PassOn(const Fault& fault);
 
 /// A last word: while it lives, a fault of this thread that nobody guards first adds the heading, signal and address,
-/// and the text to a file. Then it goes on as without this, which mostly ends the process. Make the first one before a
-/// Java machine starts.
+/// and the text to a file, and a last line to a log. Then it goes on as without this, which mostly ends the process.
+/// Make the first one before a Java machine starts.
 class FaultReport {
   public:
     FaultReport(std::string path, std::string heading, std::string text);
@@ -33,7 +33,9 @@ class FaultReport {
     FaultReport(const FaultReport&) = delete;
 
     const std::string path, heading;
-    std::string text;  ///< may be changed, by its thread alone
+    // These may be changed, by its thread alone.
+    std::string text;
+    std::string log, lastLine;  ///< no log: none
 
   private:
     const FaultReport* before_;

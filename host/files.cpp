@@ -588,12 +588,25 @@ std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to) {
     return RenameNativeIfNew(ResolvePath(from), ResolvePath(Exactly(to)));
 }
 
-std::error_code RenameNativeIfNew(const std::string& source, const std::string& target) {
+/// What to do where a file system can keep nobody else from the target's name.
+enum class Unguarded { Refuse, Rename };
+
+static std::error_code RenameIfNew(const std::string& source, const std::string& target, Unguarded way) {
     if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return {};
     if (errno != EINVAL) return LastError();
     // A file system without that operation: a hard link fails just so when the target exists.
-    if (link(source.c_str(), target.c_str()) != 0) return LastError();
-    return ErrorUnless(unlink(source.c_str()) == 0);
+    if (link(source.c_str(), target.c_str()) == 0) return ErrorUnless(unlink(source.c_str()) == 0);
+    if (errno == EEXIST || way == Unguarded::Refuse) return LastError();
+    if (struct stat status; lstat(target.c_str(), &status) == 0) return ErrorOf(EEXIST);
+    return ErrorUnless(rename(source.c_str(), target.c_str()) == 0);
+}
+
+std::error_code RenameNativeIfNew(const std::string& source, const std::string& target) {
+    return RenameIfNew(source, target, Unguarded::Refuse);
+}
+
+std::error_code RenameNativeIfFree(const std::string& source, const std::string& target) {
+    return RenameIfNew(source, target, Unguarded::Rename);
 }
 
 std::error_code CopyFile(const PathArg& from, const PathArg& to) {

@@ -176,6 +176,9 @@ std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durabl
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
 /// Both as they are on the disk, byte by byte: a name that was found there need not be UTF-8.
 std::error_code RenameNativeIfNew(const std::string& source, const std::string& target);
+/// The same, but also where a file system can do neither that nor hard links, as mounted clouds and memory cards. There
+/// a file that gets the target's name in that very moment is replaced, so nobody else may be about to make one.
+std::error_code RenameNativeIfFree(const std::string& source, const std::string& target);
 /// All bytes of an opened file, to the end of another one.
 std::error_code CopyContent(File& from, File& to);
 /// Replaces an existing target, which stays as it was when the copy fails. Who may not read the file may not read a new

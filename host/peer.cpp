@@ -1,5 +1,8 @@
 #include "host/peer.h"
 
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -9,6 +12,7 @@
 #include <optional>
 #include <sstream>
 
+#include "host/descriptor.h"
 #include "host/files.h"
 #include "host/texts.h"
 
@@ -40,6 +44,17 @@ class ListedEnd {
         for (size_t i = inIpv6 ? 0 : kWords - 1; i < kWords; ++i) text += FormatTemplate("%08X", words[i]);
         return text + FormatTemplate(":%04X", ntohs(IsIpv6() ? wide.sin6_port : narrow.sin_port));
     }
+    /// As questions for single sockets have it; the port lies behind it in the same order.
+    void CopyTo(__be32 (&address)[4], __be16& port) const {
+        const auto& wide = reinterpret_cast<const sockaddr_in6&>(address_);
+        const auto& narrow = reinterpret_cast<const sockaddr_in&>(address_);
+        if (IsIpv6()) {
+            std::memcpy(address, &wide.sin6_addr, sizeof wide.sin6_addr);
+        } else {
+            std::memcpy(address, &narrow.sin_addr, sizeof narrow.sin_addr);
+        }
+        port = IsIpv6() ? wide.sin6_port : narrow.sin_port;
+    }
     /// Only addresses of this machine can be listened at.
     bool IsHere() const {
         sockaddr_storage place = address_;
@@ -61,6 +76,42 @@ class ListedEnd {
 };
 
 /// Whose socket has these ends. Null when there is none, or no process has it any more: such are listed as root's.
+struct Owner {
+    bool isFound = false;  ///< there is such a socket, or what is left of it
+    std::optional<uid_t> user;
+};
+
+/// Asks for this socket alone. Not all systems answer.
+Owner AskForOwner(const ListedEnd& from, const ListedEnd& to) {
+    struct {
+        nlmsghdr head;
+        inet_diag_req_v2 request;
+    } question = {};
+    question.head = {.nlmsg_len = sizeof question, .nlmsg_type = SOCK_DIAG_BY_FAMILY, .nlmsg_flags = NLM_F_REQUEST};
+    question.request.sdiag_family = from.IsIpv6() ? AF_INET6 : AF_INET;
+    question.request.sdiag_protocol = IPPROTO_TCP;
+    question.request.idiag_states = ~0u;
+    inet_diag_sockid& ends = question.request.id;
+    from.CopyTo(ends.idiag_src, ends.idiag_sport);
+    to.CopyTo(ends.idiag_dst, ends.idiag_dport);
+    ends.idiag_cookie[0] = ends.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
+
+    const Descriptor link(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+    if (!link.IsOpen() || send(link.Number(), &question, sizeof question, 0) < 0) return {};
+    struct {
+        nlmsghdr head;
+        inet_diag_msg socket;
+        char more[4096];
+    } answer = {};
+    const ssize_t size = recv(link.Number(), &answer, sizeof answer, MSG_DONTWAIT);  // it is there at once
+    const bool isAnswer =
+        size >= static_cast<ssize_t>(offsetof(decltype(answer), more)) && answer.head.nlmsg_type == SOCK_DIAG_BY_FAMILY;
+    // Without such a connection the system gives a socket that listens at its port.
+    if (!isAnswer || answer.socket.id.idiag_dport != ends.idiag_dport) return {};
+    return {true, answer.socket.idiag_inode != 0 ? std::optional<uid_t>(answer.socket.idiag_uid) : std::nullopt};
+}
+
+/// From the list of all sockets.
 std::optional<uid_t> OwnerOf(const char* list, const std::string& ends) {
     const std::string sockets = ReadTextFile(list).value_or("");
     const size_t at = sockets.find(" " + ends + " ");
@@ -103,8 +154,12 @@ Peer PeerOf(const Socket& socket) {
     const auto find = [&](const char* list, bool inIpv6) {
         return OwnerOf(list, peer.Text(inIpv6) + " " + own.Text(inIpv6));
     };
-    std::optional<uid_t> user = find("/proc/net/tcp6", true);
-    if (!user && !peer.IsIpv6()) user = find("/proc/net/tcp", false);
+    std::optional<uid_t> user = AskForOwner(peer, own).user;
+    // The lists are long when somebody opens thousands of connections.
+    if (!user && !AskForOwner(own, peer).isFound) {
+        user = find("/proc/net/tcp6", true);
+        if (!user && !peer.IsIpv6()) user = find("/proc/net/tcp", false);
+    }
     if (user) return IsTrusted(*user) ? Peer::OwnUser : Peer::OtherUser;
     return peer.IsHere() ? Peer::OtherUser : Peer::OtherMachine;
 }

@@ -117,7 +117,13 @@ void RunNote::Tell(State state) {
 }
 
 void SettleLeftRuns(const std::string& folder) {
-    for (LeftSource& left : FindLeftSources(folder)) {
+    std::vector<LeftSource> sources = FindLeftSources(folder);
+    // Where links cannot be made, only one of a run's sources has a note, and that settles the others.
+    std::ranges::stable_partition(sources,
+                                  [](const LeftSource& left) { return FileExists(Exactly(NoteOf(left.path))); });
+    std::vector<std::string> waiting;
+    for (LeftSource& left : sources) {
+        if (std::ranges::find(waiting, left.path) != waiting.end()) continue;
         const std::string name = NoteOf(left.path);
         // Others could put one there to have any file replaced or removed.
         File file = OpenOwnFile(Exactly(name));
@@ -128,6 +134,8 @@ void SettleLeftRuns(const std::string& folder) {
             unlink(name.c_str());
         } else if (Settle(note)) {
             for (const std::string& source : note.sources) unlink(NoteOf(source).c_str());
+        } else {
+            waiting.insert(waiting.end(), note.sources.begin(), note.sources.end());
         }
     }
 }

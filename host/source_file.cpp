@@ -16,6 +16,7 @@
 
 #include "host/folder_watch.h"
 #include "host/lock_holders.h"
+#include "host/notices.h"
 #include "host/process.h"
 #include "host/texts.h"
 #include "host/writers_turn.h"
@@ -52,6 +53,12 @@ bool IsSame(const struct stat& a, const struct stat& b) {
     return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
 }
 
+/// Mounted clouds number a file anew with its name, and at other times. It is then known by its size and time.
+bool LooksSame(const File& file, const struct stat& own, const struct stat& named) {
+    return own.st_dev == named.st_dev && own.st_size == named.st_size && own.st_mtim.tv_sec == named.st_mtim.tv_sec &&
+           own.st_mtim.tv_nsec == named.st_mtim.tv_nsec && IsOnOtherMachine(file.Handle());
+}
+
 /// By which an opened file is reached, whatever its name.
 std::string Link(const File& file) {
     return "/proc/self/fd/" + std::to_string(file.Handle());
@@ -69,7 +76,10 @@ File LockLeft(const std::string& taken) {
 
 SourceFile::SourceFile(std::string path, File opened, Changes changes, uint64_t size)
     : path_(std::move(path)), file_(std::move(opened)) {
-    if (changes == Changes::ByEvents && !IsOnOtherMachine(file_.Handle())) events_.emplace(Link(file_));
+    const bool isThere = IsOnOtherMachine(file_.Handle());
+    if (changes == Changes::ByEvents && !isThere) events_.emplace(Link(file_));
+    // Of a file that a mounted cloud has yet to send, the first reading is its new time.
+    if (char first; isThere) file_.ReadAt(0, &first, 1);
     read_ = file_.State().value_or(FileState());
     read_.size = std::min(read_.size, size);
 }
@@ -105,7 +115,7 @@ std::error_code SourceFile::FollowName(const TakesName& takesName) {
     struct stat own, named;
     if (fstat(file_.Handle(), &own) != 0) return isGone;
     const bool isNameTaken = stat(path_.c_str(), &named) == 0;
-    if (isNameTaken && IsSame(own, named)) return {};
+    if (isNameTaken && (IsSame(own, named) || LooksSame(file_, own, named))) return {};
     const std::optional<FollowedFile::Events> seen = Seen();
     // Who else reads it may store it, too. Of those only the last one gets this lock.
     if (isNameTaken && own.st_nlink == 0 && seen && seen->moves == 0 && flock(file_.Handle(), LOCK_EX | LOCK_NB) == 0) {
@@ -125,6 +135,19 @@ std::error_code SourceFile::FollowName(const TakesName& takesName) {
     return {};
 }
 
+/// Whether it is this file that has its new name. With a new number it is locked anew, as nobody else finds the old
+/// lock, and would take it for what a run has left.
+bool SourceFile::HasCome() {
+    struct stat own, taken;
+    if (fstat(file_.Handle(), &own) != 0 || stat(path_.c_str(), &taken) != 0) return false;
+    if (IsSame(own, taken)) return true;
+    if (!LooksSame(file_, own, taken)) return false;
+    File renamed = File::Adopt(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!renamed || !renamed.Lock(FileLock::Shared)) return false;
+    file_ = std::move(renamed);
+    return true;
+}
+
 std::error_code SourceFile::Take(const TakesName& takesName) {
     if (IsTaken()) return {};
     const auto isWritten = [this] { return WasWritten() || HasWriter() || IsInWork(path_); };
@@ -142,8 +165,7 @@ std::error_code SourceFile::Take(const TakesName& takesName) {
     }
     path_ = aside;
     state_ = Holding::Aside;
-    struct stat own, taken;
-    const bool isOwn = fstat(file_.Handle(), &own) == 0 && stat(path_.c_str(), &taken) == 0 && IsSame(own, taken);
+    const bool isOwn = HasCome();
     if (isOwn && !isWritten()) return {};
     GiveBack();
     return make_error_code(isOwn ? kHasChanged : std::errc::no_such_file_or_directory);
@@ -201,11 +223,13 @@ std::error_code GiveBack(std::string& path) {
     const std::string own = OwnPathOf(path);
     const PathParts<std::string_view> parts = SplitPath(std::string_view(own));
     std::string name = own;
-    std::error_code error = RenameNativeIfNew(path, name);
+    std::error_code error = RenameNativeIfFree(path, name);
     for (int32_t i = 1; error == std::errc::file_exists; ++i) {
         name = std::string(parts.folder) + FormatTemplate("%s-%d%s", parts.base, i, parts.extension);
-        error = RenameNativeIfNew(path, name);
+        error = RenameNativeIfFree(path, name);
     }
+    if (error && error != std::errc::no_such_file_or_directory)
+        Notify("weftmaker", own + " is called " + path + " now, and cannot get its name back: " + error.message());
     path = error ? own : name;
     return error;
 }

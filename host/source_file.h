@@ -73,6 +73,7 @@ class SourceFile {
 
     std::optional<FollowedFile::Events> Seen() const;
     std::error_code FollowName(const TakesName& takesName);
+    bool HasCome();
 
     std::string path_;
     File file_;
@@ -93,7 +94,7 @@ struct LeftSource {
     File lock;
 };
 std::vector<LeftSource> FindLeftSources(const std::string& folder);
-/// Its own name again, or one like it when that is taken: `path` is then that name.
+/// Its own name again, or one like it when that is taken: `path` is then that name. People are told when it gets none.
 std::error_code GiveBack(std::string& path);
 
 }  // namespace weft

@@ -1,9 +1,13 @@
 #include "launcher/fault_text.h"
 
+#include <unistd.h>
+
 #include <utility>
 
 #include "formats/adapters.h"
 #include "host/clock.h"
+#include "host/files.h"
+#include "host/links.h"
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
@@ -16,8 +20,11 @@ namespace {
 constexpr std::string_view kActive = "ACTIVE->", kInactive = "INACTIVE";
 static_assert(kActive.size() == kInactive.size());
 
-std::string FileOfThread() {
-    return JoinPath(HomeFolder(), FormatTemplate("GPF%d-%d.txt", ThreadId(), SecondsSince1970()));
+std::string FileOfThread(const std::string& log) {
+    const std::string name = FormatTemplate("GPF%d-%d.txt", ThreadId(), SecondsSince1970());
+    if (access(HomeFolder().c_str(), W_OK) == 0) return JoinPath(HomeFolder(), name);
+    const bool isFile = !IsStream(log) && !GetFileInfo(Exactly(log)).value_or(FileInfo()).isDevice;
+    return isFile ? JoinPath(SplitPath(std::string_view(log)).folder, name) : log;
 }
 
 std::string Heading(const RunRecord& run) {
@@ -27,10 +34,12 @@ std::string Heading(const RunRecord& run) {
 
 }  // namespace
 
-RunFaultReport::RunFaultReport(const RunRecord& run)
-    : report_(FileOfThread(), Heading(run),
+RunFaultReport::RunFaultReport(const RunRecord& run, const std::string& log)
+    : report_(FileOfThread(log), Heading(run),
               FormatTemplate("Component: %s\nMap:       %s\n", run.watch->Definition().component,
                              run.watch->Definition().map)) {
+    map_ = SplitPath(std::string_view(run.watch->Definition().map)).Name();
+    report_.log = log;
     AddCards(run.cards.data(), run.cards.size());
     AddCall();
 }
@@ -65,6 +74,9 @@ void RunFaultReport::AddCall() {
     callAt_ = report_.text.size();
     report_.text += TextOfCall();
     if (callers_.empty()) report_.text += "\nRUN map: <none>\n";
+    const bool isInLog = report_.path == report_.log;
+    report_.lastLine = map_ + " has crashed" + (call_.callee.empty() ? "" : " in " + call_.callee) +
+                       (isInLog ? ", see above" : ": see " + report_.path) + "\r\n";
 }
 
 void RunFaultReport::Calls(int32_t callType, std::string_view callee) {

@@ -12,10 +12,11 @@
 namespace weft::launcher {
 
 /// Map, component and cards of the run, and what its rules call, in a file "GPF4711-1767225600.txt" where the system is
-/// installed.
+/// installed, or beside the log where that may not be written. The log's last line then names it.
 class RunFaultReport {
   public:
-    explicit RunFaultReport(const RunRecord& run);
+    /// `log` may be a stream of the process, which then gets all of it.
+    RunFaultReport(const RunRecord& run, const std::string& log);
 
     /// A card from 1 over the whole map; 0 none.
     void IsAt(uint16_t card);
@@ -34,6 +35,7 @@ class RunFaultReport {
     void AddCall();
 
     FaultReport report_;
+    std::string map_;            ///< by its name alone
     std::vector<size_t> marks_;  ///< of the run's cards, where the text tells whether they are in use
     uint16_t active_ = 0;
     struct Call {

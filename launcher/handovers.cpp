@@ -102,9 +102,10 @@ void Handovers::MakeRoom(const Watch& watch, size_t card, const std::string& pat
     if (found == cards_.end() || std::ranges::find(found->second, card) == found->second.end()) return;
     const PathParts<std::string_view> parts = SplitPath(std::string_view(path));
     std::error_code error = make_error_code(std::errc::file_exists);
-    for (int i = 1; error == std::errc::file_exists && FileExists(Exactly(path)); ++i)
-        error = RenameFileIfNew(
-            Exactly(path), std::string(parts.folder).append(FormatTemplate("%s-%d%s", parts.base, i, parts.extension)));
+    for (int i = 1; error == std::errc::file_exists && FileExists(Exactly(path)); ++i) {
+        const std::string other(FormatTemplate("%s%s-%d%s", parts.folder, parts.base, i, parts.extension));
+        error = RenameNativeIfFree(ResolvePath(Exactly(path)), ResolvePath(Exactly(other)));
+    }
 }
 
 }  // namespace weft::launcher

@@ -262,6 +262,8 @@ uint16_t TriggeredRun::CallMap() {
             record_.trouble = *waiting_->wildcard + ": this part of a name cannot stand in those of all cards";
         return kMapCardOverrideBad;
     }
+    if (watch_.FindsNewMap())
+        services_.summary.Add(watch_.Definition().map + " was built anew, which counts from the next start on");
     LoadedMap own;
     uint16_t error = kMapRunNoMemory;
     RunCallerRecord* map = watch_.Map(own, error);
@@ -338,7 +340,7 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
     if (lacksJournal) TraceRun(record_.instance, LauncherEvent::RunHasNoJournal);
     if (lacksJournal || journal_.IsOpen()) services_.summary.JournalFails(lacksJournal);
     hasBegun_ = true;
-    faultReport_.emplace(record_);
+    faultReport_.emplace(record_, services_.summary.Place());
     services_.statistics.RunBegins(record_);
     ForEachArrivedFile([this](size_t, const std::string& path) { services_.files.RunBegins(watch_.Index(), path); });
     TakeInputs();

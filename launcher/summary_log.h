@@ -26,6 +26,8 @@ class SummaryLog {
     explicit SummaryLog(const std::vector<std::string>& settings);
 
     bool IsOn() const { return sections_ != 0; }
+    /// Where it is told what fails.
+    std::string Place() const { return IsOn() ? file_ : "/dev/stderr"; }
 
     void Configuration(const Watches& watches);
     void Started(const Watches& watches);

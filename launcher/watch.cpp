@@ -187,7 +187,10 @@ bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartE
     cards_ = std::move(*ofRuns);
     for (size_t i = 0; i < cards_.size(); ++i)
         if (AdptTestCondition(cards_[i].wIOType, AdapterAbility::AsksDatabases)) FindDatabase(i);
-    if (!settings.loadsMapEachTime) map_ = std::move(map);
+    if (!settings.loadsMapEachTime) {
+        map_ = std::move(map);
+        mapFile_ = GetFileState(definition_.map);
+    }
     adapterTrace.mode = settings.adapterTraceOff ? AdapterTrace::Off : AdapterTrace::Own;
     return true;
 }
@@ -202,6 +205,15 @@ RunCallerRecord* Watch::Map(LoadedMap& ofThisRun, uint16_t& error) const {
     if (!ofThisRun || count == cards_.size()) return ofThisRun.get();
     error = kMapCardOverrideBad;
     return nullptr;
+}
+
+bool Watch::FindsNewMap() {
+    const std::lock_guard guard(lock);
+    if (!mapFile_) return false;
+    const std::optional<FileState> now = GetFileState(definition_.map);
+    if (!now || *now == *mapFile_) return false;
+    mapFile_.reset();
+    return true;
 }
 
 Watches LoadWatches(const Settings& settings, const ResourceNames* names, StartErrors& errors) {

@@ -15,6 +15,7 @@
 #include "formats/resource_names.h"
 #include "formats/system_file.h"
 #include "host/blocks.h"
+#include "host/file_state.h"
 #include "host/paths.h"
 #include "launcher/settings.h"
 #include "launcher/start_errors.h"
@@ -44,6 +45,8 @@ class Watch {
     bool Prepare(const Settings& settings, const ResourceNames* names, StartErrors& errors);
     /// The map for one run; null with the run code.
     RunCallerRecord* Map(LoadedMap& ofThisRun, uint16_t& error) const;
+    /// True once when the map was built anew since it was loaded, and its runs go on with the old one.
+    bool FindsNewMap();
 
     uint32_t Index() const { return index_; }
     const std::string& System() const { return system_; }
@@ -89,6 +92,7 @@ class Watch {
     std::vector<CARDINFO> cards_;
     std::map<size_t, Block> databases_;  ///< by card: what the map knows of its database
     LoadedMap map_;                      ///< null when each run loads it
+    std::optional<FileState> mapFile_;   ///< as it was then; null once a new one was found
 };
 
 using Watches = std::vector<std::unique_ptr<Watch>>;

@@ -6,15 +6,13 @@
 #include "formats/adapter_words.h"
 #include "formats/sealed_paths.h"
 #include "formats/sealed_values.h"
-#include "host/child_process.h"
 #include "host/paths.h"
-#include "host/shell_text.h"
 #include "host/texts.h"
 
 namespace weft::launcher {
 namespace {
 
-constexpr std::string_view kWildcards = "*?", kBlanks = " \t\r\n", kQuotes = "'\"";
+constexpr std::string_view kWildcards = "*?";
 
 bool IsControl(char c) {
     constexpr char kDelete = 0x7F;
@@ -31,13 +29,6 @@ std::string Replace(std::string_view text, std::string_view wildcard) {
         }
     }
     return result;
-}
-
-/// Options that take a word for a name or for data; others may be the command itself.
-bool IsPlainOption(std::string_view word) {
-    constexpr std::string_view kOptions[] = {"-file", "-f",     "-stdin", "-<",    "-trace",
-                                             "-t",    "-audit", "-a",     "-name", "-nm"};
-    return std::ranges::any_of(kOptions, [&](std::string_view option) { return EqualFolded(option, word); });
 }
 
 /// Whether the place is in a statement for a database.
@@ -57,30 +48,11 @@ Statement StatementAt(std::string command, size_t at) {
     return Statement::None;
 }
 
-/// Whether a text with blanks or brackets, in place of the "*" there, is one word for whoever gets it: the adapter
-/// reads options, a command among them is read as words, and one of these perhaps by a shell.
-bool StaysOneWord(std::string command, size_t at) {
-    constexpr std::string_view kProbe = "\1 \1";
-    command.replace(at, 1, kProbe);
-    const auto find = [&](const std::vector<std::string>& words) {
-        return std::ranges::find_if(words, [&](const std::string& word) { return word.find(kProbe) != word.npos; });
-    };
-    const std::vector<std::string> options = AdapterWords(command);
-    const auto option = find(options);
-    if (option == options.end()) return false;
-    if (option != options.begin() && IsPlainOption(option[-1])) return true;
-    for (command = *option;;) {
-        const std::vector<std::string> words = CommandWords(command);
-        const auto word = find(words);
-        if (word == words.end()) return false;
-        std::vector<std::string> before(words.begin(), word + 1);
-        before.back().resize(word->find(kProbe));
-        const std::optional<std::string> text = TextForShell(before);
-        if (!text) return true;
-        const char quote = OpenQuote(*text);
-        if (quote == 0 || kQuotes.find(quote) == kQuotes.npos) return false;
-        command = *word;
-    }
+/// As it stands within such quotes.
+std::string WithDoubled(char quote, std::string_view text) {
+    std::string doubled;
+    for (const char c : text) doubled.append(c == quote ? 2 : 1, c);
+    return doubled;
 }
 
 /// In a URL "Order #7" would end at its "#", and "a&b" would be two values. Letters of other alphabets may stand there
@@ -126,8 +98,7 @@ std::optional<std::string> FillPath(std::string_view text, std::string_view wild
     return path;
 }
 
-std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard, bool mayReachShell) {
-    constexpr std::string_view kOfShells = "$`\\;&|<>*?[~#!", kBrackets = "()";
+std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard, bool runsPrograms) {
     size_t place = text.find('*');
     Statement statement = Statement::None;
     for (; place != text.npos; place = text.find('*', place + 1))
@@ -135,34 +106,28 @@ std::optional<std::string> FillCommand(std::string_view text, std::string_view w
     if (place == text.npos) return std::string(text);
     if (std::ranges::any_of(wildcard, IsControl)) return std::nullopt;
     if (statement == Statement::Text && wildcard.find('\\') != wildcard.npos) return std::nullopt;
-    if (mayReachShell && (wildcard.find_first_of(kOfShells) != wildcard.npos || wildcard.find(" -") != wildcard.npos))
-        return std::nullopt;
-    char quote = 0;
-    size_t wordStart = 0;
-    for (size_t at = 0; at < place; ++at) {
-        const char c = text[at];
-        if (quote == 0 && kQuotes.find(c) != kQuotes.npos) {
-            quote = c;
-        } else if (c == quote) {
-            quote = 0;
-        } else if (quote == 0 && kBlanks.find(c) != kBlanks.npos) {
-            wordStart = at + 1;
-        }
-    }
+
+    std::optional<AdapterWord> word;
+    do word = NextAdapterWord(text, word ? word->end : 0);
+    while (word && word->end <= place);
     // Other programs may want the names in their URLs as they are.
-    const bool isInUrl = !mayReachShell && text.substr(wordStart, place - wordStart).find("://") != text.npos;
-    const std::string name = isInUrl ? EscapedForUrl(wildcard) : std::string(wildcard);
-    // Brackets end a shell's word, too. Copies of a file often have them: "orders (1).csv".
-    const bool endsWords =
-        name.find_first_of(kBlanks) != name.npos || (mayReachShell && name.find_first_of(kBrackets) != name.npos);
-    const bool isUnsafe = name.find_first_of(kQuotes) != name.npos ||
-                          (endsWords && (quote == 0 || (mayReachShell && !StaysOneWord(std::string(text), place)))) ||
-                          (quote == 0 && wordStart == place && name.starts_with('-'));
+    const bool isInUrl =
+        word && !runsPrograms && text.substr(word->begin, place - word->begin).find("://") != text.npos;
+    std::string value(wildcard);
+    if (statement == Statement::Text) value = WithDoubled('\'', value);
+    if (word && word->isQuoted) value = WithDoubled(text[word->begin], value);
     const auto with = [&](std::string_view filled) {
-        return std::string(text.substr(0, place)).append(filled).append(text.substr(place + 1));
+        std::string command;
+        AddAsItStands(command, text.substr(0, place));
+        command += filled;
+        AddAsItStands(command, text.substr(place + 1));
+        return command;
     };
-    if (isUnsafe || !LeadingOut(with(Sealed(name))).empty()) return std::nullopt;
-    return with(name);
+    std::string sealed;
+    AddSealed(sealed, value);
+    const std::string command = with(sealed);
+    if (!LeadingOut(command).empty()) return std::nullopt;
+    return isInUrl ? with(EscapedForUrl(wildcard)) : command;
 }
 
 }  // namespace weft::launcher

@@ -1,7 +1,8 @@
 // What a wildcard in the source of a card stood for, and its place in the names of the other cards: with in/*.dat and
 // out/*.txt, A7.dat becomes A7.txt.
 //
-// The text comes from outside, so it may only be a part of a name, or of one word of a command.
+// The text comes from outside, so it may only be a part of a name, or of one word of a command: there it is a value, as
+// what a rule joins to one (formats/sealed_values.h).
 
 #pragma once
 
@@ -16,9 +17,8 @@ std::optional<std::string> WildcardText(std::string_view pattern, std::string_vi
 
 /// The text with `wildcard` for each "*" of a path, and for the first one of a command: others are the command's own,
 /// as are all of a statement for a database that stand outside its texts. Null when the result would be another
-/// folder's file, or another command; in one that a shell may read, also when the wildcard has characters that mean
-/// something there. In a URL of the adapter's own it is escaped.
+/// folder's file. In a URL it is escaped, unless that belongs to another program.
 std::optional<std::string> FillPath(std::string_view text, std::string_view wildcard);
-std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard, bool mayReachShell);
+std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard, bool runsPrograms);
 
 }  // namespace weft::launcher

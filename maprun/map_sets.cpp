@@ -24,13 +24,13 @@ namespace {
 
 constexpr uint16_t kNotRun = 0xFFFF;
 
-/// A map in memory has no path of its own; the given one only names it.
+/// A map in memory has no path of its own. The given one only names it, and says where it works when it is absolute.
 std::string PathOfImage(std::string_view path) {
     constexpr std::string_view kMapExtension = ".qmc", kNoName = "_in_memory_";
-    const std::string named = IsAbsolutePath(path) ? std::string(path) : CurrentFolder();
     const bool isMapName = path.size() > kMapExtension.size() &&
                            EqualFolded(path.substr(path.size() - kMapExtension.size()), kMapExtension);
-    return isMapName ? named : JoinPath(named, kNoName);
+    if (IsAbsolutePath(path)) return isMapName ? std::string(path) : JoinPath(path, kNoName);
+    return JoinPath(CurrentFolder(), isMapName ? SplitPath(path).Name() : kNoName);
 }
 
 std::string AbsoluteHere(std::string_view path) {

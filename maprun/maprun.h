@@ -5,8 +5,12 @@
  *     RunMap(&call);             // call.nReturn, call.szErrMsg; call.lpDataFromApp holds data returned in memory
  *     BlockFree(call.lpDataFromApp);
  *
- * The command line names one or more maps, each followed by its options (maprun/command_line.h). Names of maps may be
- * relative to the current folder; names of card files are relative to the map's folder. A program that runs a map again
+ * The command line names one or more maps, each followed by its options, as that of `lumo`. A value with blanks stands
+ * in single quotes, with those inside doubled: -IF1 'O''Brien & Co.txt'. Names of maps may be relative to the current
+ * folder; names of card files are relative to the map's folder. What a run lost that went well is told by ServeMaps and
+ * RunMapInstance, not by RunMap.
+ *
+ * A program that runs a map again
  * and again loads it once as a map set and makes an instance of it for each thread:
  *
  *     RunCallerRecord* set = LoadMapSet("/data/Orders.qmc", &options, &cards, &cardCount, &error, NULL, 0);

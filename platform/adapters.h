@@ -96,6 +96,8 @@ typedef struct QPI_ADAPTER_VTABLE {
     int (*CompareResources)(QPIOBJ* adapter, QPIOBJ* other, int* same);
     int (*Get)(QPIOBJ* adapter, QPIOBJ* connection);
     int (*Put)(QPIOBJ* adapter, QPIOBJ* connection);
+    /* Comes for each card, and each call of a rule, that begins to use the connection: several times before the first
+     * end when they share it. */
     int (*BeginTransaction)(QPIOBJ* adapter, QPIOBJ* connection);
     int (*EndTransaction)(QPIOBJ* adapter, QPIOBJ* connection, int action); /* 0 commits, 1 rolls back */
     int (*Listen)(QPIOBJ* adapter, QPIOBJ* connection);

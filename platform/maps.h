@@ -3,12 +3,15 @@
  *     qpiInitAPI(NULL);
  *     qpiMapLoadFile(&map, "/data/Orders.qmc");
  *     qpiPropertySetInteger(map, QPI_MAP_AUDIT_SWITCH, 0, 1);
- *     qpiMapRun(map);                                           0 even when the run failed:
+ *     qpiMapRun(map);                                           0 even when the run failed; what the map has written
+ *                                                               is to be read only when its code is 0:
  *     qpiPropertyGetInteger(map, QPI_ERROR_CODE, 0, &code);     its code, and in QPI_ERROR_MSG its text
  *     qpiMapGetInputCardObject(map, 1, &card);                  in QPI_ERROR_MSG of a card stands what is wrong with
  * it: qpiPropertyGetText(card, QPI_ERROR_MSG, 0, &text, NULL);  "orders.txt line 28: Order, Price is missing"
  *     qpiMapUnload(map);
  *     qpiTermAPI();
+ *
+ * A warning that fails the run (QPI_MAP_WARNINGS28) has its code as 65536 less the number: 65508 for 28.
  *
  * A compiled map is loaded once; all map objects of the same file share it. One thread at a time uses a map object, but
  * any thread may pause, continue and abort it. Settings are the properties of the map and its cards (property_ids.h).
@@ -23,7 +26,8 @@
 #include "platform/objects.h"
 
 /* Hears of a run: 64 it begins, 16 a burst begins, 1 and 2 an input card begins and is done, 4 and 8 an output card, 32
- * the burst is done, 128 the run is done. The mask of qpiMapRegisterStatusMethod is made of these numbers. */
+ * the burst is done, 128 the run is done. The mask of qpiMapRegisterStatusMethod is made of these numbers. `value1` is
+ * the burst, from 1, `value2` the card, from 1 in each direction; at a burst's end it is how many cards there are. */
 typedef void (*QPIMAPSTATUSPROC)(QPIOBJ* map, int event, int value1, int value2);
 /* What a debugger hears of a run. */
 enum {
@@ -44,9 +48,10 @@ typedef void (*QPIMAPDEBUGPROC)(QPIOBJ* map, int kind, int item, int level, int 
 extern "C" {
 #endif
 
+/* QPI_MAP_LOAD_FAILED for a file that is not there, may not be read or is no compiled map. */
 WEFT_EXPORT int qpiMapLoadFile(QPIOBJ** map, const char* path);
-/* `name` is what the image is known by among the loaded maps, `fileName` what the run library calls it (may be null).
- */
+/* `name` is what the image is known by among the loaded maps, `fileName` what messages call it (may be null). It works
+ * in the current folder, or where an absolute `fileName` lies. */
 WEFT_EXPORT int qpiMapLoadMemory(QPIOBJ** map, const char* name, const char* fileName, const void* image,
                                  unsigned length);
 /* From records that the caller holds, which are copied; such an object stands for a run that somebody else drives. What

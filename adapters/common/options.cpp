@@ -196,6 +196,8 @@ class Parser {
         if (std::holds_alternative<std::monostate>(entry.value)) return;
         if (attached) return Store(entry, *attached);
         if (next_ == words_.size() || words_[next_].empty()) return;
+        const bool isNumber = std::holds_alternative<int32_t*>(entry.value);
+        if (isNumber && Opened(words_[next_]).empty()) return;  // a value that is missing is told, and not 0
         if (entry.given && words_[next_][0] == '-') return;
         Store(entry, words_[next_++]);
     }

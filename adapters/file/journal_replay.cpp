@@ -8,6 +8,7 @@
 #include "host/clock.h"
 #include "host/doubtful_files.h"
 #include "host/files.h"
+#include "host/folder_watch.h"
 #include "host/own_files.h"
 #include "host/paths.h"
 #include "host/source_file.h"
@@ -78,10 +79,11 @@ bool CompleteOutput(File& journal, uint16_t number, const Journal::Output& outpu
     return !error;
 }
 
-/// Whether the run has read this file.
-bool IsInput(const Journal::Input& input, const FileState& file) {
+/// Whether the run has read this file. Mounted clouds number theirs anew at each start.
+bool IsInput(const Journal::Input& input, const std::string& path, const FileState& file) {
     if (const std::optional<FileState>& read = input.opened)
-        return read->number == file.number && read->size == file.size && read->modified == file.modified;
+        return read->size == file.size && read->modified == file.modified &&
+               (read->number == file.number || IsOnOtherMachine(File(Exactly(path), FileMode::Read).Handle()));
     return static_cast<uint32_t>(file.size) == input.size &&
            static_cast<uint32_t>(file.modified / kNanosecondsPerSecond) == input.time;
 }
@@ -91,7 +93,7 @@ void RemoveInputs(const Journal& journal, Log& log) {
         const PathParts<std::string_view> parts = SplitPath(std::string_view(input.path));
         for (const LeftSource& left : FindLeftSources(std::string(parts.folder))) {
             const std::optional<FileState> file = GetFileState(left.path);
-            if (OwnPathOf(left.path) != input.path || !file || !IsInput(input, *file)) continue;
+            if (OwnPathOf(left.path) != input.path || !file || !IsInput(input, left.path, *file)) continue;
             log.Line(" input was being removed: %s", input.path);
             RemoveExactly(left.path);
         }
@@ -100,8 +102,9 @@ void RemoveInputs(const Journal& journal, Log& log) {
             log.Line(" input not found: %s", input.path);
             continue;
         }
-        const bool isRead = IsInput(input, *file) && std::ranges::find(journal.outputs, input.path,
-                                                                       &Journal::Output::path) == journal.outputs.end();
+        const bool isRead =
+            IsInput(input, input.path, *file) &&
+            std::ranges::find(journal.outputs, input.path, &Journal::Output::path) == journal.outputs.end();
         log.Line(isRead ? " input found with same size and time stamp -- removing: %s."
                         : " input found with different size and time stamp -- NOT removing: %s.",
                  input.path);

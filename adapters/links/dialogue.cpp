@@ -57,7 +57,10 @@ std::vector<int32_t> CodeList(std::string_view text) {
 bool Dialogue::SendLine(const std::string& line) {
     constexpr std::string_view kLineEnds("\r\n\0", 3);
     if (line.find_first_of(kLineEnds) != std::string::npos) {
-        ExplainFailure("A command cannot hold the end of a line.");
+        std::string shown = MaskedCommand(line);
+        std::ranges::replace_if(
+            shown, [&](char c) { return kLineEnds.find(c) != kLineEnds.npos; }, '?');
+        ExplainFailure("A command cannot hold the end of a line: " + shown);
         trace->Write(TraceLevel::Error, failure_.Text());
         return false;
     }

@@ -26,7 +26,7 @@ Origin OriginOf(const RuleNode& node) {
     if (std::ranges::find(kOptions, node.code) != std::end(kOptions)) return Origin::Rule;
     Origin origin = Origin::Rule;
     for (const RuleNode* next = &node;; next = next->operands) {  // there may be thousands of operators in a row
-        if (next->kind == NodeKind::Literal) return origin;
+        if (next->kind == NodeKind::Literal || next->kind == NodeKind::Nothing) return origin;
         if (std::ranges::find(kFiles, next->code) != std::end(kFiles)) return std::max(origin, Origin::Run);
         const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(next->code));
         const bool isSameAlways = info && (info->reach == Reach::Values || info->reach == Reach::Objects);
@@ -49,7 +49,29 @@ struct CommandPart {
     Origin origin = Origin::Data;
     std::optional<std::string> joined{};  ///< a text of several parts; the value only says that it is one
     bool isAlone = true;                  ///< the rule joins nothing to it, not even what has no value
+
+    /// Data that are not there. What the rule leaves out itself, as an IF without an "else", is none of them.
+    bool IsMissing() const { return value.IsNone() && origin != Origin::Rule; }
+    /// Whether it may have blanks for whoever reads the command.
+    bool IsOwnText() const { return joined || (origin == Origin::Rule && !value.IsNone() && !value.IsNumeric()); }
 };
+
+/// A value that is missing or empty keeps its place between two blanks, as a word of its own. Elsewhere it is nothing.
+std::string WithEmptyWords(std::string command) {
+    static const std::string empty = Sealed("");
+    const auto isBlank = [&command](size_t at) {
+        constexpr std::string_view kBlanks = " \t\r\n";
+        return at < command.size() && kBlanks.find(command[at]) != kBlanks.npos;
+    };
+    for (size_t at = 0; (at = command.find(empty, at)) != command.npos;) {
+        if (at > 0 && isBlank(at - 1) && isBlank(at + empty.size())) {
+            at += empty.size();
+        } else {
+            command.erase(at, empty.size());
+        }
+    }
+    return command;
+}
 
 class CommandReader {
   public:
@@ -125,7 +147,8 @@ class CommandReader {
         CommandPart right = Read(sum.operands[1]);
         left.isAlone = right.isAlone = false;
         Call call(run_, frame_, sum, &left.value);
-        switch (KindOfSum(call, left.value, right.value)) {
+        const bool keepsPlace = (left.IsMissing() && right.IsOwnText()) || (right.IsMissing() && left.IsOwnText());
+        switch (keepsPlace ? Sum::Text : KindOfSum(call, left.value, right.value)) {
             case Sum::Left:
                 break;
             case Sum::Right:
@@ -149,7 +172,7 @@ class CommandReader {
     CommandPart ReadTemplate(const RuleNode& node) {
         std::string command;
         for (const std::string& part : Filled(node)) command += part;
-        if (command.empty()) return {};
+        if (Opened(command).empty()) return {};
         return {MakeText(run_.debugger ? run_.arena.Keep(Opened(command)) : "+", kConverterUtf8), Origin::Rule,
                 std::move(command)};
     }
@@ -173,7 +196,8 @@ class CommandReader {
 
     std::vector<std::string> Filled(const RuleNode& node, const RuleLiteral& old, std::vector<std::string> before) {
         std::string put;
-        if (CommandPart value = Read(node.operands[2]); !value.value.IsNone()) AddJoined(put, value);
+        if (CommandPart value = Read(node.operands[2]); !value.value.IsNone() || value.IsMissing())
+            AddJoined(put, value);
         // No text that a command holds as it stands has this in it.
         const std::string place = Sealed("");
         const RuleLiteral mark{.value = MakeText(place, kConverterUtf8)};
@@ -227,11 +251,11 @@ std::optional<std::string> CommandArgument(Call& call, size_t index) {
     CommandReader reader(call.Frame(), isForMap);
     CommandPart whole = reader.Read(call.Node().operands[index]);
     if (whole.value.IsNone()) return std::nullopt;
-    if (whole.joined) return std::move(whole.joined);
+    if (whole.joined) return WithEmptyWords(std::move(*whole.joined));
     if (whole.isAlone) whole.origin = Origin::Rule;
     std::string command;
     reader.Add(command, whole);
-    return command;
+    return WithEmptyWords(std::move(command));
 }
 
 }  // namespace weft::engine

@@ -193,7 +193,10 @@ Value CallLibrary(Call& call) {
     TextArguments arguments(call);
     outside.SetData(arguments.Joined());
     outside.Parameters().lpv = arguments.Pointers();
-    return Ask(call.run, outside, name.substr(0, arrow).c_str(), name.substr(function).c_str());
+    Value answer = Ask(call.run, outside, name.substr(0, arrow).c_str(), name.substr(function).c_str());
+    const bool isNumber = (outside.Parameters().wCharset & EXIT_CHARSET_OF_NUMBER) != 0 && NumberOf(call.run, answer);
+    if (isNumber) answer.format.Set(ItemFormat::Number);
+    return answer;
 }
 
 /// Class, method, and up to two texts for it.

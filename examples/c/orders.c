@@ -26,13 +26,14 @@ int main(int count, char** arguments) {
     qpiCardGetAdapterObject(card, &adapter);
     qpiAdaptGetInputStreamObject(adapter, &invoices);
 
-    for (i = 0; i < 2 && code == 0; ++i) {
+    for (i = 0; i < 2; ++i) {
         qpiStreamSetSize(orders, 0); /* else the order before would be mapped again */
         qpiStreamWrite(orders, order[i], (int)strlen(order[i]));
         qpiMapRun(map);
         qpiPropertyGetInteger(map, QPI_ERROR_CODE, 0, &code);
         qpiPropertyGetText(map, QPI_ERROR_MSG, 0, &message, NULL);
-        puts(message);
+        puts(message);        /* also says why it failed */
+        if (code != 0) break; /* what it has written by then is no result */
         qpiStreamSeek(invoices, 0, QPI_SEEK_START);
         while (qpiStreamRead(invoices, part, sizeof part, &length) == 0 && length > 0)
             fwrite(part, 1, (size_t)length, stdout);

@@ -1,6 +1,8 @@
 /* The parameter record of every call that leaves a map run or enters the run library: EXIT, RUN, GET and PUT of the
  * rule language, XML card exits, adapters of the old form, and RunMap itself.
  *
+ * Texts are UTF-8, both ways.
+ *
  * The caller clears the record, sets dwSize and the fields that the call needs, and gets its answer in dwFromLen,
  * lpDataFromApp, nReturn and szErrMsg. Adapters of the old form may know the first EXITPARAM_BASE_SIZE bytes only.
  */
@@ -58,8 +60,9 @@ typedef struct EXITPARAM {
     uint16_t wCommonTraceAction;                 /* 2 append, else begin the file anew */
 } EXITPARAM;
 
-/* A bit of wCharset: beside texts the data hold numbers in binary form and the like. */
-enum { EXIT_CHARSET_WITH_BYTES = 0x100 };
+/* Bits of wCharset: beside texts the data hold numbers in binary form and the like; what a function of a library has
+ * answered is a number, as its GetReturnType says. */
+enum { EXIT_CHARSET_WITH_BYTES = 0x100, EXIT_CHARSET_OF_NUMBER = 0x200 };
 
 enum { EXITPARAM_SIZE = sizeof(EXITPARAM), EXITPARAM_BASE_SIZE = offsetof(EXITPARAM, lpMapHandle) };
 

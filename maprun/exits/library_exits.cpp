@@ -5,6 +5,7 @@
 #include <mutex>
 #include <utility>
 
+#include "formats/opcodes.h"
 #include "host/immortal.h"
 #include "host/libraries.h"
 #include "host/paths.h"
@@ -70,7 +71,13 @@ bool CallExitEntry(OutsideCall& call) {
 }
 
 bool CallLibraryFunction(OutsideCall& call) {
-    return CallEntry(call, FindEntry(JoinPath(FunctionLibraryFolder(), call.command), call.name));
+    using GetReturnType = int32_t(const char* function);
+    const std::string library = JoinPath(FunctionLibraryFolder(), call.command);
+    if (!CallEntry(call, FindEntry(library, call.name))) return false;
+    auto* const kindOf = reinterpret_cast<GetReturnType*>(FindEntry(library, "GetReturnType").entry);
+    if (kindOf && kindOf(call.name.c_str()) == static_cast<int32_t>(ValueKind::Number))
+        call.parameters.wCharset |= EXIT_CHARSET_OF_NUMBER;
+    return true;
 }
 
 /// The thread stays known to Java until it ends; to enter and leave with every call would cost some 80 µs each.

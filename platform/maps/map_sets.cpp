@@ -23,15 +23,20 @@ MapSet::~MapSet() {
 
 namespace {
 
+/// What goes by a key is known as long as somebody has a map of it, be it an older one: it waits for him.
+struct Versions {
+    std::shared_ptr<MapSet> newest;
+};
+
 class MapSets {
   public:
     std::shared_ptr<MapSet> Use(const MapSource& source) {
         const std::lock_guard guard(lock_);
         if (std::shared_ptr<MapSet> set = FindLocked(source.key)) return set;
-        std::erase_if(sets_, [](const auto& entry) { return !entry.second.IsAlive(); });
-        auto set = std::make_shared<MapSet>(source);
-        sets_[source.key] = {set, nullptr};
-        return set;
+        std::erase_if(versions_, [](const auto& entry) { return entry.second.expired(); });
+        const auto versions = std::make_shared<Versions>(Versions{std::make_shared<MapSet>(source)});
+        versions_[source.key] = versions;
+        return ShareOf(versions);
     }
 
     std::shared_ptr<MapSet> Find(const std::string& key) {
@@ -40,31 +45,33 @@ class MapSets {
     }
 
     bool Reload(const MapSource& source) {
-        auto set = std::make_shared<MapSet>(source);
+        auto set = std::make_shared<MapSet>(source);  // in the end the one before, which may go outside the lock
         const std::lock_guard guard(lock_);
-        auto found = sets_.find(source.key);
-        if (found == sets_.end() || !found->second.IsAlive()) return false;
-        found->second = {set, set};
-        return true;
+        const auto found = versions_.find(source.key);
+        const std::shared_ptr<Versions> versions = found == versions_.end() ? nullptr : found->second.lock();
+        if (versions) versions->newest.swap(set);
+        return versions != nullptr;
     }
 
   private:
-    struct Entry {
-        std::weak_ptr<MapSet> set;
-        std::shared_ptr<MapSet> unused;  ///< keeps a map that was loaded again until its first user comes
-        bool IsAlive() const { return !set.expired(); }
-    };
+    /// With it, its user also has what is known by its key.
+    static std::shared_ptr<MapSet> ShareOf(std::shared_ptr<Versions> versions) {
+        struct Share {
+            std::shared_ptr<Versions> versions;
+            std::shared_ptr<MapSet> set;
+        };
+        const auto share = std::make_shared<Share>(versions, versions->newest);
+        return {share, share->set.get()};
+    }
 
     std::shared_ptr<MapSet> FindLocked(const std::string& key) {
-        auto found = sets_.find(key);
-        if (found == sets_.end()) return nullptr;
-        std::shared_ptr<MapSet> set = found->second.set.lock();
-        found->second.unused = nullptr;
-        return set;
+        const auto found = versions_.find(key);
+        std::shared_ptr<Versions> versions = found == versions_.end() ? nullptr : found->second.lock();
+        return versions ? ShareOf(std::move(versions)) : nullptr;
     }
 
     std::mutex lock_;
-    std::map<std::string, Entry> sets_;
+    std::map<std::string, std::weak_ptr<Versions>> versions_;
 };
 
 MapSets& TheMapSets() {

@@ -5,6 +5,7 @@
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/threads.h"
+#include "platform/adapters.h"
 #include "platform/base/entry.h"
 #include "platform/maps/map_sets.h"
 #include "platform/maps/outer_libraries.h"
@@ -164,7 +165,9 @@ void CQpiMap::Perform(DebugSession* session) {
     for (CQpiCard& card : deck.cards) {
         qpiObjectSetError(&card, QPI_SUCCESS, "");
         try {
-            card._EnsureAdapterLoaded();
+            CQpiStream& written = card.GetAdapter()->GetInputStream();
+            // A run that fails before its outputs are opened leaves nothing of the one before.
+            if (!(card.GetCardInfo().byFlag & CARD_INPUT)) written.SetSize(0);
         } catch (const CQpiException&) {
             // The run fails at this card and tells why, if it comes to it.
         }

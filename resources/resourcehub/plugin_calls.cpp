@@ -57,9 +57,13 @@ std::string CommandOf(QPIOBJ* adapter) {
     return GetAdptMaskedCmd(TextView(command));
 }
 
+/// Where the program's folder cannot be written, it lies with the temporary files. People are told where.
 void WriteFaultReport(const Fault& fault, std::string_view call, const CallSubject& subject) {
     const std::string name = FormatTemplate("GPF%d-%d.txt", ThreadId(), SecondsSince1970());
     File report(JoinPath(ProgramFolder(), name), FileMode::Append);
+    if (!report) report = File(JoinPath(TemporaryFolder(), name), FileMode::Append);
+    const std::string told = subject.type.Name() + " has crashed" + (report ? ": see " + report.Path() : "");
+    if (subject.adapter) qpiObjectSetError(subject.adapter, QPI_EXCEPTION, told.c_str());
     if (!report) return;
     report.Write(FormatTemplate("\n -- GPF report - %s\n\n", CalendarText(LocalNow())));
     report.Write(FormatTemplate("Exception code:    0x%x\nException address: 0x%x\nNumber parameters: %d\n\n",

@@ -56,15 +56,14 @@ void Keep(EXITPARAM* call) {
 
 /* Functions of rules, with what the parser asks about them. */
 int32_t GetParameterCount(const char* function) {
-    return strcmp(function, "join") == 0 ? 2 : -1;
+    return strcmp(function, "join") == 0 || strcmp(function, "digits") == 0 ? 2 : -1;
 }
 int32_t GetInputParameter(const char* function, int32_t index) {
     (void)function;
     return index < 2 ? 11 : 0;
 }
 int32_t GetReturnType(const char* function) {
-    (void)function;
-    return 11;
+    return strcmp(function, "digits") == 0 ? 8 : 11;
 }
 
 /* What designers are told of them. */
@@ -85,4 +84,9 @@ void join(EXITPARAM* call) {
     strcat(strcpy(answer, texts[0]), texts[1]);
     call->lpDataFromApp = answer;
     call->dwFromLen = (uint32_t)size;
+}
+
+/* Both texts, as a number. */
+void digits(EXITPARAM* call) {
+    join(call);
 }

@@ -88,6 +88,8 @@ TEST_F(BuildSystem, MistakesAreToldWithTheirLine) {
          "takes all"},
         {"system S\nmap Main.qmc\non Source in.txt\nbackup on errors old/*\n",
          " Main: nothing stands for the \"*\" in old/*, as no file with a \"*\" starts the map"},
+        {"system S\nmap Main.qmc\ninput Source in/*.txt\n",
+         " warning: nothing starts Main: it needs a line \"on\" or \"every\""},
         {"system S\nmap Main.qmc\non Source in/\n", "3: warning: in/ is a folder; its files are in/*"},
         {"system S\nmap Main.qmc\non Source in/* delete\n",
          "3: warning: all of this is the file's name, the rest needs a line of its own: in/* delete"},

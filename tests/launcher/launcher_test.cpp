@@ -280,18 +280,16 @@ TEST_F(Launched, AnInterruptFromTheKeyboardLeavesCommandsTheirTime) {
     EXPECT_EQ(Read("done"), "A1,36.75\n");
 }
 
-/// The shell would take "b.inv" for a file of its own.
-TEST_F(Launched, ANameCannotChangeACommand) {
-    Write("b.inv", "somebody's\n");
+/// Also where a shell reads the command.
+TEST_F(Launched, ANameIsAValueInACommand) {
     watch.cards[1] = {.adapter = kBatch, .text = "-cmd \"sh -c 'cat > *.inv'\""};
-    Drop("in/a b.txt", "A1,3,12.25\n");
-    Drop("in/c.txt", "A1,3,12.25\n");
+    const std::vector<std::string> names = {"orders (1)", "O'Brien & Co", "$(touch owned);\"x"};
+    for (const std::string& name : names) Drop("in/" + name + ".txt", "A1,3,12.25\n");
     Start();
-    EXPECT_TRUE(Soon([&] { return Read("c.inv") == "A1,36.75\n" && Count("in") == 1; }));
-    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("\ta b: this part of a name") != std::string::npos; }));
+    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     EXPECT_EQ(Stop(), 0);
-    EXPECT_FALSE(FileExists(Path("a")));
-    EXPECT_TRUE(FileExists(Path("in/a b.txt")));
+    for (const std::string& name : names) EXPECT_EQ(Read(name + ".inv"), "A1,36.75\n") << name;
+    EXPECT_FALSE(FileExists(Path("owned")));
 }
 
 TEST_F(Launched, ANameThatArrivesStandsForNothingElse) {
@@ -611,10 +609,8 @@ TEST_F(Launched, WhatWasBeingSentAtACrashIsNotSentAgain) {
 }
 
 TEST_F(Launched, WhatWaitedForItsServerAtACrashIsSentLater) {
-    watch.cards[1] = {.adapter = kBatch,
-                      .text = "-cmd \"sh -c 'test -e go && cat >> sent'\"",
-                      .retryCount = 100,
-                      .retryInterval = 1};
+    watch.cards[1] = {
+        .adapter = kBatch, .text = "-cmd \"sh -c 'test -e go && cat >> sent'\"", .retryCount = 100, .retryInterval = 1};
     for (const bool hasJournal : {false, true}) {
         settings = hasJournal ? "[FileAdapter]\nJournaling=" + Path("journal") + "\n" : "";
         Write("sent", "");

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "formats/adapter_words.h"
+#include "formats/sealed_values.h"
+#include "host/child_process.h"
 #include "launcher/card_settings.h"
 #include "launcher/wildcards.h"
 
@@ -195,18 +198,37 @@ TEST(Wildcards, StayPartOfANameOrAWord) {
     EXPECT_EQ(FillPath("../out/*", ".."), std::nullopt);
     EXPECT_EQ(FillCommand("-F *.dat -X", "A7", false), "-F A7.dat -X");
     EXPECT_EQ(FillCommand("-Q 'select count(*), * from t'", "A7", false), "-Q 'select count(A7), * from t'");
-    const std::string query = "-QUERY \"select * from t where file = 'in/*.txt' or id = *\"";
-    EXPECT_EQ(FillCommand(query, "1 or 1=1", false),
-              "-QUERY \"select * from t where file = 'in/1 or 1=1.txt' or id = *\"");
-    for (const char* bad : {"x' or 1=1", "x\\"}) EXPECT_EQ(FillCommand(query, bad, false), std::nullopt) << bad;
     for (const char* command : {"-url ftp://host/in/*/a.txt", "-BADDATA bad/*"})
         EXPECT_EQ(FillCommand(command, "..", false), std::nullopt) << command;
-    EXPECT_EQ(FillCommand("-F '* x'", "a & b", false), "-F 'a & b x'");
-    for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad, false), std::nullopt) << bad;
-    EXPECT_EQ(FillCommand("-F '*'", "a' -X '", false), std::nullopt);
-    for (const char* bad : {"$(halt)", "a;halt", "a -X"}) {
-        EXPECT_EQ(FillCommand("-cmd 'print *'", bad, true), std::nullopt) << bad;
-        EXPECT_EQ(FillCommand("-cmd print", bad, true), "-cmd print") << bad;
+}
+
+/// Whoever reads the command finds one word that says it, whatever it holds.
+TEST(Wildcards, AreValuesInCommands) {
+    constexpr const char* kNames[] = {"A7", "orders (1)", "O'Brien & Co", "a''b\"", "-X $(halt);*?", "%data%", ""};
+    for (const std::string name : kNames) {
+        for (const char* command : {"-F x*", "-F 'x*'", "-F \"x*\" -X", "-F 'x*'' y'"}) {
+            const std::vector<std::string> words = AdapterWords(FillCommand(command, name, true).value());
+            EXPECT_EQ(Opened(words[1]).substr(0, name.size() + 1), "x" + name) << command;
+        }
+        const std::vector<std::string> words = AdapterWords(FillCommand("-cmd 'print * b'", name, true).value());
+        const std::vector<std::string> inner = CommandWords(words[1]);
+        ASSERT_EQ(inner.size(), 3u) << name;
+        EXPECT_EQ(Opened(inner[1]), name);
+    }
+}
+
+TEST(Wildcards, AreTextsInStatements) {
+    const auto fill = [](const std::string& quote, const char* name) -> std::string {
+        const std::string text = quote == "'" ? "''" : "'";
+        const std::string query =
+            "-QUERY " + quote + "select * from t where file = " + text + "in/*.txt" + text + " or id = *" + quote;
+        const std::optional<std::string> filled = FillCommand(query, name, false);
+        return filled ? Opened(AdapterWords(*filled)[1]) : "(refused)";
+    };
+    for (const char* quote : {"'", "\""}) {
+        EXPECT_EQ(fill(quote, "1 or 1=1"), "select * from t where file = 'in/1 or 1=1.txt' or id = *");
+        EXPECT_EQ(fill(quote, "x' or 1=1"), "select * from t where file = 'in/x'' or 1=1.txt' or id = *");
+        EXPECT_EQ(fill(quote, "x\\"), "(refused)") << "some databases read it as the beginning of a sign";
     }
 }
 
@@ -215,28 +237,9 @@ TEST(Wildcards, AreEscapedInUrls) {
               "-url https://host/in/Order%20%237%20%2850%25%29.csv -x");
     EXPECT_EQ(FillCommand("-url 'ftp://host/my files/*'", "it's ä?.csv", false),
               "-url 'ftp://host/my files/it%27s%20ä%3F.csv'");
-    EXPECT_EQ(FillCommand("-url ftp://host/in -to *", "a&b", false), "-url ftp://host/in -to a&b");
-    EXPECT_EQ(FillCommand("-cmd 'send http://host/*'", "a%20b", true), "-cmd 'send http://host/a%20b'");
+    EXPECT_EQ(Opened(*FillCommand("-url ftp://host/in -to *", "a&b", false)), "-url ftp://host/in -to a&b");
+    EXPECT_EQ(Opened(*FillCommand("-cmd 'send http://host/*'", "a%20b", true)), "-cmd 'send http://host/a%20b'");
     EXPECT_EQ(FillCommand("-url http://host/*", "a\nb", false), std::nullopt);
-}
-
-/// A name with blanks or brackets reaches a program whole or not at all, whoever splits the command on its way.
-TEST(Wildcards, StayOneWordOfACommand) {
-    for (const char* command :
-         {"-cmd \"print '*'\"", "-cmd \"mail -s 'Order *' x\"", "-cmd 'print ''got-*.out'''",
-          "-cmd 'load %file%' -file 'new *.txt'", R"(-cmd "sh -c \"cat > 'got-*.out'\"")", "-t '* x' -cmd sort"}) {
-        for (const char* name : {"a b", "a(1)"}) {
-            std::string filled = command;
-            filled.replace(filled.find('*'), 1, name);
-            EXPECT_EQ(FillCommand(command, name, true), filled);
-        }
-    }
-    for (const char* command :
-         {"-cmd 'print *'", "-cmd '*'", "print '*'", "-cmd \"sh -c 'cat > got-*.out'\"", "-cmd \"bash -e -c '*'\"",
-          R"(-cmd "sh -c \"sh -c 'cat *'\"")", "-cmd \"ssh host 'cat > *'\""}) {
-        for (const char* name : {"a b", "a(1)"}) EXPECT_EQ(FillCommand(command, name, true), std::nullopt) << command;
-        EXPECT_NE(FillCommand(command, "a_b", true), std::nullopt) << command;
-    }
 }
 
 }  // namespace

@@ -141,6 +141,7 @@ TEST_F(MapSets, HaveNamesEvenInMemory) {
         return name;
     };
     EXPECT_EQ(nameOf("x"), CurrentFolder() + "/_in_memory_");
+    for (const char* path : {"x.qmc", "maps/x.qmc"}) EXPECT_EQ(nameOf(path), CurrentFolder() + "/x.qmc");
     EXPECT_EQ(nameOf("/a/x.QMC"), "/a/x.QMC");
     EXPECT_EQ(nameOf("/a"), "/a/_in_memory_");
 }

@@ -11,6 +11,7 @@
 #include "host/files.h"
 #include "host/settings.h"
 #include "host/threads.h"
+#include "platform/adapters.h"
 #include "platform/api.h"
 #include "platform/streams.h"
 #include "tests/engine_whole/orders.h"
@@ -94,6 +95,23 @@ TEST_F(Maps, RunWithTheirProperties) {
     EXPECT_EQ(qpiMapUnload(map), 0);
 }
 
+TEST_F(Maps, LeaveNothingOfTheRunBeforeWhenTheyFail) {
+    QPIOBJ *map = Load(), *card = nullptr, *adapter = nullptr, *invoices = nullptr;
+    EXPECT_EQ(qpiMapGetOutputCardObject(map, 1, &card), 0);
+    EXPECT_EQ(qpiCardOverrideAdapter(card, nullptr, CARD_ADAPTER_STREAM), 0);
+    EXPECT_EQ(qpiCardGetAdapterObject(card, &adapter), 0);
+    EXPECT_EQ(qpiAdaptGetInputStreamObject(adapter, &invoices), 0);
+    for (const auto& [code, size] : {std::pair(0, 9), std::pair<int, int>(kMapOpenInputFailed, 0)}) {
+        int written = -1;
+        EXPECT_EQ(qpiMapRun(map), 0);
+        EXPECT_EQ(Number(map, QPI_ERROR_CODE), code);
+        EXPECT_EQ(qpiStreamGetSize(invoices, &written), 0);
+        EXPECT_EQ(written, size);
+        RemoveFile(folder / "Source.txt");
+    }
+    EXPECT_EQ(qpiMapUnload(map), 0);
+}
+
 TEST_F(Maps, TellTheirClientToAdaptersOfMapsThatTheyCall) {
     Mill mill;
     mill.Item("Text", kCharsetUtf8);
@@ -144,6 +162,8 @@ TEST_F(Maps, AreReplacedWhileOthersStillRunTheOldOne) {
     mill.Map("Main", {}, {{"Target", "Id"}}, {{"Target", "=\"new\""}});
     const std::vector<uint8_t> compiled = mill.TryCompile("Main").file;
     Write("Main.qmc", {compiled.begin(), compiled.end()});
+    EXPECT_EQ(qpiMapReloadFile((folder / "Main.qmc").c_str()), 0);
+    EXPECT_EQ(qpiMapUnload(Load()), 0) << "whoever has it only for a moment leaves it to the others";
     EXPECT_EQ(qpiMapReloadFile((folder / "Main.qmc").c_str()), 0);
     QPIOBJ* fresh = Load();
     int count = 0;

@@ -229,6 +229,7 @@ TEST_F(GetAndPut, SurviveAPluginThatCrashes) {
     // Unless the settings want the process to end.
     EXPECT_DEATH(crashOf("IgnoreGPFs=0\n"), "");
     EXPECT_EQ(crashOf(""), QPI_EXCEPTION);
+    EXPECT_TRUE(std::string_view(RMGetLastError()).starts_with("OBJECT has crashed: see ")) << RMGetLastError();
     int reports = 0;
     const std::vector<std::string> names = ListFolder(ProgramFolder()).value_or(std::vector<std::string>());
     for (const std::string& name : names) {

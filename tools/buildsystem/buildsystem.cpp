@@ -140,6 +140,15 @@ class Reader {
         return {};
     }
 
+    /// A map that never runs; empty when there is none.
+    std::string FindIdleMap() const {
+        for (const WatchedSystem& system : systems_)
+            for (const WatchDefinition& watch : system.watches)
+                if (!watch.schedule.isOn && std::ranges::none_of(watch.cards, &WatchedCard::triggers))
+                    return watch.component;
+        return {};
+    }
+
   private:
     void System(Words& words) { systems_.push_back({words.Rest(), {}}); }
 
@@ -378,6 +387,9 @@ int Build(const std::string& source, const std::string& target) {
                      "%s: warning: %s takes one arrival each time, the others wait for the times after it; with a line "
                      "\"together\" it takes all\n",
                      source.c_str(), slow.c_str());
+    if (const std::string idle = reader.FindIdleMap(); !idle.empty())
+        std::fprintf(stderr, "%s: warning: nothing starts %s: it needs a line \"on\" or \"every\"\n", source.c_str(),
+                     idle.c_str());
     std::string tooLong;
     const std::vector<uint8_t> file = WriteSystemFile(reader.Systems(), &tooLong);
     if (file.empty()) return Fail(source + ": " + (tooLong.empty() ? "it names no system" : "too long: " + tooLong));

@@ -28,7 +28,10 @@ public class MMap extends MObject {
         _init(path);
     }
 
-    /** From memory: what the map is known by among the loaded ones, what messages call it, and its bytes. */
+    /**
+     * From memory: what the map is known by among the loaded ones, what messages call it, and its bytes. It works in the
+     * current folder, or where an absolute {@code fileName} lies.
+     */
     public MMap(String name, String fileName, byte[] image) {
         _init(name, fileName, image);
     }

@@ -1,7 +1,5 @@
 #include "launcher/fault_text.h"
 
-#include <unistd.h>
-
 #include <utility>
 
 #include "formats/adapters.h"
@@ -22,7 +20,8 @@ static_assert(kActive.size() == kInactive.size());
 
 std::string FileOfThread(const std::string& log) {
     const std::string name = FormatTemplate("GPF%d-%d.txt", ThreadId(), SecondsSince1970());
-    if (access(HomeFolder().c_str(), W_OK) == 0) return JoinPath(HomeFolder(), name);
+    const std::optional<FileInfo> home = GetFileInfo(HomeFolder());
+    if (home && !home->isReadOnly) return JoinPath(HomeFolder(), name);
     const bool isFile = !IsStream(log) && !GetFileInfo(Exactly(log)).value_or(FileInfo()).isDevice;
     return isFile ? JoinPath(SplitPath(std::string_view(log)).folder, name) : log;
 }

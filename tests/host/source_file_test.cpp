@@ -12,6 +12,7 @@
 #include "host/run_note.h"
 #include "scratch_folder.h"
 #include "tests/host/full_disk.h"
+#include "tests/host/mounted_cloud.h"
 
 namespace weft {
 namespace {
@@ -120,6 +121,24 @@ TEST_F(SourceFiles, GoOrGetTheirNameBack) {
             for (const char* name : {"b.txt", "b-1.txt"}) RemoveFile(folder / name);
         }
     }
+}
+
+TEST_F(SourceFiles, GoOrGetTheirNameBackInMountedClouds) {
+    const test::MountedCloud cloud;
+    for (const bool isReplaced : {false, true}) {
+        Clear();
+        WriteFileSafely(folder / "a.txt", "one");
+        SourceFile source(folder / "a.txt", Open(folder / "a.txt"), SourceFile::Changes::ByTime);
+        EXPECT_FALSE(source.Take());
+        EXPECT_EQ(FindLeftSources(folder.Path()).size(), 0u) << "somebody has it";
+        if (isReplaced) WriteFileSafely(folder / "a.txt", "next");
+        EXPECT_FALSE(source.GiveBack());
+        EXPECT_EQ(Files(), isReplaced ? "a-1.txt=one a.txt=next " : "a.txt=one ");
+    }
+    SourceFile source(folder / "a.txt", Open(folder / "a.txt"), SourceFile::Changes::ByTime);
+    EXPECT_FALSE(source.Take());
+    EXPECT_FALSE(source.Remove());
+    EXPECT_EQ(Files(), "a-1.txt=one ");
 }
 
 /// As a killed run leaves them.

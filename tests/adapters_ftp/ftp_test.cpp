@@ -129,7 +129,7 @@ TEST_F(Ftp, FilesComeAndGo) {
         {url + "/b%20b.txt", "0 OK: b"},
         {url + "/no%20ne", "-550 127.0.0.1/in/no ne: No such file or directory."},
         {url + "/none -ignore 226:550", "0 OK"},
-        {url + "/a%0D%0ADELE%20a.txt", "-1 A command cannot hold the end of a line."},
+        {url + "/a%0D%0ADELE%20a.txt", "-1 A command cannot hold the end of a line: RETR a??DELE a.txt"},
         {url + "/a.txt -ls x", "-107 Invalid_ls_option"},
         {url + "/a.txt -sproto TLSv9", "-102 Invalid_SSL_protocol."},
         {url + "/a.txt -str some", "-103 Invalid_SSL_algorithm_strength."},

@@ -145,8 +145,11 @@ uint16_t TakeSources(RunCall& call, MapRun& map, uint16_t code, bool isOver) {
     if (call.depth == 0 && isOver && succeeded && !map.hasLostSentData)
         for (const std::shared_ptr<SourceFile>& source : call.chain->sources) taking.Take(*source);
     if (!map.storesNothing) return code;
-    for (const RunCard& card : map.cards)
-        if (card.followed) card.followed->GiveBack();
+    for (const RunCard& card : map.cards) {
+        if (!card.followed) continue;
+        const std::string taken = card.followed->Path();
+        if (card.followed->GiveBack()) map.NoteTrouble(card.text, "It is called " + taken + " now");
+    }
     return kMapInputAdptFail;
 }
 

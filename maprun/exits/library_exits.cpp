@@ -30,14 +30,26 @@ class LoadedLibraries {
         return {nullptr, std::string(SplitPath(std::string_view(path)).Name()) + " has no function " + entry};
     }
 
+    /// Whether the library says that this function of it gives a number.
+    bool GivesNumber(const std::string& path, const std::string& function) {
+        using GetReturnType = int32_t(const char* function);
+        const std::lock_guard guard(lock_);
+        auto* const kindOf = libraries_[path].Find<GetReturnType>("GetReturnType");
+        return kindOf && kindOf(function.c_str()) == static_cast<int32_t>(ValueKind::Number);
+    }
+
   private:
     std::mutex lock_;
     std::map<std::string, Library> libraries_;
 };
 
-FoundEntry FindEntry(const std::string& path, const std::string& entry) {
+LoadedLibraries& TheLibraries() {
     static Immortal<LoadedLibraries> libraries;
-    return libraries->Find(path, entry);
+    return *libraries;
+}
+
+FoundEntry FindEntry(const std::string& path, const std::string& entry) {
+    return TheLibraries().Find(path, entry);
 }
 
 bool CallEntry(OutsideCall& call, FoundEntry found) {
@@ -71,12 +83,9 @@ bool CallExitEntry(OutsideCall& call) {
 }
 
 bool CallLibraryFunction(OutsideCall& call) {
-    using GetReturnType = int32_t(const char* function);
     const std::string library = JoinPath(FunctionLibraryFolder(), call.command);
     if (!CallEntry(call, FindEntry(library, call.name))) return false;
-    auto* const kindOf = reinterpret_cast<GetReturnType*>(FindEntry(library, "GetReturnType").entry);
-    if (kindOf && kindOf(call.name.c_str()) == static_cast<int32_t>(ValueKind::Number))
-        call.parameters.wCharset |= EXIT_CHARSET_OF_NUMBER;
+    if (TheLibraries().GivesNumber(library, call.name)) call.parameters.wCharset |= EXIT_CHARSET_OF_NUMBER;
     return true;
 }
 

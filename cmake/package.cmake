@@ -13,10 +13,11 @@ install(CODE "file(REMOVE \"${CMAKE_BINARY_DIR}/install_manifest.txt\")")
 
 # Only what people use: no tests and no tools of the build.
 function(weft_install_programs folder component)
-    if(folder MATCHES "/(tests|bench|grammar)$")
+    file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${folder})  # the checkout itself may have any
+    if(name MATCHES "(^|/)(tests|bench|grammar)$")
         return()
     endif()
-    if(folder MATCHES "/designer$")
+    if(name STREQUAL "designer")
         set(component designer)
     endif()
     get_property(targets DIRECTORY ${folder} PROPERTY BUILDSYSTEM_TARGETS)

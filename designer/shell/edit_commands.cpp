@@ -1,5 +1,6 @@
 #include "designer/shell/edit_commands.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QMetaMethod>
 
@@ -31,9 +32,11 @@ constexpr const char* SlotOf(EditCommand command) {
 QWidget* FieldFor(EditCommand command) {
     QWidget* const focus = QApplication::focusWidget();
     const char* const slot = SlotOf(command);
-    // Item views have a slot selectAll, too, but know better as targets.
-    const bool isField =
-        focus && slot && !dynamic_cast<EditTarget*>(focus) && focus->metaObject()->indexOfSlot(slot) >= 0;
+    // Item views have a slot selectAll, too, but know better as targets, and some take one row at a time.
+    const auto* const rows = qobject_cast<const QAbstractItemView*>(focus);
+    const bool takesOneRow = rows && rows->selectionMode() == QAbstractItemView::SingleSelection;
+    const bool isField = focus && slot && !takesOneRow && !dynamic_cast<EditTarget*>(focus) &&
+                         focus->metaObject()->indexOfSlot(slot) >= 0;
     return isField ? focus : nullptr;
 }
 

@@ -52,6 +52,14 @@ void Calm(QTextTable& table) {
     cursor.mergeCharFormat(strong);
 }
 
+/// Qt puts a heading close below the lines of a command.
+void PartChapters(QTextDocument& page) {
+    QTextBlockFormat chapter;
+    chapter.setTopMargin(2 * measure::kGap);
+    for (QTextBlock block = page.begin(); block.isValid(); block = block.next())
+        if (block.blockFormat().headingLevel() > 1) QTextCursor(block).mergeBlockFormat(chapter);
+}
+
 class Pages : public QTextBrowser, public Searchable {
   public:
     bool FindNext(const FindRequest& asked) override {
@@ -87,6 +95,7 @@ class Pages : public QTextBrowser, public Searchable {
         QTextBrowser::doSetSource(page, type);
         for (QTextFrame* const frame : document()->rootFrame()->childFrames())
             if (auto* const table = qobject_cast<QTextTable*>(frame)) Calm(*table);
+        PartChapters(*document());
         document()->setLayoutEnabled(true);
         document()->markContentsDirty(0, document()->characterCount());
     }
@@ -145,10 +154,12 @@ void ShowPage(MapFocus&, QWidget* window) {
     Show(kPage, window);
 }
 
-constexpr char kGuide[] = "examples/README.md", kFunctions[] = "examples/functions.md", kProject[] = "README.md";
+constexpr char kDesigner[] = "examples/designer.md", kGuide[] = "examples/README.md",
+               kFunctions[] = "examples/functions.md", kProject[] = "README.md";
 
 constexpr Command kCommands[] = {
-    {"help.guide", "&Types, maps and rules", "F1", nullptr, ShowPage<kGuide>, true},
+    {"help.designer", "The map &designer", "F1", nullptr, ShowPage<kDesigner>, true},
+    {"help.guide", "&Types, maps and rules", nullptr, nullptr, ShowPage<kGuide>, true},
     {"help.functions", "&Functions of rules", nullptr, nullptr, ShowPage<kFunctions>, true},
     {"help.project", "The &programs", nullptr, nullptr, ShowPage<kProject>, true},
 };

@@ -28,6 +28,7 @@
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
+#include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/results/results_wnd.h"
 #include "designer/windows/results/xml_tree.h"
@@ -559,6 +560,21 @@ TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
     EXPECT_EQ(window_.findChild<RuleEdit*>("rule")->textCursor().selectedText(), "Colour");
     EXPECT_EQ(source.Source().Name(source.CurrentMap()), "MakeInvoice");
     EXPECT_TRUE(findings->isVisible());
+
+    // Of an object that the card does not have, it stands in a list.
+    source.Undo();
+    const MapNumber map = source.Source().Find("MakeInvoice");
+    ASSERT_TRUE(source.Edit("lose", [&](SourceWriter& writer) {
+        return writer.Splice(map, 0, 0, QList<RuleRecord>{{"Colour:InvoiceOut", "=NONE"}}) ? Done() : Refused("");
+    }));
+    ShowMap("MakeInvoices");
+    Do("map.build");
+    window_.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
+    Press(Qt::Key_Return);
+    const auto* const lost = qobject_cast<QAbstractItemView*>(Keys());
+    ASSERT_TRUE(lost);
+    EXPECT_EQ(lost->currentIndex().siblingAtColumn(0).data(), "Colour:InvoiceOut");
 }
 
 TEST_F(ResultsTest, ComeAfterARunWhenThePersonWantsThem) {

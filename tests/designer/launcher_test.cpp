@@ -217,6 +217,14 @@ TEST_F(SystemWindow, MakesTheLauncherWriteAReportWhenAFileArrives) {
     EXPECT_EQ(Row(View("systems"), "MakeReport").siblingAtColumn(2).data().toString(), "when Orders arrives");
 
     Return();
+    QTimer::singleShot(0, [] {
+        ASSERT_TRUE(QApplication::activeModalWidget());
+        QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape);
+    });
+    Press(Qt::Key_Delete);
+    EXPECT_EQ(Row(View("systems"), "MakeReport").siblingAtColumn(2).data().toString(), "when Orders arrives");
+
+    Return();
     const QString file = folder_.filePath("sales v1.2.qsl");
     QTimer::singleShot(0, [&] {
         auto* const ask = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());

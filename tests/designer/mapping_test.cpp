@@ -41,9 +41,11 @@ class Mapping : public PersonTest {
         return Row(Output(), object).siblingAtColumn(1).data().toString().toStdString();
     }
     /// What the pointer does on its way to this cell; false: it cannot be dropped there.
-    bool Drag(const Carried& carried, const QModelIndex& cell, Qt::KeyboardModifiers modifiers = {}) {
-        QWidget* const target = Output().viewport();
-        const QPoint place = Output().visualRect(cell).center();
+    bool Drag(const Carried& carried, const QModelIndex& cell, Qt::KeyboardModifiers modifiers = {},
+              const QTreeView* card = nullptr) {
+        if (!card) card = &Output();
+        QWidget* const target = card->viewport();
+        const QPoint place = card->visualRect(cell).center();
         constexpr Qt::DropActions kBoth = Qt::CopyAction | Qt::MoveAction;
         QDragEnterEvent enter(place, kBoth, &carried, Qt::LeftButton, modifiers);
         QApplication::sendEvent(target, &enter);
@@ -70,6 +72,28 @@ TEST_F(Mapping, ByMouse) {
     EXPECT_TRUE(Drag(*customer, Row(Output(), "Tier").siblingAtColumn(1)));
     EXPECT_EQ(RuleOf("Tier"), "=Customer:InvoiceOut");
     EXPECT_FALSE(Drag(*customer, Row(Output(), "OrderId").siblingAtColumn(1)));
+}
+
+TEST_F(Mapping, ARefusedDropSaysWhatToTypeInstead) {
+    window_.Focus().Shown()->SetCurrentMap(window_.Focus().Shown()->Source().Find("MakeInvoices"));
+    auto& invoices = Find<OutputCardView>("output:InvoicesOut");
+    auto& orders = Find<ObjectView>("input:OrdersIn");
+    Click(invoices, "Invoice (s)");
+    Press(Qt::Key_Delete);
+    for (QTreeView* const view : std::initializer_list<QTreeView*>{&invoices, &orders}) view->expandAll();
+    EXPECT_FALSE(Drag(*orders.Carry(Row(orders, "Customer")), Row(invoices, "Customer"), {}, &invoices));
+    QDragLeaveEvent leave;  // what follows when the mouse is let go
+    QApplication::sendEvent(invoices.viewport(), &leave);
+    EXPECT_EQ(Said().toStdString(),
+              "This is part of a series: the series takes the rule, which calls a map. At Invoice (s), type "
+              "=MakeInvoice(Order:OrdersIn).");
+}
+
+TEST_F(Mapping, SpaceLeavesTheRuleOfARow) {
+    Click(Output(), "OrderId");
+    Press(Qt::Key_Space);
+    Click(Output(), "DueDate");
+    EXPECT_EQ(RuleOf("OrderId"), "=OrderId:OrderIn");
 }
 
 TEST_F(Mapping, ByKeys) {

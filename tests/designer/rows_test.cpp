@@ -261,7 +261,8 @@ TEST_F(Rows, AnOutputObjectServesOnlyWhatIsBuiltLater) {
     carried.from.object = "Customer:InvoiceOut";
     carried.pieces = {{RulePiece::Kind::Object, carried.from.object}};
     const auto why = [&](const char* object) { return edits.WhyNotDrop(carried, card.Find(*ObjectName::Of(object))); };
-    EXPECT_EQ(why("OrderId:InvoiceOut"), "This object is built later.");
+    EXPECT_EQ(why("OrderId:InvoiceOut"),
+              "This object is built later. To copy its rule, click on it in the column Rule.");
     EXPECT_EQ(why("Customer:InvoiceOut"), "An object cannot be built from itself.");
     EXPECT_EQ(why("Tier:InvoiceOut"), "");
 }

@@ -720,6 +720,7 @@ TEST(Examples, KeepWhatSomebodyDrewAfterTheText) {
               "warning: trade.qts was written by hand: the old one is now trade.qts.bak\nmade trade.qts\n");
     EXPECT_EQ(example.Read("trade.qts.bak"), written);
     EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-text", "trade.qtt", "."}).output, "made trade.qts\n");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-text", "drawn.qms", "."}).output, "There is no file drawn.qms.\n");
 }
 
 }  // namespace

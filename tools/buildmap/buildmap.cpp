@@ -283,6 +283,10 @@ int Build(const Order& order) {
 int WriteTexts(const std::vector<std::string>& stored, const std::string& folder) {
     int status = 0;
     for (const std::string& file : stored) {
+        if (!FileExists(file)) {
+            status = Fail("There is no file " + file + ".");
+            continue;
+        }
         const bool isSchema = IsSchemaTree(file);
         std::string text = IsMapSource(file) || IsTypeTree(file) || isSchema ? TextOf(file) : "";
         if (text.empty()) {

@@ -106,7 +106,7 @@ bool RowEdits::IsOccurrence(const QModelIndex& index) {
 
 bool RowEdits::CanAdd(const QModelIndex& index) const {
     const Row* const others = OthersOf(index);
-    if (!others || !others->parent || others->kind->isPartition || IsInSeries(*others)) return false;
+    if (!others || !others->parent || others->kind->isPartition || SeriesAround(*others)) return false;
     const Obstacle obstacle = designer::WhyNoRule(*others);
     const int most = others->kind->most == 0 ? kMostRows : std::min(others->kind->most, kMostRows);
     return obstacle == Obstacle::None && NumberedBefore(*others) + 1 < most;
@@ -185,9 +185,21 @@ QString RowEdits::WhyNotFrom(const ObjectName& name, const Row& target) const {
     if (source == &target || LiesBelow(target, *source) || LiesBelow(*source, target))
         return QString("An object cannot be built from itself.");
     const auto [from, to] = Neighbours(source, &target);
-    if (from->place > to->place) return QString("This object is built later.");
+    if (from->place > to->place)
+        return QString("This object is built later. To copy its rule, click on it in the column Rule.");
     const bool isChoice = IsChoice(*from->parent);
     return isChoice ? QString("Only one alternative of a choice is built.") : QString();
+}
+
+/// For a column that was dropped on a part of a series: a map builds the parts, once for each record.
+QString RowEdits::CallInstead(const Carried& carried, const Row& target) const {
+    const auto dropped = carried.from.side == Side::Input ? ObjectName::Of(carried.from.object) : std::nullopt;
+    if (!dropped) return {};
+    const qsizetype inner = std::max<qsizetype>(dropped->Parts().size() - 1, 0);
+    const ObjectName record(dropped->Parts().sliced(inner), dropped->Card());
+    const Row& series = *SeriesAround(target);
+    const QString label = rows_.IndexOf(series).data().toString();
+    return QString(" At %1, type =Make%2(%3).").arg(label, series.kind->name, record.Text());
 }
 
 QString RowEdits::WhyNotDrop(const Carried& carried, const QModelIndex& index) const {
@@ -195,6 +207,7 @@ QString RowEdits::WhyNotDrop(const Carried& carried, const QModelIndex& index) c
     const Row& row = rows_.RowAt(index);
     const Obstacle obstacle = index.isValid() ? designer::WhyNoRule(row) : Obstacle::NoSuchRow;
     // An open group without rules closes when it gets one.
+    if (obstacle == Obstacle::BelowSeries) return TextOf(obstacle) + CallInstead(carried, row);
     if (obstacle != Obstacle::None && obstacle != Obstacle::Open) return TextOf(obstacle);
     const bool isOfThisMap = carried.from.source == &source_ && carried.from.Map() == map_;
     switch (carried.Kind()) {

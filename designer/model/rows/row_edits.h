@@ -36,6 +36,7 @@ class RowEdits {
   private:
     using Row = COutputCardRowData;
     QString WhyNotFrom(const ObjectName&, const Row& target) const;
+    QString CallInstead(const Carried&, const Row& target) const;
     Row* OthersOf(const QModelIndex&) const;  ///< the row of all occurrences without one, in the same series
     QString NameOf(const Row& row) const { return rows_.NameOf(row).Text(); }
     /// After rows have changed before their rules: when the edit was refused, the rules are where they were.

@@ -49,6 +49,16 @@ QString WhyNotEdit(const MapFocus& focus) {
     return View(focus)->WhyNotEdit();
 }
 
+QString WhyNotNone(const MapFocus& focus) {
+    if (const QString why = WhyNotEdit(focus); !why.isEmpty()) return why;
+    Obstacle obstacle = Obstacle::None;
+    for (const QModelIndex& row : View(focus)->selectionModel()->selectedRows()) {
+        obstacle = Obstacle(row.data(COutputCardTreeInfo::ObstacleRole).toInt());
+        if (obstacle == Obstacle::None) break;
+    }
+    return TextOf(obstacle);
+}
+
 QString WhyNotAdd(const MapFocus& focus) {
     if (const QString why = WhyNotEdit(focus); !why.isEmpty()) return why;
     const bool canAdd = View(focus)->Edits().CanAdd(View(focus)->currentIndex());
@@ -150,6 +160,12 @@ QString WhyNoObject(const MapFocus& focus) {
     const ObjectView* const view = Objects(focus);
     return view && view->currentIndex().isValid() ? QString() : QString("Select an object of a card.");
 }
+QString WhyNoParts(const MapFocus& focus) {
+    if (const QString why = WhyNoObject(focus); !why.isEmpty()) return why;
+    const ObjectView& view = *Objects(focus);
+    return view.model()->hasChildren(view.currentIndex().siblingAtColumn(0)) ? QString()
+                                                                             : QString("This object has no parts.");
+}
 QString WhyNoType(const MapFocus& focus) {
     return focus.Place().object.isEmpty() ? WhyNoObject(focus) : QString();
 }
@@ -199,7 +215,7 @@ void CloseAll(MapFocus& focus, QWidget*) {
 }
 
 constexpr Command kCommands[] = {
-    {"row.none", "Store =&NONE", "Ctrl+0", WhyNotEdit, StoreNone},
+    {"row.none", "Store =&NONE", "Ctrl+0", WhyNotNone, StoreNone},
     {"row.noneAll", "Store =NONE in all &empty rules", "Ctrl+Shift+0", WhyNotEdit, StoreNoneBelow},
     {"row.add", "&Add occurrence", "Ctrl+Ins", WhyNotAdd, Add},
     {"row.remove", "&Remove occurrence", "Ctrl+Del", WhyNotRemove, Remove},
@@ -207,8 +223,8 @@ constexpr Command kCommands[] = {
     {"row.type", "Open its t&ype", nullptr, WhyNoType, OpenTypeDesigner},
     {"row.makeMaps", "Ma&ke called maps...", nullptr, WhyNotMakeMaps, MakeMaps},
     {"row.attributes", "Show a&ttributes", "Alt+Return", WhyNoObject, ShowAttributes},
-    {"row.openAll", "&Open all below", "Ctrl+Right", WhyNoObject, OpenAll},
-    {"row.closeAll", "&Close all below", "Ctrl+Left", WhyNoObject, CloseAll},
+    {"row.openAll", "&Open all below", "Ctrl+Right", WhyNoParts, OpenAll},
+    {"row.closeAll", "&Close all below", "Ctrl+Left", WhyNoParts, CloseAll},
 };
 
 }  // namespace

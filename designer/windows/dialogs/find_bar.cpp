@@ -124,6 +124,7 @@ QWidget* FindBar::MakeFields() {
     start_->setDefault(true);  // Enter in the field does it
     auto* const by = new QLabel("&by");
     line(2, QString("Re&place"), replace_ = field("find.replace"), where_ = choice("find.where"));
+    by->setAlignment(Qt::AlignRight | Qt::AlignVCenter);  // it goes on from the line above
     grid->addWidget(by, 3, 0);
     grid->addWidget(by_ = field("find.by"), 3, 1);
     by->setBuddy(by_);

@@ -206,7 +206,8 @@ class CalledMapsDialog : public QDialog {
         const int map = Map();
         const QString name = proposals_.Maps()[map].name;
         if (!Tell(this, proposals_.Create(map))) return;
-        Say(parentWidget(), QString("%1 is there. Ctrl+G at a rule that calls it leads to its rules.").arg(name), "ok");
+        Say(parentWidget(), QString("%1 is there. Ctrl+G at a rule that calls it leads to its rules.").arg(name),
+            "information");
         if (proposals_.Maps().isEmpty()) return accept();
         Fill(map, kNoCard);
     }

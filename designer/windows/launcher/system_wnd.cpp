@@ -194,9 +194,11 @@ void SystemWnd::ListMaps() {
 }
 
 void SystemWnd::ChooseMap() {
+    const CMapEditDoc* const source = focus_.Shown();
+    const QString beside = source ? source->Source().Path() : document_->Path();
     const auto path = AskFile(this, {.want = FileQuestion::Want::Open,
                                      .title = QString("Add a compiled map"),
-                                     .path = QFileInfo(document_->Path()).absolutePath(),
+                                     .path = beside.isEmpty() ? QString() : QFileInfo(beside).absolutePath(),
                                      .filters = QString("Compiled maps (*.qmc);;All files (*)"),
                                      .ending = {}});
     if (path) AddMap(*path);
@@ -246,7 +248,12 @@ void SystemWnd::TakeCards() {
 void SystemWnd::Remove() {
     const std::optional<Chosen> chosen = Selected();
     if (!chosen) return;
-    if (chosen->map != SystemDocument::MapId::None) return document_->RemoveMap(chosen->map);
+    if (chosen->map != SystemDocument::MapId::None) {
+        const QString name = QString::fromStdString(document_->Find(chosen->map)->watch.component);
+        if (Confirm(this, QString("Remove the map %1 with its settings?").arg(name), QString("Remove")))
+            document_->RemoveMap(chosen->map);
+        return;
+    }
     const SystemDocument::System& system = document_->Systems()[chosen->system];
     const QString question = QString("Remove the system %1 with all its maps?").arg(system.name);
     if (system.maps.empty() || Confirm(this, question, QString("Remove"))) document_->RemoveSystem(chosen->system);

@@ -1,17 +1,28 @@
 #include "designer/windows/results/build_page.h"
 
 #include <QHeaderView>
+#include <algorithm>
 
 #include "designer/kit/plain_tip.h"
 #include "designer/kit/theme.h"
+#include "designer/model/rows/rule_table.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/object_name.h"
+#include "designer/windows/results/results_wnd.h"
 
 namespace weft::designer {
 namespace {
 
 enum Column { Kind, Map, Object, Sentence };
+
+/// Its rule stands in the list of unresolved ones.
+bool HasNoRow(const MapPlace& place) {
+    const auto object = ObjectName::Of(place.object);
+    return object && std::ranges::any_of(UnresolvedRules(place.source->Source(), place.Map()), [&](const auto& entry) {
+               return ObjectName::Of(entry.rule.object) == object;
+           });
+}
 
 }  // namespace
 
@@ -41,7 +52,9 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
     setCurrentItem(firstError ? firstError : topLevelItem(0));
     connect(this, &QTreeWidget::itemActivated, this, [this, &focus](QTreeWidgetItem* row) {
         const MapPlace place = PlaceOf(*row);
-        if (place.source) focus.Ask(place, words_.value(indexOfTopLevelItem(row)));
+        if (!place.source) return;
+        if (HasNoRow(place)) return ShowEntry(focus, this, place, MapList::Unresolved);
+        focus.Ask(place, words_.value(indexOfTopLevelItem(row)));
     });
 }
 

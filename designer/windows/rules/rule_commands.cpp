@@ -24,6 +24,10 @@ void InsertFunction(MapFocus&, QWidget* window) {
 void InsertSymbol(MapFocus&, QWidget* window) {
     ShowSymbols(&EditorOf(window));
 }
+QString WhyNoBracket(const MapFocus&) {
+    const bool isInRule = qobject_cast<RuleEdit*>(QApplication::focusWidget());
+    return isInRule ? QString() : QString("Click on a bracket of a rule first.");
+}
 void GoToPartner(MapFocus&, QWidget* window) {
     EditorOf(window).GoToPartner();
 }
@@ -40,7 +44,7 @@ void ShowProperties(MapFocus& focus, QWidget* window) {
 constexpr Command kCommands[] = {
     {"rule.function", "Insert &function...", nullptr, nullptr, InsertFunction, true},
     {"rule.symbol", "Insert &symbol...", nullptr, nullptr, InsertSymbol, true},
-    {"rule.bracket", "Matching &bracket", "Ctrl+]", nullptr, GoToPartner, true},
+    {"rule.bracket", "Matching &bracket", "Ctrl+]", WhyNoBracket, GoToPartner, true},
     {"rule.properties", "Rule &properties...", "Ctrl+I", WhyNoOutputObject, ShowProperties},
 };
 

@@ -132,6 +132,7 @@ class SeriesCheck {
         for (const Search& search : searches_) CheckSearch(search);
         CheckTotals();
         if (!fillsSeries) return;
+        CheckOrdered();
         if (hasSeveralValues) {
             CheckKinds(value);
             CheckExtracted(value);
@@ -151,15 +152,24 @@ class SeriesCheck {
             return steps.size() >= other.size() && std::equal(other.begin(), other.end(), steps.begin());
         }
     };
+    /// A piece of the rule's code.
+    struct CodeSpan {
+        size_t begin = 0, end = 0;
+
+        bool Has(const Use& use) const { return use.position >= begin && use.position < end; }
+    };
     /// LOOKUP: `found` up to the last one that it goes through, and two of its fields that it wants to be equal.
-    struct Search {
-        size_t begin = 0, end = 0;  // in the code
+    struct Search : CodeSpan {
         std::vector<ObjectStep> found;
         std::optional<Use> key, wanted;
         std::vector<Use> uses;    // what it goes through
         bool givesValue = false;  // to the rule itself, which does not only ask whether there is any
-
-        bool Has(const Use& use) const { return use.position >= begin && use.position < end; }
+    };
+    /// UNIQUE, SORTUP or SORTDOWN in a part that IF or EITHER may leave out.
+    struct Ordered {
+        std::u16string function;
+        Use use;
+        CodeSpan part;
     };
     /// A function that makes one value of all that it goes through.
     struct Total {
@@ -218,21 +228,30 @@ class SeriesCheck {
             if (std::optional<Use> leading = Read(first)) {
                 if (mayFindNone) extracted_.push_back(*leading);
                 if (isDistinct) distinct_.push_back(*leading);
+                if (part_.end != 0 && (isDistinct || IsOneOf(*record, {Opcode::SortUp, Opcode::SortDown})))
+                    ordered_.push_back({isDistinct ? u"UNIQUE" : ToUtf16(info->Keyword()), *leading, part_});
                 leading_.push_back(std::move(*leading));
             }
         }
         if (record->Is(Opcode::Lookup) || record->Is(Opcode::Extract)) found_ = Read(in);
         if (record->Is(Opcode::Lookup)) {
             search_ = searches_.size();
-            searches_.push_back({begin, 0, found_ ? Moving(*found_) : std::vector<ObjectStep>(), {}, {}});
+            searches_.push_back({{begin, 0}, found_ ? Moving(*found_) : std::vector<ObjectStep>(), {}, {}});
         }
         std::vector<Use> inside;
+        const CodeSpan outerPart = part_;
         for (unsigned i = 0; i < OperandCount(record->code); ++i) {
+            if (i != 0 && IsOneOf(*record, {Opcode::If, Opcode::Either})) {
+                RuleReader end = in;
+                end.SkipExpression();
+                part_ = {in.Position(), end.Position()};
+            }
             isAsked_ =
                 wasAsked || (info && info->family == OpcodeFamily::Condition) || (record->Is(Opcode::If) && i == 0);
             Walk(in, hasOwn ? inside : uses);
         }
         isAsked_ = wasAsked;
+        part_ = outerPart;
         if (hasOwn) CheckFound(inside);
         if (record->Is(Opcode::Lookup)) {
             Search& search = searches_[*search_];
@@ -410,6 +429,25 @@ class SeriesCheck {
         }
     }
 
+    /// IF(State:Order:In = "open", SORTUP(Day:Order:In) + Id:Order:In): who names the orders outside of a part that may
+    /// be left out, or goes through what is in them, has the rule stand on each.
+    void CheckOrdered() {
+        for (const Ordered& ordered : ordered_) {
+            const std::vector<ObjectStep> object = Moving(ordered.use);
+            if (object.empty() || object.back().Type() == kNoType) continue;
+            const auto isBeside = [&](const Use& use) { return use.BeginsWith(object) && !ordered.part.Has(use); };
+            const auto isNamed = [&](const Use& use) { return use.BeginsWith(object) && ordered.part.Has(use); };
+            const auto isInside = [&](const Use& use) { return isBeside(use) && Moving(use) != object; };
+            if (std::ranges::none_of(own_, isBeside) &&
+                !(std::ranges::any_of(own_, isNamed) && std::ranges::any_of(all_, isInside)))
+                continue;
+            const std::u16string text = ReferenceText(ordered.use.path);
+            return Warn(
+                Message::FirstOfEach, ordered.use, text,
+                FormatTemplate(Text("OneAtATime"), ordered.function, c_.types[object.back().Type()].name, text));
+        }
+    }
+
     /// A rule about one kind of records that has a value for the others, too.
     void CheckKinds(RuleReader value) {
         const Use* kind = nullptr;
@@ -481,9 +519,11 @@ class SeriesCheck {
     std::vector<Use> leading_;    // whose members are handed out there: the rule stands on them
     std::vector<Use> extracted_;  // ... or on nothing
     std::vector<Use> distinct_;   // ... or on the first of several
-    std::vector<Total> totals_;   // in the rule itself
+    std::vector<Ordered> ordered_;
+    std::vector<Total> totals_;  // in the rule itself
     std::vector<Search> searches_;
     bool isAsked_ = false;          // the reader is in a condition
+    CodeSpan part_;                 // the innermost one in which it is, of those that may be left out
     std::optional<size_t> search_;  // the LOOKUP in which the reader is
     std::optional<Use> found_;      // what that, or EXTRACT, looks for
 };

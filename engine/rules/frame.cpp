@@ -413,7 +413,8 @@ bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper, EmptyMember* m
         if (!isBound && argument.selection != 0 && !HandsOut(argument)) return false;
         any |= isBound;
         if (!member || !IsOfSeries(argument)) continue;
-        const Place place = argument.kind == NodeKind::Reference ? At(argument) : Place{binding.card, binding.object};
+        const bool isCopy = argument.step == RuleStep::kNone;
+        const Place place = isCopy ? Place{binding.card, binding.object} : At(argument);
         if (!place.object) continue;
         if (HoldsNothing(run, place)) {
             *member = {place.card, place.object};

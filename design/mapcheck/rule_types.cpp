@@ -302,8 +302,7 @@ void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReade
 void RuleTypes::CheckMember(const RuleRecord& wanted, const ObjectDescriptor& type) {
     if (!type.IsItem() || type.Kind() != kItemDateTime) return;
     const std::u16string text = OperandText(wanted);
-    Warn(Message::NoDateThere, wanted,
-         FormatTemplate(Text("NoDateInList"), text) + Remedy(wanted, type, ItemOf(kItemText)), text);
+    Warn(Message::NoDateThere, wanted, FormatTemplate(Text("NoDateInList"), text), text);
 }
 
 void RuleTypes::CheckDifference(RuleReader operands) {

@@ -414,6 +414,7 @@ class SeriesCheck {
         const Use& each = distinct_.front();
         for (const Total& total : totals_) {
             for (const Use& use : total.uses) {
+                if (!ordered_.empty() && !ordered_.front().part.Has(use)) continue;  // it leads in its part only
                 std::vector<ObjectStep> around = Moving(use);
                 if (!around.empty()) around = Moving({0, {}, {around.begin(), around.end() - 1}});
                 const auto isOther = [&](const Use& other) {

@@ -233,27 +233,32 @@ class RowMapFinder {
         if (!isItem || !ShowsEnds(group, *item.type)) return false;
         if (isThere) {
             item.rule = rule;
-            item.searches = !FindFields(number, map, item) || NamesGroups(*rule);
-            const bool isCopy = number == kOwnMap;
-            if (item.searches && (isCopy || !MaySearch(number, map, *rule))) return false;
-        }
-        const InputItem& target = *item.type->item->input;
-        if (item.searches && target.kind == InputItem::Kind::Number && !target.binary &&
-            !item.type->item->outsideFixedGroups)
-            item.number = DigitWriter(*item.type);
-        if (item.searches) item.lookup = LookupOf(*rule, *item.type, map);
-        if (isThere && !item.searches) {
-            std::vector<uint16_t> fields = item.fields;  // arguments that are items too
-            for (size_t i = 0; i < fields.size(); ++i) {
-                const RuleStep& step = item.rule->steps[i];
-                if (step.relation != Relation::Card) continue;
-                const RowArgument& argument = map.arguments[step.position];
-                if (argument.kind == RowArgument::Kind::Item && step.type == argument.type)
-                    fields[i] = argument.firstField;
-            }
-            item.program = FieldProgram(map_, *item.rule, fields, *item.type);
+            if (!TakeRule(number, map, item)) return false;
         }
         if (isThere || item.isRequired || item.staysEmpty) map.items.push_back(std::move(item));
+        return true;
+    }
+
+    /// Says how the item gets the value of its rule. False when only the general way can tell.
+    bool TakeRule(MapId number, const RowMap& map, RowItem& item) const {
+        const Rule& rule = *item.rule;
+        item.searches = !FindFields(number, map, item) || NamesGroups(rule);
+        if (item.searches) {
+            if (number == kOwnMap || !MaySearch(number, map, rule)) return false;
+            const InputItem& target = *item.type->item->input;
+            if (target.kind == InputItem::Kind::Number && !target.binary && !item.type->item->outsideFixedGroups)
+                item.number = DigitWriter(*item.type);
+            item.lookup = LookupOf(rule, *item.type, map);
+            return true;
+        }
+        std::vector<uint16_t> fields = item.fields;  // arguments that are items too
+        for (size_t i = 0; i < fields.size(); ++i) {
+            const RuleStep& step = rule.steps[i];
+            if (step.relation != Relation::Card) continue;
+            const RowArgument& argument = map.arguments[step.position];
+            if (argument.kind == RowArgument::Kind::Item && step.type == argument.type) fields[i] = argument.firstField;
+        }
+        item.program = FieldProgram(map_, rule, fields, *item.type);
         return true;
     }
 
@@ -300,8 +305,7 @@ class RowMapFinder {
             return std::nullopt;
         item.type = &output_.Type(inner.type);
         item.rule = map_.rules->Find(inner.rule);
-        if (!item.rule || !FindFields(number, map, item) || NamesGroups(*item.rule)) return std::nullopt;
-        item.program = FieldProgram(map_, *item.rule, item.fields, *item.type);
+        if (!item.rule || !TakeRule(number, map, item)) return std::nullopt;
         item.isInQuotes = true;
         item.staysWhenEmpty = item.isRequired && !component->type->needsContent;
         item.mayMiss = !item.isRequired || item.staysWhenEmpty;

@@ -127,7 +127,8 @@ def quotes(r, count):
     if r.random() < 0.3:
         arguments.reverse()
     call = f"Each({', '.join(given for _, _, given in arguments)})"
-    has_other = bool(others) and others[0][1] == "Row"
+    has_other, has_file = (bool(others) and others[0][1] == of_type for of_type in ("Row", "File"))
+    looked_up = [f"LOOKUP({texts[-1].value}:Row:OtherIn, {first.value}:Row:OtherIn = {{0}})"] * has_file
     of = lambda: "OtherIn" if has_other and r.random() < 0.4 else "RowIn"
 
     way = r.choice(["copy", "whole", "anew", "values", "tell", "tell", "tell all"])
@@ -136,14 +137,14 @@ def quotes(r, count):
         rules = [(f"{one.name}:RowOut", f"{one.name}:{of()}") for one in columns]
         if way == "anew":
             to_text = f"Quoted<>{first.value}:RowOut"
-            form = r.choice(['{0} + "!"', '{0}', 'IF({0} != "Ann", {0})'])
+            form = r.choice(['{0} + "!"', '{0}', 'IF({0} != "Ann", {0})', *looked_up, *looked_up])
             rules = [(to_text, form.format(f"{first.value}:{of()}")) if one == f"{first.name}:RowOut" else (one, rule)
                      for one, rule in rules]
         if way == "whole":
             call = chosen
     elif way == "values":
         out, to, object_out = "Records", "Record", "Record"
-        forms = ["{0}", "{0}", "UPPERCASE({0})", '{0} + "-"', 'IF({0} = "Ann", "A", {0})']
+        forms = ["{0}", "{0}", "UPPERCASE({0})", '{0} + "-"', 'IF({0} = "Ann", "A", {0})', *looked_up]
         rules = [(f"{name}:RowOut", r.choice(forms).format(f"{one.value}:{of()}")) for name, one in zip(made, texts)]
     else:
         out, to, object_out = "Lines", "Line", "Line"

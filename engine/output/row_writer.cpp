@@ -269,7 +269,6 @@ char* RowWriter::WriteQuoted(const RowItem& item, const Scope* called, Work& wor
     if (item.isAsItStands) {
         constexpr size_t kShort = 16;
         const std::string_view field = fields[item.copied];
-        if (!field.data()) return nullptr;  // not even a place
         if (field.empty()) return out;
         // Nothing in quotes goes over with them in a group. Of an item it hangs on who copies.
         if (field.size() == 2 && field[0] == work.map.quote && item.type->item) return nullptr;

@@ -34,6 +34,8 @@ class BareRows {
     template <class IsOver>
     void Forget(const IsOver& isOver) {
         std::erase_if(beside_, [&](const auto& beside) { return isOver(beside.first); });
+        count_ = 0;
+        for (const auto& [card, beside] : beside_) count_ += beside->rows.size();
     }
 
     /// While a map is called: what its rules want of a row is nobody's business afterwards, and there may be many

@@ -4,7 +4,7 @@ import re
 from dataclasses import dataclass
 
 from shapes import LINE, MAKERS, Case, search_forms, value
-from trees import Map, Number, Text, delimited, group, item, tree
+from trees import Map, Number, Text, delimited, group, item, syntax, tree
 
 RELEASE = ',[<RELEASE>[<OneByteLiteral>",[<Western>ASCII]]]'
 
@@ -62,7 +62,9 @@ class Sheet:
 
     def __init__(self, r, columns, odd):
         self.r, self.columns, self.odd = r, columns, odd
-        self.ends_itself = r.random() < 0.4
+        self.ends_itself = r.random() < 0.5
+        self.in_parts = self.ends_itself and r.random() < 0.4  # each with a head and rows
+        self.around = "Part:" * self.in_parts
         rest = [("Rest", "0,9")] if r.random() < 0.3 else []  # refused, or taken
         restart = r.choice(["", "", ",,ON"])
         line_end = "<ITEM>Fuzz,LineEnd,,,,,,,,<LF>\n<SyntaxItem>[<SIZE>1,2],,[<Western>ASCII],NO\n" \
@@ -70,9 +72,12 @@ class Sheet:
         between = "<Explicit>[<Delimited>[<Variable>LineEnd,<LF>,YES]]"
         own = LINE if self.ends_itself else ""
         self.types = [
-            line_end, *(one.types for one in columns), item("Rest", Text(0, None)), item("Head", Text(1, 5), own),
+            line_end, *(one.types for one in columns), item("Rest", Text(0, None)),
+            item("Head", Text(1, 5), syntax("H|", "\n") if self.in_parts else own),
             group("Row", [*((one.name, one.count) for one in columns), *rest], delimited(","), own),
-            group("File", [("Head", "1,1"), ("Row", "0,S", restart)], *([] if self.ends_itself else [between])),
+            group("Part" if self.in_parts else "File", [("Head", "1,1"), ("Row", "0,S", restart)],
+                  *([] if self.ends_itself else [between])),
+            *([group("File", [("Part", "0,S", restart)])] if self.in_parts else []),
             group("Copy", [("Row", "0,S")], *([] if self.ends_itself else [delimited("\n", "POSTFIX")])),
         ]
 
@@ -82,7 +87,9 @@ class Sheet:
 
     def data(self, count):
         ends = ["\n"] if self.ends_itself else self.r.choice([["\n"], ["\r\n"], ["\n", "\r\n"]])
-        text = "".join(one + self.r.choice(ends) for one in ["head", *(self.line() for _ in range(count))])
+        head = "H|head" if self.in_parts else "head"
+        lines = [head, *(head if self.in_parts and self.r.random() < 0.2 else self.line() for _ in range(count))]
+        text = "".join(one + self.r.choice(ends) for one in lines)
         return text.rstrip("\r\n") if self.r.random() < 0.2 else text
 
 
@@ -115,20 +122,22 @@ def quotes(r, count):
                  group("Record", [(name, "0,1") for name in made], delimited("|"), LINE),
                  group("Records", [("Record", "0,S")]), group("Lines", [("Line", "0,S")]))
 
-    row, chosen, first = "Row:FileIn", "Row:FileIn", texts[0]
+    row = f"Row:{sheet.around}FileIn"
+    chosen, first = row, texts[0]
     if r.random() < 0.4:
         condition = r.choice([f'{first.value}:{row} != "Ann"', f"PRESENT({first.name}:{row})", f"NOT(ISERROR({row}))",
                               f'FIND("a", PACKAGE({row})) > 0', f"CONTAINSERRORS({row})"])
         chosen = f"EXTRACT({row}, {condition})"
     # What a map gets besides the row: the same one, another card's object, or nothing.
-    others = r.choice([[], [], [("OtherIn", "Row", row)], [("OtherIn", "Head", "Head:FileIn")],
+    others = r.choice([[], [], [("OtherIn", "Row", row)], [("OtherIn", "Head", f"Head:{sheet.around}FileIn")],
                        [("OtherIn", "File", "FileIn")]])
     arguments = [("RowIn", "Row", chosen), *others]
     if r.random() < 0.3:
         arguments.reverse()
     call = f"Each({', '.join(given for _, _, given in arguments)})"
     has_other, has_file = (bool(others) and others[0][1] == of_type for of_type in ("Row", "File"))
-    looked_up = [f"LOOKUP({texts[-1].value}:Row:OtherIn, {first.value}:Row:OtherIn = {{0}})"] * has_file
+    rows = f"Row:{sheet.around}OtherIn"
+    looked_up = [f"LOOKUP({texts[-1].value}:{rows}, {first.value}:{rows} = {{0}})"] * has_file
     of = lambda: "OtherIn" if has_other and r.random() < 0.4 else "RowIn"
 
     way = r.choice(["copy", "whole", "anew", "values", "tell", "tell", "tell all"])
@@ -176,13 +185,13 @@ def quoted_searches(r, count):
     r.shuffle(columns)
     sheet = Sheet(r, columns, odd)
     types = tree(*sheet.types, item("Line", Text(0, None, "UTF8"), LINE), group("Lines", [("Line", "0,S")]))
-    forms = search_forms(r, Text(0, 9), "Row:GivenIn", "")
+    forms = search_forms(r, Text(0, 9), f"Row:{sheet.around}GivenIn", "")
     rule = ' + "/" + '.join(f'EITHER({one}, "none")' for one in r.choices(forms, k=2))
     for one in (key, note):
         rule = re.sub(rf"\b{one.name}:(Row|WantedIn)", rf"{one.value}:\1", rule)
     maps = [
         Map("Main", [("WantsIn", "File"), ("FileIn", "File")], ("LinesOut", "Lines"),
-            [("Line:LinesOut", "Each(Row:WantsIn, FileIn)")],
+            [("Line:LinesOut", f"Each(Row:{sheet.around}WantsIn, FileIn)")],
             {"WantsIn": "in.txt", "FileIn": "given.txt", "LinesOut": "out.txt"}),
         Map("Each", [("WantedIn", "Row"), ("GivenIn", "File")], ("LineOut", "Line"), [("LineOut", rule)]),
     ]

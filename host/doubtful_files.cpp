@@ -30,7 +30,8 @@ std::string Describe(const FileState& file) {
 void NoteDoubt(const std::string& path, const FileState& file, StoredPart part) {
     std::string text =
         part == StoredPart::Known
-            ? "A run has failed when a part of what it made of this file was stored, which would be there twice"
+            ? "A run has failed when a part of what it made of this file was stored, or may have been: it would be "
+              "there twice"
             : "A run was killed while it sent what it made of this file, so that nobody knows whether that has arrived";
     if (CreateOwnFile(Exactly(NoteBeside(path))).Write(Describe(file)))
         text += ". The Launcher leaves it until it is written or touched";

@@ -43,6 +43,16 @@ void TellConflict() {
     if (current) ++current->conflicts;
 }
 
+StoringPart::StoringPart() {
+    if (!current || current->stored != Remarks::Stored::Nothing) return;
+    current->stored = Remarks::Stored::Perhaps;
+    if (current->waits.storesPart) current->waits.storesPart();
+}
+StoringPart::~StoringPart() {
+    if (current && current->stored != Remarks::Stored::Part)
+        current->stored = isKept_ ? Remarks::Stored::Part : Remarks::Stored::Nothing;
+}
+
 /// `isOver` ends the wait before its time.
 static bool Wait(std::chrono::milliseconds time, std::string_view why, const std::function<bool()>& goesOn,
                  bool (*isOver)()) {

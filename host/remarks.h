@@ -77,6 +77,19 @@ std::string ToldClocks();
 
 /// What was begun met the work of others, as in a deadlock, and nothing of it is left: a moment later it may succeed.
 void TellConflict();
+/// While it lives, part of what the run makes may be stored for good before its end: another attempt would store it
+/// again.
+class StoringPart {
+  public:
+    StoringPart();
+    ~StoringPart();
+    StoringPart(const StoringPart&) = delete;
+    /// It is there, or nobody will ever know.
+    void Keep() { isKept_ = true; }
+
+  private:
+    bool isKept_ = false;
+};
 
 /// Any thread may call.
 class Remarks {
@@ -87,7 +100,10 @@ class Remarks {
     Remarks() = default;
     /// Before any thread tells something.
     Remarks(Remarks&& other) noexcept
-        : conflicts(other.conflicts.load()), lists_(std::move(other.lists_)), isEmpty_(other.isEmpty_.load()) {}
+        : conflicts(other.conflicts.load()),
+          stored(other.stored.load()),
+          lists_(std::move(other.lists_)),
+          isEmpty_(other.isEmpty_.load()) {}
 
     void Add(Kind kind, std::string_view what, std::string_view why = {});
     /// As many as that, of which nothing else is known.
@@ -104,10 +120,13 @@ class Remarks {
         std::function<void(std::chrono::milliseconds time, std::string_view why)> begins;
         std::function<bool()> goOn;
         std::function<void()> end;  ///< the next attempt begins when this returns
+        std::function<void()> storesPart;
     };
     Waits waits;
     std::vector<SourcePart> parts;  ///< of the source that was fetched last
     std::atomic<uint32_t> conflicts = 0;
+    enum class Stored : uint8_t { Nothing, Perhaps, Part };
+    std::atomic<Stored> stored = Stored::Nothing;  ///< before the run's end
 
     /// For people: losses first, and only the first different ones of each kind; then how many more there are.
     std::vector<std::string> Lines() const;

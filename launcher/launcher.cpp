@@ -50,7 +50,13 @@ Launcher::Launcher(const Settings& settings)
                       hasFailed_ = true;
                       Ask(Request::Stop);
                   }),
-      sources_(Sources()) {}
+      sources_(Sources()) {
+    // What libraries tell of files that stay is for the log, too.
+    SetNoticeHook([this](std::string_view caption, std::string_view text) {
+        if (caption != "launcherapp") summary_.Add(text);
+        WriteNotice(caption, text);
+    });
+}
 
 StatusSources Launcher::Sources() {
     const auto tick = [] { return static_cast<uint32_t>(SteadyNanoseconds() / kNanosecondsPerMillisecond); };
@@ -85,6 +91,7 @@ StatusSources Launcher::Sources() {
 
 Launcher::~Launcher() {
     SetPumpHook(nullptr);
+    SetNoticeHook(nullptr);
 }
 
 void Launcher::OpenTrace() {

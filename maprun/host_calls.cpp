@@ -96,7 +96,8 @@ bool MayWait(const RunCall& call) {
 Remarks::Waits WaitsOf(const RunCall& call, const MapRun& map) {
     // Who tries again knows that it does no harm; so may the next start, unless others have got something.
     const auto tellSending = [&call, &map](uint16_t action) {
-        if (map.isSending && !map.MayHaveStored()) TellSending(call, map, action);
+        const bool isSure = !map.MayHaveStored() && map.remarks.stored == Remarks::Stored::Nothing;
+        if (map.isSending && isSure) TellSending(call, map, action);
     };
     const auto begins = [&call, &map, tellSending](std::chrono::milliseconds time, std::string_view why) {
         const auto seconds = static_cast<int32_t>(std::chrono::ceil<std::chrono::seconds>(time).count());
@@ -109,7 +110,10 @@ Remarks::Waits WaitsOf(const RunCall& call, const MapRun& map) {
         tellSending(JOURNAL_SENDS);
         if (call.host && call.host->waited) call.host->waited(call.host->user);
     };
-    return {begins, [&call] { return MayWait(call); }, end};
+    const auto storesPart = [&call] {
+        if (call.host && call.host->sends) call.host->sends(call.host->user, JOURNAL_SENDS);
+    };
+    return {begins, [&call] { return MayWait(call); }, end, storesPart};
 }
 
 void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone) {

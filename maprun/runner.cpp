@@ -15,6 +15,7 @@
 #include "host/process.h"
 #include "host/remarks.h"
 #include "host/texts.h"
+#include "maprun/adapters/adapter_api.h"
 #include "maprun/audit_log.h"
 #include "maprun/card_preparation.h"
 #include "maprun/command_line.h"
@@ -78,6 +79,7 @@ class Runner {
         TellCardObjects();
         map_.object.Report(MapEvent::RunDone);
         if (call_.depth == 0) EndChain(outcome.succeeded);
+        if (call_.depth == 0) EndAdapterRun(map_.instance);
         for (RunCard& card : map_.cards) card.followed.reset();  // what has not gone gets its name back
         map_.note.reset();
         if (!outcome.succeeded && !map_.isVoid) LeavePartlyStored();
@@ -119,11 +121,13 @@ class Runner {
         }
     }
 
-    /// A host that maps files by itself would store again what earlier bursts have stored.
+    /// A host that maps files by itself would store again what earlier bursts have stored, or databases may have.
     void LeavePartlyStored() const {
-        if (!call_.host || call_.depth != 0 || !map_.hasStored) return;
+        const bool isPart = map_.remarks.stored == Remarks::Stored::Part;
+        if (!call_.host || call_.depth != 0 || !(map_.hasStored || isPart)) return;
         for (const RunCard& card : map_.cards)
-            if (card.input && card.inBursts && card.source) NoteDoubt(card.text, *card.source, StoredPart::Known);
+            if (card.input && (card.inBursts || isPart) && card.source)
+                NoteDoubt(card.text, *card.source, StoredPart::Known);
     }
 
     /// Maps that were called may have changed when the next one of the command line calls them.

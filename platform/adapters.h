@@ -104,7 +104,8 @@ typedef struct QPI_ADAPTER_VTABLE {
     int (*ValidateProperties)(QPIOBJ* adapter);
     /* QPI_CONNECTION_FAILED tells of a dead connection and is no error. */
     int (*ValidateConnection)(QPIOBJ* adapter, QPIOBJ* connection);
-    /* 1 when the adapter can use the connection, too; -1 when it only leads to the same server. */
+    /* 1 when the adapter can use the connection, too; -1 when it only leads to the same server. With
+     * QPI_CONNECTION_FAILED nobody can use it any more, and it is closed. */
     int (*CompareConnection)(QPIOBJ* adapter, QPIOBJ* connection, int* usable);
     int (*OnNotify)(QPIOBJ* adapter, int code, int value, QPIOBJ* object);
 } QPI_ADAPTER_VTABLE;

@@ -102,6 +102,9 @@ enum { RM_REFUSED = -600 }; /* table or adapter are none, or the command chains 
  * else it commits. The result of a settling call is that of the commit or rollback. */
 WEFT_EXPORT int32_t RMGetResource(RMTable* table, QPIOBJ* adapter, uint8_t* flags);
 WEFT_EXPORT int32_t RMPutResource(RMTable* table, QPIOBJ* adapter, uint8_t* flags);
+/* A map has ended, with all those that its rules ran. `instance` is property QPI_MAP_INSTANCE of them all. Sessions of
+ * databases that keep settings, temporary tables or locks of it are closed. */
+WEFT_EXPORT void RMEndRun(int32_t instance);
 
 /* ---- Listeners: cards whose adapters wait for events. Results 0, or the first failure. */
 

@@ -343,7 +343,11 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name, Lo
     std::optional<FileState> state = GetFileState(file.Path());
     if (!state || (look != Look::Closed && IsJustMade(*state))) return;
     file.state = *state;
-    if (!IsWanted(file) || IsInDoubt(file.Path(), *state)) return;
+    if (!IsWanted(file)) return;
+    if (IsInDoubt(file.Path(), *state))
+        return TellOnce(place,
+                        "Part of what a run made of a file is stored, or may be: it waits until it is written or "
+                        "touched");
     // Whoever may put files here may not read others by way of the map.
     if (IsLink(Exactly(file.Path()))) return TellOnce(place, "A link is passed over");
     // The system may be about to tell more of what was found in passing.
@@ -364,7 +368,7 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name, Lo
 }
 
 void FileTriggers::TellOnce(const Place& place, const std::string& what) {
-    if (unfit_.insert(place).second) Notify("launcherapp", what + ": " + Shown(place.first + place.second));
+    if (unfit_.insert(place).second) Notify("weftmaker", what + ": " + Shown(place.first + place.second));
 }
 
 bool FileTriggers::IsWanted(const FoundFile& file) {

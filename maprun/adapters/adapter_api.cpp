@@ -1,9 +1,13 @@
 #include "maprun/adapters/adapter_api.h"
 
+#include <atomic>
+
 #include "host/immortal.h"
 #include "host/libraries.h"
 
 namespace weft::maprun {
+
+static std::atomic<const AdapterApi*> loaded = nullptr;
 
 const AdapterApi* FindAdapterApi() {
     static const AdapterApi* const found = []() -> const AdapterApi* {
@@ -14,9 +18,13 @@ const AdapterApi* FindAdapterApi() {
             WEFT_ADAPTER_API(WEFT_ENTRY)
 #undef WEFT_ENTRY
         };
-        return *library ? &api : nullptr;
+        return loaded = *library ? &api : nullptr;
     }();
     return found;
+}
+
+void EndAdapterRun(int32_t instance) {
+    if (const AdapterApi* const api = loaded) api->RMEndRun(instance);
 }
 
 }  // namespace weft::maprun

@@ -42,6 +42,7 @@ namespace weft::maprun {
     ENTRY(RMContinueTrigger)             \
     ENTRY(RMGetResource)                 \
     ENTRY(RMPutResource)                 \
+    ENTRY(RMEndRun)                      \
     ENTRY(RMGetLastError)
 
 struct AdapterApi {
@@ -52,5 +53,7 @@ struct AdapterApi {
 
 /// Null when the resource manager is not installed.
 const AdapterApi* FindAdapterApi();
+/// A map has ended, with all those that it called.
+void EndAdapterRun(int32_t instance);
 
 }  // namespace weft::maprun

@@ -94,6 +94,7 @@ bool AdapterCard::Transfer() {
     }
     files_.Map()->remarks.parts.clear();
     const int32_t result = use_->Transfer(card_.inBursts && !sendsAtEnd_);
+    files_.Map()->hasStored |= files_.Map()->remarks.stored == Remarks::Stored::Part;
     card_.parts = std::exchange(files_.Map()->remarks.parts, {});
     if (card_.input && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases))
         files_.Map()->takesRows |= use_->HasMore() && use_->TakesRows();

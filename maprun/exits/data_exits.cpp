@@ -128,7 +128,7 @@ bool CallAdapter(OutsideCall& call, RuleRequest request) try {
     } else if (asksDatabase && result == QPI_CONNECTION_FAILED) {
         call.map.hasMissedDatabase = true;
     }
-    call.map.hasStored |= !request.isSource && !use->IsOpen();
+    call.map.hasStored |= (!request.isSource && !use->IsOpen()) || call.map.remarks.stored == Remarks::Stored::Part;
     if (!use->IsOpen()) return true;
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
     call.run.chain->transactions.push_back({use, call.run.depth});

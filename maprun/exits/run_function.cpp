@@ -133,6 +133,7 @@ bool RunMapOfRule(OutsideCall& call) {
         code = RunOneMap(child, map);
         call.map.hasStored |= map.hasStored || KeepsTargets(map);
         call.map.hasAsked |= map.hasAsked;
+        if (map.remarks.stored == Remarks::Stored::Part) StoringPart().Keep();
         if (const CardOption::Retry next = map.NextAttempt(); next.attempts != 0) call.map.nextAttempt = next;
         // A failure is for the caller's rule to deal with.
         if (Classify(static_cast<uint16_t>(code), 0).succeeded) {

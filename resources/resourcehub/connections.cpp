@@ -14,6 +14,7 @@ namespace {
 
 constexpr const char *kModule = "rmsesmgr", *kSessions = "sesmgr";
 constexpr int kRefused = -600;
+constexpr int kRunEnds = 7;  ///< told to connections, by OnNotify
 
 /// Cards that share a connection of these share what is open there, too.
 bool HasSessions(const AdapterType& type) {
@@ -107,7 +108,7 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
         const int32_t answer =
             CallPlugin(hub_, PluginCall::QueryReuse, {*request.type, request.adapter, connection.get()},
                        [&] { return qpiAdaptCompareConnection(request.adapter, connection->object, &comparison); });
-        const bool isUsable = comparison > 0;
+        const bool isUsable = comparison > 0 && answer != QPI_CONNECTION_FAILED;
         const bool isStale = isUsable && isIdle && IsStale(*connection, request);
         lock.lock();
         hub_.Trace({kModule, 1524}, "%8.8x: %s", connection->id, isUsable ? "fits" : "does not fit");
@@ -122,6 +123,7 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
             return connection;
         }
         --connection->users;
+        connection->isDead |= answer == QPI_CONNECTION_FAILED;
         connection->refused = command;
         if ((isStale || connection->isDead) && connection->users == 0) {
             Remove(connection);
@@ -286,6 +288,26 @@ void ConnectionGroup::CloseIdle() {
 void ConnectionGroup::CloseAll() {
     Lock lock(lock_);
     CloseIdle(lock, 0, std::chrono::seconds(0));
+}
+
+void ConnectionGroup::EndRun(int32_t instance) {
+    Connections idle;
+    {
+        const Lock lock(lock_);
+        for (const std::shared_ptr<Connection>& connection : connections_) {
+            if (connection->users > 0 || connection->run.instance != instance || !HasSessions(*connection->type))
+                continue;
+            connection->sharing = Sharing::Nobody;  // while it is looked at
+            ++connection->users;
+            idle.push_back(connection);
+        }
+    }
+    for (const std::shared_ptr<Connection>& connection : idle) {
+        const int32_t answer =
+            CallPlugin(hub_, PluginCall::OnNotify, {*connection->type, nullptr, connection.get(), kRunEnds},
+                       [&] { return qpiObjectOnNotify(connection->object, kRunEnds, 0, nullptr); });
+        Release(connection, answer == QPI_CONNECTION_FAILED);
+    }
 }
 
 bool ConnectionGroup::MakeRoom(const AdapterType& type, QPIOBJ* adapter) {

@@ -91,6 +91,8 @@ class ConnectionGroup {
 
     void CloseIdle();
     void CloseAll();
+    /// The outermost map of this instance has ended: what its connections still hold belongs to nobody.
+    void EndRun(int32_t instance);
     /// Closes an idle connection to the server that the adapter is refused by. False when there is none.
     bool MakeRoom(const AdapterType& type, QPIOBJ* adapter);
     /// Waits for one that another run still works with, and tells people why.

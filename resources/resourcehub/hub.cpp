@@ -264,6 +264,12 @@ const char* RMGetLastError(void) {
     return shown.c_str();
 }
 
+void RMEndRun(int32_t instance) {
+    const Visit visit;
+    if (!visit) return;
+    for (ConnectionGroup* group : visit->connections->All()) group->EndRun(instance);
+}
+
 int32_t DeleteDone(void) {
     return 0;
 }

@@ -363,6 +363,8 @@ TEST_F(FileArrivals, AFileInDoubtStaysAtEachStartUntilItIsTouched) {
         NoteDoubt(folder_ / name, GetFileState(folder_ / name).value());
     }
     std::filesystem::remove(folder_ / "gone");
+    std::atomic<int> notices = 0;
+    SetNoticeHook([&](std::string_view, std::string_view) { ++notices; });
     for (const std::string last : {"b", "c"}) {
         Drop(last);
         ASSERT_EQ(Watch({{"*", 0, 0}}), 0);
@@ -370,6 +372,8 @@ TEST_F(FileArrivals, AFileInDoubtStaysAtEachStartUntilItIsTouched) {
         std::this_thread::sleep_for(100ms);
         DestroyFileTriggers(nullptr);
     }
+    SetNoticeHook({});
+    EXPECT_EQ(notices, 2) << "each start tells it";
     EXPECT_EQ(Arrivals::The().Times("a"), 0);
     std::filesystem::last_write_time(folder_ / "a", std::filesystem::file_time_type::clock::now());
     ASSERT_EQ(Watch({{"*", 0, 0}}), 0);

@@ -146,6 +146,16 @@ TEST_F(Transactions, RunsLeaveNoSettingsToTheNext) {
     }
 }
 
+/// Of one program, which goes on.
+TEST_F(Transactions, LocksEndWithTheirRun) {
+    Sql("insert into orders values (1, 'row')");
+    Write("odbc.ini", Read("odbc.ini") + PostgresServer::Shared().DataSource("other"));
+    Catalog("<QUERY name='lock'><SQLStmt>select 1, pg_advisory_lock(7)</SQLStmt></QUERY>");
+    const std::string map = Make(Query("lock"), File("Got"));
+    Start({WEFT_LUMO, map, map, "-IADB1", "-DBTYPE ODBC -SOURCE other -QUERY \"select 1, pg_try_advisory_lock(7)\""});
+    EXPECT_EQ(Read("Got.txt"), "1|1\n");
+}
+
 TEST_F(Transactions, AKilledRunLeavesNoRow) {
     Given(1000);
     Sql("create function rest() returns trigger language plpgsql as "
@@ -265,6 +275,23 @@ TEST_F(Transactions, RunsThatLostTheirSessionAreRepeated) {
     launcher.Start(Make(Query("all"), Table("copies")), false);
     EXPECT_TRUE(MapLauncher::Comes("1\n", [&] { return Sql("select count(*) from copies"); })) << launcher.Logs();
     launcher.Stop();
+}
+
+/// What -CSTMT has committed would be there twice.
+TEST_F(Transactions, RunsThatHaveStoredAPartAreNotRepeated) {
+    Sql("create table copies (id integer, name text); insert into orders values (1, 'row'), (2, 'row'), (3, 'row'); "
+        "create function leave() returns trigger language plpgsql as 'begin if new.id = 3 then perform "
+        "pg_terminate_backend(pg_backend_pid()); end if; return new; end'; create trigger soon before insert on copies "
+        "for each row execute function leave()");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");
+    MapLauncher launcher(Path(""));
+    launcher.Start(Make(Query("all"), Table("copies", "-CSTMT 1")), false);
+    const auto isTold = [&] {
+        return std::to_string(launcher.Logs().find("committed before: 2 rows") != std::string::npos);
+    };
+    EXPECT_TRUE(MapLauncher::Comes("1", isTold)) << launcher.Logs();
+    launcher.Stop();
+    EXPECT_EQ(Sql("select count(*) from copies"), "2\n");
 }
 
 /// As cards do whose server starts anew; but not for each row when it stays away.

@@ -194,6 +194,7 @@ class Connection {
     /// The last failure was a deadlock, a lock that others kept for too long, or the end of the session before its
     /// commit: it refuses no single row, and the same may succeed once all is undone.
     bool hadConflict = false;
+    bool hadNoRoom = false;    ///< the last failure: the database's disk or memory is full, whatever the row
     bool hadLongText = false;  ///< the last failure: a text does not fit into its column
     StopListener stops;
 };

@@ -1,5 +1,6 @@
 // What every database adapter library exports. It is the same for all: the driver behind it differs.
 
+#include <optional>
 #include <utility>
 
 #include "adapters/db/framework/load.h"
@@ -63,11 +64,14 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, int32_t* isOpen, Wor
             handle->isInTransaction = false;
             handle->users = 0;
             const std::string text = connection.lastError;
+            std::optional<StoringPart> storing;
+            if (code >= 0 && !isQuery && (SettingsOf(adapter)->dwFlags & DB_COMMIT_CARD) != 0) storing.emplace();
             const int ended = End(adapter, connection, code < 0, "the scope is Card");
             if (code >= 0 && ended != 0) {
                 connection.End(true);
                 code = ended;
             }
+            if (storing && code >= 0) storing->Keep();
             if (code < 0 && !text.empty()) connection.lastError = text;
         }
         return code;

@@ -126,15 +126,26 @@ class Load {
         return connection_.stops.Tell(Progress()) ? 0 : static_cast<int>(DB_CANCELLED);
     }
 
+    /// Whether the last failure is that of a row, so that others may be stored. When all that came before is gone, they
+    /// would stay alone.
+    bool IsOfRow() const {
+        return !connection_.stops.IsStopped() && !connection_.hadConflict && !connection_.hadNoRoom &&
+               connection_.IsAlive();
+    }
+
     /// Statements are what -CSTMT counts.
     int CountStatement() {
         if (!Has(DB_COMMIT_STATEMENTS) || ++statements_ != commitAfter_) return 0;
         statements_ = 0;
         trace_.Line("Reached -CSMT value of %d", commitAfter_);
         trace_.Line("Committing after %s", WorkSinceCommit());
+        StoringPart storing;
         const int code = connection_.End(false);
         isOver_ |= code != 0;
-        return code;
+        if (code != 0) return code;
+        storing.Keep();
+        committed_ = WorkSinceCommit();
+        return 0;
     }
 
     int Finish(int code) {
@@ -142,6 +153,7 @@ class Load {
         qpiPropertySetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, 0, code < 0 ? 0 : static_cast<int>(seen_ - rejected_));
         trace_.Line("Database load complete.");
         ReportStatus(adapter_, "Database load complete.");  // whoever wants to stop now comes too late
+        if (code < 0 && !committed_.empty()) connection_.lastError += "; committed before: " + committed_;
         if (code != 0 || rejected_ == 0) return code;
         connection_.lastError = FormatTemplate("%d of %d rows are in '%s'%s", rejected_, seen_,
                                                TextOf(adapter_, DB_BAD_DATA_FILE), firstReasons_);
@@ -163,12 +175,11 @@ class Load {
     size_t rowsTogether_ = 1;
 
   private:
-    /// When one of many cannot be stored, each is tried alone. Not when all that came before is gone: they would stay.
+    /// When one of many cannot be stored, each is tried alone.
     int StoreSome(std::span<PendingRow> rows) {
         if (rows.size() > 1 && rows.size() == rowsTogether_) {
             const int code = StoreTogether(rows);
-            const bool isFinal = connection_.stops.IsStopped() || connection_.hadConflict;
-            if (code == 0 || isFinal || !connection_.IsAlive()) return code;
+            if (code == 0 || !IsOfRow()) return code;
             connection_.lastError.clear();
         }
         for (PendingRow& pending : rows) {
@@ -183,9 +194,10 @@ class Load {
     /// 0 when the row is in the file of bad data, and the load goes on.
     int Refuse(int fault, const PendingRow& row, bool mayBeKept = true) {
         if (isOver_ || connection_.stops.IsStopped()) return fault;
-        if (!mayBeKept || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive() || connection_.hadConflict) {
+        const bool isOfRow = IsOfRow();
+        if (!mayBeKept || !Has(DB_KEEP_BAD_DATA) || !isOfRow) {
             connection_.lastError = Reason(row);
-            if (mayBeKept && !Has(DB_KEEP_BAD_DATA) && connection_.IsAlive() && !connection_.hadConflict)
+            if (mayBeKept && isOfRow)
                 connection_.lastError += "; with -BADDATA FILE such rows go there, and the others are loaded";
             return fault;
         }
@@ -298,6 +310,7 @@ class Load {
     int rejected_ = 0;
     std::string firstReasons_;  ///< why rows were rejected
     int commitAfter_, statements_ = 0;
+    std::string committed_;  ///< what -CSTMT has stored for good
     bool hasComparedClocks_ = false;
 };
 
@@ -459,7 +472,7 @@ class TableLoad : public Load {
     }
     /// Others may have added the row since it was looked for; else it is refused for the same reason as before.
     bool IsThereByNow(const Row& row) {
-        if (isOver_ || connection_.hadConflict || connection_.stops.IsStopped() || !connection_.IsAlive()) return false;
+        if (isOver_ || !IsOfRow()) return false;
         const std::string why = std::exchange(connection_.lastError, {});
         int64_t changed = 0;
         const bool isChanged = Change(row, changed) == 0 && changed > 0;

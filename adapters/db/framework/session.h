@@ -38,7 +38,7 @@ int Call(QPIOBJ* adapter, Connection& connection, Work&& work) {
     if (!settings) return DB_NO_SETTINGS;
     connection.trace = RunTrace(*settings);
     connection.lastError.clear();
-    connection.hadConflict = false;
+    connection.hadConflict = connection.hadNoRoom = false;
     const StopListener::Work attention(connection.stops, adapter);
     int code;
     try {

@@ -71,26 +71,24 @@ class DatabaseConnection : public CQpiConnection {
         database->disconnect(std::exchange(handle, nullptr));
     }
 
-    /// What one run has set is not to change what the next one does. False when the database lets nobody in.
-    bool Renew(const CQpiAdapter& adapter) {
-        Disconnect();
-        isLost = false;
-        settingsOf.reset();
-        try {
-            Connect(adapter);
-        } catch (const CQpiException&) {
-            return false;
-        }
-        lastUse = std::chrono::steady_clock::now();
-        return true;
+    /// What one run has set is not to change what the next one does, and its locks are not to stop others.
+    void OnNotify(int code, int, CQpiBase*) override {
+        constexpr int kRunEnds = 7;
+        if (code == kRunEnds && (settingsOf || isLost || isSpent || global)) GiveUp();
     }
+    /// Nobody can use the session any more.
+    [[noreturn]] static void GiveUp() { throw CQpiException(QPI_CONNECTION_FAILED, "dbadapter", nullptr, 0); }
+
+    /// As far as it is known here: a session may have ended while it committed.
+    bool IsThere() const { return database->savepoint(handle, 0, DB_SAVEPOINT_SET) != DB_EXECUTE_FAILED; }
 
     /// Servers end sessions that were idle, or start anew: the next card or map is to get one that works.
     bool IsFit() {
         constexpr std::chrono::seconds kSurelyFit(1);
         const auto now = std::chrono::steady_clock::now();
         const bool isNeeded = isHeld || settingsOf;
-        if (!isNeeded && (isLost || (now - lastUse >= kSurelyFit && database->test(handle) != 0))) return false;
+        if (isSpent || (!isNeeded && (isLost || (now - lastUse >= kSurelyFit && database->test(handle) != 0))))
+            return false;
         lastUse = now;
         return true;
     }
@@ -103,6 +101,7 @@ class DatabaseConnection : public CQpiConnection {
     bool isHeld = false;   ///< by changes, locks or rows that are still to come: no other session could go on with it
     bool commitsEarly = false;
     bool isLost = false;            ///< while it was in use
+    bool isSpent = false;           ///< a transaction there has not ended as it was to: part of it may still be open
     std::optional<int> settingsOf;  ///< the run that may have left some there, or temporary tables
     struct MapWork {
         long id;             ///< of the map's object
@@ -177,8 +176,11 @@ class DatabaseAdapter : public CQpiAdapter {
         const SessionMarks marks = MarksOf(TextOf(this, DB_STATEMENT));
         own.isHeld |= call_.lpszChanges || marks != SessionMarks::None;
         if (marks == SessionMarks::Settings) own.settingsOf = RunNumber();
+        std::optional<StoringPart> storing;
+        if (marks != SessionMarks::None && CommitsEarly()) storing.emplace();
         const int code = database_->query(this, BeginWork(connection), nullptr);
         own.isHeld |= call_.lpOpenQuery != nullptr;
+        if (storing && code > 0) storing->Keep();  // it gave no rows, and is committed
         return CheckedIn(connection, code);
     }
     void Put(CQpiConnection& connection) override {
@@ -222,6 +224,7 @@ class DatabaseAdapter : public CQpiAdapter {
         }
         if (std::exchange(hasRefusedRows_, false) && action != 0 && (call_.dwFlags & DB_COMMIT_STATEMENTS) == 0)
             TellRemark("The other rows are not loaded either", "the map has failed");
+        own.isSpent |= code < 0 || !own.IsThere();
         // A session that was gone before has stored nothing; one that goes meanwhile may have done it.
         if (code < 0 && own.isLost) code = QPI_CONNECTION_FAILED;
         // What was told as done is not there.
@@ -244,7 +247,8 @@ class DatabaseAdapter : public CQpiAdapter {
         const auto hasSavepoints = [&] { return own.database->savepoint(own.handle, 0, DB_SAVEPOINT_SET) == 0; };
         if (hasOthers && (own.commitsEarly || CommitsEarly() || !hasSavepoints())) return false;
         const bool hasSettings = own.maps.empty() && own.settingsOf && own.settingsOf != RunNumber();
-        return hasSettings ? own.Renew(*this) : own.IsFit();
+        if (hasSettings || !own.IsFit()) DatabaseConnection::GiveUp();
+        return 1;
     }
     int CompareWatches(const CQpiAdapter&) const override { return 0; }
     int CompareResources(const CQpiAdapter& other) const override {
@@ -352,10 +356,12 @@ class DatabaseAdapter : public CQpiAdapter {
 
     int Commit(CQpiConnection& connection) {
         auto& own = static_cast<DatabaseConnection&>(connection);
-        own.hasWork = own.isHeld = call_.lpOpenQuery != nullptr;  // rows for later bursts
         own.commitsEarly = false;
         own.maps.clear();
-        return database_->end(this, own.handle, 0, 0);
+        const int code = database_->end(this, own.handle, 0, 0);
+        // Other cards that have worked there fail as well.
+        if (code == 0) own.hasWork = own.isHeld = call_.lpOpenQuery != nullptr;  // rows for later bursts
+        return code;
     }
     int RollBack(CQpiConnection& connection) {
         auto& own = static_cast<DatabaseConnection&>(connection);

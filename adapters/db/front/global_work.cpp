@@ -75,7 +75,8 @@ int GlobalWork::End(bool rollBack) {
             reason_ = coordinator.reason();
             result_ = DB_COMMIT_FAILED;
         }
-        if (rollBack || result_ != 0) coordinator.end(map_, coordinator.context, kAbort);
+        const bool isLeft = (rollBack || result_ != 0) && coordinator.end(map_, coordinator.context, kAbort) != 0;
+        if (isLeft) reason_ = coordinator.reason();  // as it may say what is to be done by hand
     } else if (isRolledBack_ && !rollBack) {
         reason_ = "-GTX: another card of the map has rolled back the work of all.";
         return DB_COMMIT_FAILED;

@@ -6,6 +6,7 @@
 #include "adapters/db/odbc/handles/global_transaction.h"
 #include "adapters/db/oledb/oledb_exports.h"
 #include "host/per_thread.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "platform/maps.h"
 #include "platform/threads.h"
@@ -109,6 +110,7 @@ int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action) {
         enum Action { kCommit, kAbort };
         const std::shared_ptr<GlobalTransaction> transaction = TransactionOf(map);
         if (!map || !transaction) return kWrongCall;
+        StoringPart storing;
         if (action == kCommit && !transaction->Commit()) {
             Reason() = transaction->Reason();
             Trace("Commit failed with HRESULT 0x%08X", 0x80004005u);
@@ -116,14 +118,17 @@ int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action) {
                 Reason() = advice;
                 Trace("%s", Reason());
             }
+            if (transaction->MayBeStored()) storing.Keep();
             return kNoCommit;
         }
         if (action == kCommit) Trace("Transaction committed successfully");
         if (action == kAbort && !transaction->Abort()) {
             Trace("Abort failed with HRESULT 0x%08X", 0x80004005u);
+            if (const std::string advice = transaction->WhatToDo(); !advice.empty()) Reason() = advice;
             SetTransactionOf(map, nullptr);  // its sessions would take what comes next for a part of it
             return kNoAbort;
         }
+        if (action == kAbort && transaction->MayPass()) TellConflict();
         if (action == kAbort) Trace("Transaction aborted successfully");
         SetTransactionOf(map, nullptr);
         return action == kCommit || action == kAbort ? 0 : static_cast<int>(kWrongCall);

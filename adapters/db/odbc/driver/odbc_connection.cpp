@@ -77,15 +77,13 @@ int OdbcConnection::Report(const Diagnostics& why, int code) {
 
 bool OdbcConnection::IsConflict(const Diagnostics& why) const {
     constexpr std::string_view kStates[] = {"40001", "40P01", "55P03"};
-    const auto isOfDatabase = [&](const Diagnostics::Record& record) {
-        return std::ranges::find(database_->conflicts, record.number) != database_->conflicts.end();
-    };
     return std::ranges::any_of(kStates, [&](std::string_view state) { return why.Has(state); }) ||
-           std::ranges::any_of(why.records, isOfDatabase);
+           why.HasOneOf(database_->conflicts);
 }
 
 void OdbcConnection::NoticeFailure(const Diagnostics& why) {
     hadConflict = IsConflict(why);
+    hadNoRoom = why.Has("53100") || why.Has("53200") || why.HasOneOf(database_->noRoom);
     hadLongText = why.Has("22001");
     if (stops.hasTimedOut) lastError = "The server has not answered in time.";
     if (!session_ || isLost_) return;
@@ -174,19 +172,13 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
     trace.Line("Client Library version (ODBC DriverVersion):->%s", session_->Info(SQL_DRIVER_VER));
     const bool isGlobal = IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) != 0 && build_.global != GlobalTransactions::Own;
     const std::shared_ptr<GlobalTransaction> transaction = isGlobal ? TransactionOf(MapOf(adapter)) : nullptr;
-    if (transaction) return JoinGlobal(transaction);
-    if (IsSince(database_->tellsOutcomesSince)) {
-        lastCrash_ = FirstValue(database_->lastCrash);
-        Diagnostics why;
-        session_->End(true, why);  // else the server takes the session for one that is at work
-    }
-    return 0;
+    return transaction ? JoinGlobal(transaction) : 0;
 }
 
 int OdbcConnection::JoinGlobal(const std::shared_ptr<GlobalTransaction>& transaction) {
     const char* const question = database_->preparedTransactions;
     const std::string most = question ? FirstValue(question) : "0";
-    if (!transaction->Join(session_, !most.empty() && most != "0")) {
+    if (!transaction->Join(session_, !most.empty() && most != "0", database_->anyNumber)) {
         lastError = "-GTX: of the databases that cannot prepare a transaction, only one may take part. " +
                     session_->Info(SQL_DBMS_NAME) +
                     (question ? " can when its max_prepared_transactions is above 0." : " cannot.");
@@ -244,42 +236,52 @@ void OdbcConnection::InterruptServer() const {
     SQLExecDirect(statement.Handle(), Text(FormatTemplate(database_->interruptsProcess, serverProcess_)), SQL_NTS);
 }
 
+/// The number of the transaction that is about to be committed; "0" where none is known. Empty: its session is gone.
+std::string OdbcConnection::PresentTransaction() {
+    constexpr std::chrono::seconds kSurelyAlive(1);
+    const bool hasRested = std::chrono::steady_clock::now() - lastWork_ > kSurelyAlive;
+    if (!database_->anyNumber) return hasRested && !session_->IsAlive() ? "" : "0";
+    if (!lifetime_) lifetime_ = IsSince(database_->tellsOutcomesSince) ? FirstValue(database_->lifetime) : "";
+    return FirstValue(lifetime_->empty() ? database_->anyNumber : database_->transaction);
+}
+
 /// Whether the transaction with this number is stored, where the session did not live to hear it.
 OdbcConnection::Outcome OdbcConnection::OutcomeOf(const std::string& transaction) {
     constexpr std::chrono::seconds kPause(1), kAnswer(10), kPatience(30);  // the server may start anew
+    if (!lifetime_ || lifetime_->empty()) return Outcome::Unknown;
+    if (transaction == "0") return Outcome::Undone;
+    const std::string question = FormatTemplate(database_->outcome, transaction, *lifetime_);
     const auto end = std::chrono::steady_clock::now() + kPatience;
-    while (transaction != "0" && std::chrono::steady_clock::now() < end) {
-        bool isSure = false;
+    while (std::chrono::steady_clock::now() < end) {
         const std::string outcome = [&] {
             const StopListener::Wait wait(stops, nullptr, nullptr, kAnswer);
             OdbcSession beside(kVersion);
             Diagnostics why;
-            if (!beside.Connect(*session_, why)) return std::string();
-            isSure = FirstValueIn(beside, database_->lastCrash) == lastCrash_;
-            return FirstValueIn(beside, FormatTemplate(database_->outcome, transaction));
+            return beside.Connect(*session_, why) ? FirstValueIn(beside, question) : std::string();
         }();
-        if (outcome == "committed") return isSure ? Outcome::Stored : Outcome::Unknown;  // or it was somebody else's
+        if (outcome == "committed") return Outcome::Stored;
         if (outcome == "aborted") return Outcome::Undone;
-        if (!stops.Pause(kPause, lastError)) break;
+        if (outcome == "unknown" || !stops.Pause(kPause, lastError)) break;
     }
     return Outcome::Unknown;
 }
 
 bool OdbcConnection::IsAlive() {
-    return !isLost_ && session_->IsAlive();
+    const bool isAlive = !isLost_ && session_->IsAlive();
+    if (!isAlive) lastWork_ = {};  // a commit asks again
+    return isAlive;
 }
 
 int OdbcConnection::End(bool rollBack) {
     if (IsInGlobal()) return 0;
-    std::string transaction = "0";
-    if (!isLost_ && !rollBack && hasWork_ && database_->anyNumber) {
-        transaction = FirstValue(lastCrash_.empty() ? database_->anyNumber : database_->transaction);
-        hadConflict = isLost_ = transaction.empty();
-    }
+    const std::string transaction = !isLost_ && !rollBack && hasWork_ ? PresentTransaction() : "0";
+    isLost_ |= transaction.empty();
     // A commit in a new session of the driver's would succeed, and nothing be there.
     if (isLost_ && (rollBack || !hasWork_)) return 0;
     if (isLost_) {
-        lastError = "The database ended the session, and with it what was not committed.";
+        hadConflict = transaction.empty();
+        lastError = isDoubtful_ ? "It is not known whether the rows were stored."
+                                : "The database ended the session, and with it what was not committed.";
         return DB_COMMIT_FAILED;
     }
     Diagnostics why;
@@ -292,15 +294,19 @@ int OdbcConnection::End(bool rollBack) {
     if (isDone) return 0;
     const int code = Report(why, rollBack ? DB_ROLLBACK_FAILED : DB_COMMIT_FAILED);
     if (!isLost_ || rollBack) return code;
+    StoringPart storing;
     const Outcome outcome = OutcomeOf(transaction);
     hasWork_ = outcome != Outcome::Stored;
     if (!hasWork_) return 0;
-    hadConflict = outcome == Outcome::Undone;
-    lastError += outcome == Outcome::Undone ? "; no row was stored" : "; it is not known whether the rows were stored";
+    isDoubtful_ = outcome == Outcome::Unknown;
+    hadConflict = !isDoubtful_;
+    if (isDoubtful_) storing.Keep();
+    lastError += isDoubtful_ ? "; it is not known whether the rows were stored" : "; no row was stored";
     return code;
 }
 
 int OdbcConnection::Savepoint(int number, DatabaseSavepoint action) {
+    if (number == 0 && isLost_) return DB_EXECUTE_FAILED;
     if (!database_->hasSavepoints) return DB_NO_SAVEPOINTS;
     if (number == 0) return 0;
     BeginWork();

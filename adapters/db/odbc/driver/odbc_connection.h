@@ -70,12 +70,16 @@ class OdbcConnection : public Connection {
     int Attempts() const { return attempts_; }
     std::chrono::seconds Interval() const { return interval_; }
     /// Before each statement of a map.
-    void BeginWork() { hasWork_ = true; }
+    void BeginWork() {
+        hasWork_ = true;
+        lastWork_ = std::chrono::steady_clock::now();
+    }
 
   private:
     enum class Outcome : uint8_t { Unknown, Stored, Undone };
 
     int Enter(QPIOBJ* adapter, Diagnostics& why);
+    std::string PresentTransaction();
     Outcome OutcomeOf(const std::string& transaction);
     static std::string FirstValueIn(OdbcSession& session, const std::string& sql);
     bool IsSince(int version) const;
@@ -91,7 +95,9 @@ class OdbcConnection : public Connection {
              std::vector<std::string>& names);
 
     std::string serverProcess_;
-    std::string lastCrash_;  ///< before the session began; empty: the server does not tell what became of a commit
+    /// Marks of the server since its last crash; empty: it does not tell what became of a commit. Null: not asked yet.
+    std::optional<std::string> lifetime_;
+    std::chrono::steady_clock::time_point lastWork_;
 
   protected:
     /// Of the tables and procedures that the user names without a schema; empty: those of all count as his.
@@ -121,6 +127,7 @@ class OdbcConnection : public Connection {
     std::weak_ptr<GlobalTransaction> global_;  ///< whoever began it ends it
     bool hasWork_ = false;                     ///< in the present transaction
     bool isLost_ = false;                      ///< the database ended the session: what was not committed is gone
+    bool isDoubtful_ = false;                  ///< unless its commit was under way
 };
 
 }  // namespace weft::db

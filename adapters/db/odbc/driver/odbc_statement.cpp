@@ -65,6 +65,16 @@ void ShortenNumber(std::string& text) {
     if (static_cast<size_t>(written.ptr - shorter) < text.size()) text.assign(shorter, written.ptr);
 }
 
+/// SQLite's client writes a decimal as 1.0e-06.
+void WriteOut(std::string& text) {
+    double number = 0;
+    const char* end = text.data() + text.size();
+    const bool hasExponent = text.find_first_of("eE") != text.npos;
+    if (!hasExponent || std::from_chars(text.data(), end, number).ptr != end) return;
+    char digits[400];
+    text.assign(digits, std::to_chars(std::begin(digits), std::end(digits), number, std::chars_format::fixed).ptr);
+}
+
 /// What PostgreSQL's client makes of infinity and of years with five digits; infinity as a timestamp is the last second
 /// of 9999 already.
 void MendFarDate(std::string& text) {
@@ -268,8 +278,9 @@ int QueryStatement::ColumnAt(uint16_t place, ToldColumn& told, Column& column) {
     const auto isDeclared = [&](std::string_view type) {
         char declared[64] = {};
         SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_TYPE_NAME, declared, sizeof declared, nullptr, nullptr);
-        return declared == type;
+        return LowerAscii(std::string_view(declared)).starts_with(type);
     };
+    told.isDecimal = connection_.Database().hidesDecimals && told.type == SQL_VARCHAR && isDeclared("decimal");
     told.precision = IsInterval(told.type) ? SQLULEN(attribute(SQL_COLUMN_DISPLAY_SIZE, 0)) : precision;
     // PostgreSQL's client says so of types that it does not know, such as bit(8).
     told.isReadOnly = attribute(SQL_COLUMN_UPDATABLE, SQL_ATTR_WRITE) == SQL_ATTR_READONLY && !isDeclared("unknown");
@@ -302,6 +313,7 @@ QueryStatement::Result QueryStatement::Result::For(const ToldColumn& told, const
     constexpr size_t kAligned = alignof(SQL_INTERVAL_STRUCT) - 1;
     result.room = (std::clamp(bytes + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
     result.isWhole = column.kind == ValueKind::Whole;
+    result.isDecimal = told.isDecimal;
     result.isUuid = told.type == SQL_GUID && database.writesUuidsLarge;
     result.isBit = told.type == SQL_BIT;
     result.isReal = told.type == SQL_REAL;
@@ -479,6 +491,7 @@ void QueryStatement::Tidy(const Result& result, std::string& text) {
     const size_t longest = result.longest + std::max(hours, kHours) - kHours;
     if (result.longest != 0 && text.size() > longest) text.resize(longest);
     if (result.isUuid) text = LowerAscii(std::string_view(text));  // as the database writes them; its client does not
+    if (result.isDecimal) WriteOut(text);
     if (result.isReal) ShortenNumber<float>(text);
     if (result.isDouble) ShortenNumber<double>(text);
 }

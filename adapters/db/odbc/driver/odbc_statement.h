@@ -53,7 +53,7 @@ class QueryStatement : public Statement, RowReader {
     struct ToldColumn {
         short type = 0, scale = 0;
         size_t precision = 0;
-        bool isReadOnly = false;
+        bool isReadOnly = false, isDecimal = false;
     };
     /// A value on its way in. The database's client keeps its address.
     struct Parameter {
@@ -67,7 +67,7 @@ class QueryStatement : public Statement, RowReader {
         short type = 0;      ///< that of C
         size_t room = 0;     ///< bytes of one value
         size_t longest = 0;  ///< of dates, characters; 0: all
-        bool isLong = false, isBound = false, isWhole = false;
+        bool isLong = false, isBound = false, isWhole = false, isDecimal = false;
         bool isReal = false, isDouble = false, isBit = false, isUuid = false, mayBeFar = false, isTime = false;
         std::vector<char> buffer;
         std::vector<long> lengths;

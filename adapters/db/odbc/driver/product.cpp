@@ -11,6 +11,11 @@ constexpr int kConflictsOfMaria[] = {1020, 1205, 1213, 3572};
 constexpr int kConflictsOfSqlServer[] = {1205, 1222, 3960};
 constexpr int kConflictsOfOracle[] = {54, 60, 2049, 8177, 30006};
 
+constexpr int kNoRoomOfLite[] = {7, 10, 13};
+constexpr int kNoRoomOfMaria[] = {3, 1021, 1037, 1041, 1114};
+constexpr int kNoRoomOfSqlServer[] = {701, 1101, 1105, 9002};
+constexpr int kNoRoomOfOracle[] = {257, 1536, 1652, 1653, 1654, 30036};
+
 constexpr Product kProducts[] = {
     {
         .name = "PostgreSQL",
@@ -19,10 +24,16 @@ constexpr Product kProducts[] = {
         .preparedTransactions = "SHOW max_prepared_transactions",
         // Its client reads what begins with SELECT by a cursor, and a session that ends before that is closed seems to
         // commit.
-        .anyNumber = "/**/SELECT 0",
+        .anyNumber = "VALUES (0)",
         .transaction = "VALUES (coalesce(txid_current_if_assigned(), 0))",
-        .outcome = "VALUES (txid_status(%s))",
-        .lastCrash = "VALUES (extract(epoch FROM pg_stat_get_bgwriter_stat_reset_time()))",
+        .lifetime = "VALUES ((SELECT system_identifier FROM pg_control_system()) || ', ' || "
+                    "extract(epoch FROM pg_stat_get_bgwriter_stat_reset_time()))",
+        // Numbers that never reached the disk are given again: what is not behind the latest one is forgotten.
+        .outcome = "SELECT CASE WHEN server <> system_identifier THEN 'unknown' WHEN txid_current() <= number THEN "
+                   "'aborted' WHEN txid_status(number) = 'committed' AND "
+                   "crash <> extract(epoch FROM pg_stat_get_bgwriter_stat_reset_time()) THEN 'unknown' "
+                   "ELSE txid_status(number) END FROM (VALUES (%s, %s)) AS mine (number, server, crash), "
+                   "pg_control_system()",
         .tellsOutcomesSince = 10,
         .ownSchema = "SELECT current_schema()",
         .serverProcess = "SELECT pg_backend_pid()",
@@ -47,6 +58,7 @@ constexpr Product kProducts[] = {
         .name = "SQLite",
         .hasSavepoints = true,
         .conflicts = kConflictsOfLite,
+        .noRoom = kNoRoomOfLite,
         .endedWhenItRuns = "BEGIN",
         .locksReaders = true,
         .alwaysQuotes = true,
@@ -57,15 +69,18 @@ constexpr Product kProducts[] = {
         .seesNoValues = true,
         .seesNoReturning = true,
         .keepsFirstLength = true,
+        .hidesDecimals = true,
     },
     {.name = "MariaDB",
      .conflicts = kConflictsOfMaria,
+     .noRoom = kNoRoomOfMaria,
      .alwaysQuotes = true,
      .countsOnlyChanges = true,
      .seesNoValues = true,
      .takesTimesAsTexts = true},
     {.name = "MySQL",
      .conflicts = kConflictsOfMaria,
+     .noRoom = kNoRoomOfMaria,
      .alwaysQuotes = true,
      .countsOnlyChanges = true,
      .seesNoValues = true,
@@ -73,6 +88,7 @@ constexpr Product kProducts[] = {
     {
         .name = "Microsoft SQL Server",
         .conflicts = kConflictsOfSqlServer,
+        .noRoom = kNoRoomOfSqlServer,
         .openTransactions = "SELECT @@TRANCOUNT",
         .codePage = "SELECT COLLATIONPROPERTY(CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS varchar(128)), "
                     "'CodePage')",
@@ -82,6 +98,7 @@ constexpr Product kProducts[] = {
     {
         .name = "Oracle",
         .conflicts = kConflictsOfOracle,
+        .noRoom = kNoRoomOfOracle,
         .usersAreSchemas = true,
         .takesPlainDates = "ALTER SESSION SET NLS_DATE_FORMAT = \"yyyy-mm-dd HH24:MI:SS\"",
     },

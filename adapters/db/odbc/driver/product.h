@@ -19,14 +19,15 @@ struct Product {
     bool survivesDeadlocks = false;  ///< the statement alone is undone; elsewhere the transaction is gone
     /// Its own numbers of deadlocks, of locks that others keep, and of rows that they have changed meanwhile.
     std::span<const int> conflicts = {};
+    std::span<const int> noRoom = {};            ///< its own numbers of a disk or memory that is full
     const char* endedWhenItRuns = nullptr;       ///< succeeds only when the transaction is over
     const char* openTransactions = nullptr;      ///< asks for their number
     const char* preparedTransactions = nullptr;  ///< asks how many there may be
-    const char* anyNumber = nullptr;             ///< asks for 0: its client may commit in a session that is gone
-    const char* transaction = nullptr;           ///< asks for the number of the session's own; "0": it has none
-    const char* outcome = nullptr;               ///< "%s": the number; asks whether it is "committed" or "aborted"
-    const char* lastCrash = nullptr;             ///< asks when that was: numbers may come again after it
-    int tellsOutcomesSince = kNever;             ///< all three
+    const char* anyNumber = nullptr;             ///< asks for 0: its client seems to commit in a session that is gone
+    const char* transaction = nullptr;           ///< asks for the number of the session's own; "0": it changed nothing
+    const char* lifetime = nullptr;              ///< asks for marks that another server has not, nor this after a crash
+    const char* outcome = nullptr;               ///< "%s": number and marks; "committed", "aborted", "unknown" for ever
+    int tellsOutcomesSince = kNever;             ///< these three
     bool locksReaders = false;                   ///< who has read in a transaction cannot wait to write in it
 
     // Sessions
@@ -60,6 +61,7 @@ struct Product {
     bool readsWithByCursor = false;   ///< which takes no statement that changes rows, unless a comment hides its WITH
     bool takesTimesAsTexts = false;   ///< it refuses the parts of their seconds, which the database takes
     bool keepsFirstLength = false;    ///< of a binary value that is bound again
+    bool hidesDecimals = false;       ///< it tells them as texts, and writes 0.000001 as 1.0e-06
     bool writesUuidsLarge = false;    ///< the database itself has small letters
     bool hasFarDates = false;         ///< infinity, and years of five digits, which come as something else
 

@@ -4,11 +4,11 @@
 #include <map>
 #include <mutex>
 #include <random>
-#include <thread>
 #include <utility>
 
 #include "adapters/db/odbc/handles/calls.h"
 #include "host/immortal.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 
 namespace weft::db {
@@ -56,10 +56,10 @@ bool GlobalTransaction::End(OdbcSession& session, bool rollBack) {
     return false;
 }
 
-bool GlobalTransaction::Join(std::shared_ptr<OdbcSession> session, bool canPrepare) {
+bool GlobalTransaction::Join(std::shared_ptr<OdbcSession> session, bool canPrepare, const char* question) {
     const auto last = std::ranges::find(members_, false, &Member::canPrepare);
     if (!canPrepare && last != members_.end()) return false;
-    members_.insert(last, {std::move(session), canPrepare});
+    members_.insert(last, {std::move(session), canPrepare, question});
     return true;
 }
 
@@ -67,15 +67,17 @@ bool GlobalTransaction::Join(std::shared_ptr<OdbcSession> session, bool canPrepa
 bool GlobalTransaction::FinishPrepared(const Member& member, bool rollBack) {
     constexpr std::string_view kNotThere = "42704";
     constexpr std::chrono::seconds kPause(1);
+    constexpr uintptr_t kLongestLogin = 5;  // seconds: nobody could end a wait for a silent server
     const std::string sql = (rollBack ? "ROLLBACK PREPARED '" : "COMMIT PREPARED '") + member.prepared + "'";
     Diagnostics why;
     if (RunAlone(*member.session, sql, why)) return true;
-    if (why.Has(kNotThere)) return false;  // somebody has ended it in his own way
-    for (; patience_.count() > 0; patience_ -= kPause) {
+    if (why.Has(kNotThere)) return rollBack;  // somebody has ended it in his own way
+    while (patience_.count() > 0) {
         OdbcSession beside(2);
+        beside.SetAttribute(SQL_ATTR_LOGIN_TIMEOUT, kLongestLogin, why);
         if (beside.Connect(*member.session, why) && RunAlone(beside, sql, why)) return true;
         if (why.Has(kNotThere)) return true;  // the server has heard it before
-        std::this_thread::sleep_for(kPause);
+        patience_ = WaitToRetry(kPause, reason_) ? patience_ - kPause : std::chrono::seconds(0);
     }
     return false;
 }
@@ -108,14 +110,21 @@ bool GlobalTransaction::Commit() {
         const std::string name = FormatTemplate("%s_%dof%d", name_, ++number, all);
         if (!member.prepared.empty()) continue;
         isBroken_ = !Run(*member.session, "PREPARE TRANSACTION '" + name + "'", why);
+        const bool isLost = isBroken_ && !member.session->IsAlive();
+        mayPass_ = isLost || (isBroken_ && (why.Has("40001") || why.Has("40P01")));
+        if (!isBroken_ || isLost) member.prepared = name;  // the server may have done it before the session ended
         if (isBroken_) return false;
-        member.prepared = name;
         End(*member.session, false);  // the session's client still believes to be in it
     }
     const auto last = std::ranges::find(members_, false, &Member::canPrepare);
     if (last != members_.end()) {
+        mayPass_ = isBroken_ = last->question ? !Run(*last->session, last->question, why) : !last->session->IsAlive();
+        if (isBroken_) return false;
         if (!End(*last->session, false)) {
-            isBroken_ = !last->session->IsAlive();
+            isDoubtful_ = isBroken_ = !last->session->IsAlive();
+            if (isDoubtful_)
+                reason_ += "; it is not known whether " + last->session->Source() +
+                           " has stored its rows, and the other databases have none";
             return false;
         }
         members_.erase(last);
@@ -126,14 +135,18 @@ bool GlobalTransaction::Commit() {
 }
 
 bool GlobalTransaction::Abort() {
-    return !isDecided_ && FinishAll(true);
+    if (isDecided_) return false;
+    isGivenUp_ = !FinishAll(true);
+    return !isGivenUp_ && !isDoubtful_;
 }
 
 std::string GlobalTransaction::WhatToDo() const {
-    if (!isDecided_ || members_.empty()) return {};
+    if (members_.empty() || members_.front().prepared.empty() || !(isDecided_ || isGivenUp_)) return {};
     const std::string& name = members_.front().prepared;
-    const char* advice = isPartlyDone_ ? "commit it there, and do not run the map again on the same data"
-                                       : "while it is there, roll back all of its run, else commit them";
+    const char* advice = isGivenUp_      ? "roll it back there, if it is there"
+                         : isPartlyDone_ ? "commit it there, and do not run the map again on the same data"
+                                         : "while it is there, roll back all of its run, else commit them, and do not "
+                                           "run the map again on the same data";
     return "The prepared transaction '" + name + "' still waits in its database: " + advice;
 }
 

@@ -23,14 +23,19 @@ class WEFT_EXPORT GlobalTransaction {
     /// Rolls back what nobody ended.
     ~GlobalTransaction() { Abort(); }
 
-    /// The session stays open until the end. False: there is one already that cannot prepare.
-    bool Join(std::shared_ptr<OdbcSession> session, bool canPrepare);
+    /// The session stays open until the end. False: there is one already that cannot prepare. `question`: any, where
+    /// the client seems to commit in a session that is gone; else null.
+    bool Join(std::shared_ptr<OdbcSession> session, bool canPrepare, const char* question);
     /// False: nothing was done, and everything can still be aborted; or some may be done, see WhatToDo.
     bool Commit();
     /// False also when it is too late.
     bool Abort();
-    /// For people, when a database did not commit what it has prepared: it waits there. Else empty.
+    /// For people, when a database keeps what it has prepared: it waits there. Else empty.
     std::string WhatToDo() const;
+    /// Once it is aborted: whether it failed for a passing reason.
+    bool MayPass() const { return mayPass_ && !isDoubtful_; }
+    /// Some of it is committed, or may be.
+    bool MayBeStored() const { return isDecided_ || isDoubtful_; }
     /// What the database said when something failed.
     const std::string& Reason() const { return reason_; }
 
@@ -38,7 +43,8 @@ class WEFT_EXPORT GlobalTransaction {
     struct Member {
         std::shared_ptr<OdbcSession> session;
         bool canPrepare = false;
-        std::string prepared;  ///< its name in the database, once it is
+        const char* question = nullptr;
+        std::string prepared;  ///< its name in the database, once it may be there
     };
     bool Run(const OdbcSession& session, const std::string& sql, Diagnostics& why);
     bool RunAlone(OdbcSession& session, const std::string& sql, Diagnostics& why);
@@ -54,6 +60,9 @@ class WEFT_EXPORT GlobalTransaction {
     bool isDecided_ = false;             ///< to commit, and it was begun
     bool isPartlyDone_ = false;          ///< some of it is committed for sure
     bool isBroken_ = false;              ///< a member has lost its work, so that no other try can commit
+    bool mayPass_ = false;               ///< as its session ended, or others were in its way
+    bool isDoubtful_ = false;            ///< nobody knows whether the one that cannot prepare has committed
+    bool isGivenUp_ = false;             ///< a database that has prepared cannot be told to roll back
 };
 
 /// The open one of a map, which its cards join wherever they run; null when there is none.

@@ -49,6 +49,11 @@ bool Diagnostics::Has(std::string_view state) const {
     return std::ranges::any_of(records, [&](const Record& record) { return record.state == state; });
 }
 
+bool Diagnostics::HasOneOf(std::span<const int> numbers) const {
+    return std::ranges::any_of(
+        records, [&](const Record& record) { return std::ranges::find(numbers, record.number) != numbers.end(); });
+}
+
 OdbcSession::OdbcSession(int version) {
     const AtDoor atDoor;
     if (version == 2) {

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -29,6 +30,7 @@ struct WEFT_EXPORT Diagnostics {
     std::vector<Record> records;
 
     bool Has(std::string_view state) const;
+    bool HasOneOf(std::span<const int> numbers) const;
 };
 
 /// Whoever reads a result that still lies with the database.
@@ -76,6 +78,7 @@ class WEFT_EXPORT OdbcSession {
     /// Of a statement that the server refused, the client may say that it is done with a remark.
     bool HidesFailures() const { return hidesFailures_; }
     void* Handle() const { return connection_; }
+    const std::string& Source() const { return login_.source; }
 
   private:
     struct Login {

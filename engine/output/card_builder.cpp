@@ -357,6 +357,7 @@ std::optional<bool> CardBuilder::BuildRow(const RowMap* map, TypeId type, const 
     if (!TakesRows(map, type, around)) return std::nullopt;
     const std::optional<bool> isBuilt = rows_.Write(*map, objects_.EndsInside(*map->type, around), called);
     if (isBuilt && *isBuilt) objects_.Want(kNoType);
+    unusual_ = isBuilt ? nullptr : map;
     return isBuilt;
 }
 
@@ -374,7 +375,7 @@ uint32_t CardBuilder::BuildMore(const OutputPart& part, const OpenGroup& group, 
         return 0;
     RuleFrame& frame = course.walk->Frame();
     const RowMap* map = plan_.Rows().Find(frame.CurrentRule(), part.type);
-    if (!TakesRows(map, part.type, &group)) return 0;
+    if (map == unusual_ || !TakesRows(map, part.type, &group)) return 0;  // the next one is mostly like it
     const std::string_view behind = isBehind ? std::string_view(group.type.delimiter.text) : std::string_view();
     return rows_.WriteMore(*map, objects_.EndsInside(*map->type, &group), behind, frame, most, course.isAhead);
 }

@@ -89,7 +89,8 @@ class CardBuilder {
     const bool passesRows_;
     bool takesMark_ = false;
     Scope* scope_ = nullptr;
-    Scope copied_;  // the row of BuildCopy
+    Scope copied_;                     // the row of BuildCopy
+    const RowMap* unusual_ = nullptr;  // the map whose last row was left to the general way
 
     OutputText text_;
     FieldWriter fields_;

@@ -328,21 +328,23 @@ std::string_view FieldWriter::EndWithin(const OutputType& type, const InputType*
         characters && characters->IsExclusion() && (characters->Word(static_cast<uint8_t>(data.back())) & kBeginsData);
     if (!isLast || type.input->set->unit != 1 || !(mayEscape || !stops.AreAllOneByte())) return {};
     const std::string_view next = ExactTextBehind(*type.input, around);
-    const bool mayBeginEarly = mayEscape || (next.size() > 1 && next.find(data.back()) != next.npos);
-    if (!mayBeginEarly || next.empty() || stops.LongestAt(run_.texts, next) != next.size()) return {};
+    if (next.empty()) return {};
+    const bool mayBeginEarly =
+        mayEscape || data.find(next[0], data.size() - std::min(data.size(), next.size() - 1)) != data.npos;
+    if (!mayBeginEarly || stops.LongestAt(run_.texts, next) != next.size()) return {};
     const std::string both = std::string(data).append(next);
     const std::string_view met = FirstEnd(type, around, stops, both);
     return met.data() == both.data() + data.size() ? std::string_view() : data.substr(data.size() - 1);
 }
 
-/// What will stand behind an item, where that is certain.
+/// What will stand behind an item, where that is certain and its reader looks for it.
 std::string_view FieldWriter::ExactTextBehind(const InputType& input, const InputType* around) const {
     const auto textOf = [&](const InputSyntax& syntax) {
         const SyntaxLiteral* const literal = literals_.LiteralOf(syntax);
         return literal ? literal->ExactText() : std::string_view();
     };
     if (input.terminator) return textOf(*input.terminator);
-    if (!around || !around->group->delimiter) return {};
+    if (!around || !around->group->delimiter || input.item->HasOneSize()) return {};
     const InputComponent& last = around->group->components.back();
     const bool isLast = last.type && last.maximum == 1 && input.Is(last.type->number);
     return isLast && around->group->place != DelimiterPlace::Postfix ? std::string_view()

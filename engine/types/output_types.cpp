@@ -64,24 +64,27 @@ class TypePlanner {
             item->emptyValue = LiteralText(state_, type.emptyValue->Set(), type.emptyValue->Coded());
             item->emptyHasInitiator = !flags.Has(EmptyFlag::WithoutInitiator);
         }
-        item->escapesEnd = EscapesEnd(type);
+        if (type.initiator && type.terminator && type.terminator->item == kNoType && type.terminator->choices.empty())
+            PlanEnd(type, type.terminator->literal.ExactText(), *item);
         return item;
     }
 
-    /// Of an item between marks, as a text of JSON. The first one of the other characters has to be written otherwise,
-    /// too.
-    static bool EscapesEnd(const InputType& type) {
+    /// Of an item between marks. Where it writes `end` otherwise, as a text of JSON does, the first one of the other
+    /// characters has to be written otherwise, too.
+    static void PlanEnd(const InputType& type, std::string_view end, OutputItem& item) {
         const CharacterClass* const characters = type.item->restriction.characters;
-        const bool isBetweenMarks = type.initiator && type.terminator && type.terminator->literal.IsOneByte() &&
-                                    type.terminator->item == kNoType && type.terminator->choices.empty();
-        if (!isBetweenMarks || !characters || !characters->IsExclusion()) return false;
-        const auto escapeOf = [&](uint8_t character) -> std::string_view {
-            const uint16_t word = characters->Word(character);
+        if (end.empty()) return;
+        if (!characters || !characters->IsExclusion()) {
+            item.end = end[0];
+            return;
+        }
+        const auto escapeOf = [&](char character) -> std::string_view {
+            const uint16_t word = characters->Word(static_cast<uint8_t>(character));
             const auto pair = word & kValueIsPlain ? PlainCharacterPair(*characters, word) : std::nullopt;
             return pair ? AsText(pair->from) : std::string_view();
         };
-        const std::string_view escape = escapeOf(static_cast<uint8_t>(type.terminator->literal.OnlyByte()));
-        return !escape.empty() && !escapeOf(static_cast<uint8_t>(escape[0])).empty();
+        const std::string_view escape = escapeOf(end[0]);
+        item.escapesEnd = !escape.empty() && !escapeOf(escape[0]).empty();
     }
 
     OutputItem::Form PlanForm(const InputType& type, const TypeRecord& record, bool padsInFixedGroups) const {

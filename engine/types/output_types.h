@@ -4,6 +4,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,10 +44,15 @@ struct OutputItem {
     std::string emptyValue;                    ///< stands for an absent value, without a terminator; may be empty
     bool emptyHasInitiator = false;
     bool escapesEnd = false;  ///< it writes other characters for what ends it, so that nothing in it does
+    std::optional<char> end;  ///< how that begins, where it is known; data without it are whole
     std::string blank;        ///< fills the place in a group of fixed format where nothing else does
 
     const Form& FormIn(bool isFixedGroup) const {
         return isFixedGroup || !outsideFixedGroups ? form : *outsideFixedGroups;
+    }
+    /// Whether something in the data as they are written may end them. Release characters are another matter.
+    bool MayHoldEnd(std::string_view data) const {
+        return !escapesEnd && (!end || data.find(*end) != std::string_view::npos);
     }
 };
 

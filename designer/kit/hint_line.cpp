@@ -20,7 +20,10 @@ HintLine::HintLine(int lines) : parts_(new QHBoxLayout(this)), text_(new QLabel)
 void HintLine::Tell(const QString& sentence, const char* icon) {
     delete icon_;
     icon_ = icon && !sentence.isEmpty() ? new IconPlace(icon) : nullptr;
-    if (icon_) parts_->insertWidget(0, icon_, 0, Qt::AlignTop);
+    if (icon_) {
+        icon_->setFixedHeight(std::max(text_->fontMetrics().lineSpacing(), measure::kIcon));  // in the first line
+        parts_->insertWidget(0, icon_, 0, Qt::AlignTop);
+    }
     text_->setText(sentence);
 }
 

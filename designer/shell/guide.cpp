@@ -113,6 +113,12 @@ class Pages : public QTextBrowser, public Searchable {
 void Show(const char* page, QWidget* window) {
     const QString path = Find(page);
     if (path.isEmpty()) return void(Tell(window, Refused(QString("The guide is not installed: %1.").arg(page))));
+    const QUrl url = QUrl::fromLocalFile(path);
+    for (QDialog* const open : window->findChildren<QDialog*>("guide")) {
+        if (open->isHidden() || open->findChild<QTextBrowser*>()->source() != url) continue;
+        open->raise();
+        return open->activateWindow();
+    }
     auto* const dialog = new QDialog(window);
     dialog->setObjectName("guide");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
@@ -145,7 +151,7 @@ void Show(const char* page, QWidget* window) {
     dialog->resize(kFirstSize);
     KeepPlace(dialog, "guide");
     dialog->show();
-    pages->setSource(QUrl::fromLocalFile(path));
+    pages->setSource(url);
     pages->setFocus();
 }
 

@@ -8,6 +8,7 @@
 #include <QPlainTextEdit>
 #include <QTabWidget>
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "designer/kit/looks.h"
 #include "designer/kit/settings_tree.h"
@@ -18,7 +19,7 @@
 namespace weft::designer {
 namespace {
 
-constexpr int kNameShare = 45, kValueShare = 65;  ///< per cent of the width
+constexpr int kNameShare = 45, kMostNames = 60, kValueShare = 65;  ///< per cent of the width
 
 /// Null: no value stands here.
 std::unique_ptr<Carried> Carry(const SettingRow& row) {
@@ -155,9 +156,20 @@ void AttributeBar::FillTab() {
             return isObject ? rows(*tree, object) : QList<SettingRow>();
         });
     };
+    // With large fonts names need more than their share.
+    const auto fit = [](SettingsTree* view) {
+        const int names = static_cast<const QAbstractItemView*>(view)->sizeHintForColumn(0);
+        view->SetShare(std::clamp(names * 100 / std::max(1, view->viewport()->width()) + 1, kNameShare, kMostNames));
+    };
     QWidget* const seen = tabs_->currentWidget();
-    if (seen == type_) show(type_, [](const TypeTree& tree, const ObjectType& at) { return TypeRows(tree, at.type); });
-    if (seen == component_) show(component_, &ComponentRows);
+    if (seen == type_) {
+        show(type_, [](const TypeTree& tree, const ObjectType& at) { return TypeRows(tree, at.type); });
+        fit(type_);
+    }
+    if (seen == component_) {
+        show(component_, &ComponentRows);
+        fit(component_);
+    }
     if (seen == rule_) rule_->setPlainText(isObject ? ComponentRule(*tree_, object_) : QString());
     if (seen == values_)
         show(values_, [](const TypeTree& tree, const ObjectType& at) { return RestrictionRows(tree, at.type); });

@@ -506,7 +506,10 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     const auto hasSucceeded = [&] { return Classify(code, map_->options.dwFailFlags).succeeded; };
     TellRestart(!hasSucceeded() && RestartsAfter(code));
     const auto givenUp = code == kMapFailFunction ? DescribeBursts() : std::vector<std::string>();
-    if (map_->adapterRun) code = TakeSources(*call_, *map_, code, false);
+    if (map_->adapterRun) {
+        code = TakeSources(*call_, *map_, code, false);
+        NoteStoredBursts(*call_, *map_);
+    }
     code = SettleAdapters(code, false);
     if (map_->audit) map_->audit->EndBurst(code);
     const bool succeeded = hasSucceeded();

@@ -199,7 +199,8 @@ class Runner {
             code = SecureNewData(call_, map_, code);
             code = files_.SettleAdapters(code, true);
             const bool isStored = Classify(code, map_.options.dwFailFlags).succeeded;
-            if (map_.note) map_.note->Tell(isStored ? RunNote::State::Done : RunNote::State::Begun);
+            if (map_.note && (isStored || !map_.hasStored))
+                map_.note->Tell(isStored ? RunNote::State::Done : RunNote::State::Begun);
             if (run != 0 && server->onRun) server->onRun(server->user);
             if (run <= 1 || code == kMapUserAborted) break;
         }

@@ -12,6 +12,7 @@
 #include "host/lock_holders.h"
 #include "host/remarks.h"
 #include "host/writers_turn.h"
+#include "maprun/adapters/open_work.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
@@ -226,6 +227,9 @@ bool MakesOnlyCopy(const RunCall& call, const MapRun& map) {
     return call.chain->tookSources;
 }
 
+/// That of its host, in place of a note.
+bool KeepsJournal(const RunCall& call) { return call.host && call.host->bKeepsJournal; }
+
 /// Which new files take their places, as the run went so far.
 class Placement {
   public:
@@ -274,6 +278,17 @@ std::error_code WriteForRule(const RunFiles& run, const std::string& path, std::
     return error;
 }
 
+void NoteStoredBursts(const RunCall& call, MapRun& map) {
+    if (map.note || KeepsJournal(call)) return;
+    const auto isStored = [](const RunCard& card) {
+        return !card.input && PlaceOfData(card.adapter) == DataPlace::Adapter && card.scope != CardScope::Map;
+    };
+    const auto isStoredByRule = [](const RunChain::Transaction& open) { return open.work->Scope() != CardScope::Map; };
+    if (map.hasStored || std::ranges::any_of(map.cards, isStored) ||
+        (call.chain && std::ranges::any_of(call.chain->transactions, isStoredByRule)))
+        map.note = std::make_shared<RunNote>(TakenSources(call, map), std::vector<RunNote::Target>());
+}
+
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
     Placement placement(call, map, code);
     const auto isPlaced = [&placement](const RunCard& card) { return placement.IsPlaced(card); };
@@ -302,8 +317,12 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
         ChooseShadowName(call, map, card);
         targets.push_back({card.text, card.shadowName, card.appends});
     }
-    const bool hasJournal = call.host && call.host->bKeepsJournal;
-    if (placement.Succeeded() && !hasJournal) map.note = std::make_shared<RunNote>(taken, targets);
+    const bool hasJournal = KeepsJournal(call);
+    if (placement.Succeeded() && !hasJournal) {
+        map.note.reset();  // that of bursts knows no targets
+        map.note = std::make_shared<RunNote>(taken, targets);
+        if (map.hasStored) map.note->Tell(RunNote::State::Sending);
+    }
     // Else the data get their name only for the moment in which they are put in place.
     const bool isNoted = hasJournal || map.adapterRun || !taken.empty();
     for (RunCard& card : map.cards) {

@@ -14,6 +14,8 @@
 
 namespace weft::maprun {
 
+/// Before what a burst sends counts by itself: whoever finds the sources of a killed run has to know of it.
+void NoteStoredBursts(const RunCall& call, MapRun& map);
 /// Makes sure that the new files can take their places and outlive a failure of power. Before adapters hear how the run
 /// went: they may remove what they gave. The code to go on with.
 uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code);

@@ -613,6 +613,15 @@ TEST_F(Lumo, LeavesTheOldTargetWhenItIsKilled) {
     EXPECT_GT(killed, 0);
 }
 
+TEST_F(Lumo, TellsThatAKilledRunHasSentBursts) {
+    constexpr const char* kKillsWithTheSecondBurst = "cat >> got; test $(wc -l < got) = 1 || kill -9 $PPID";
+    Write("two.txt", "A1,3,12.25\nA2,1,2.00\n");
+    Write("send.sh", kKillsWithTheSecondBurst);
+    EXPECT_NE(Lumos({"Main", "-IF1XUF1", "two.txt", "-OABATCH1PB", "-cmd \"sh send.sh\""}).status, 0);
+    const std::string output = Lumos({"Main", "-IF1XUF1", "two.txt"}).output;
+    EXPECT_NE(output.find("A run was killed while it sent"), output.npos) << output;
+}
+
 TEST_F(Lumo, LeavesNothingWhenItIsKilledWhileItWrites) {
     WriteManyOrders();
     Write("Target.txt", "old\n");

@@ -33,11 +33,18 @@ DataPlace PlaceOfKind(int32_t kind) {
     return kind >= 0 && kind < CARD_ADAPTER_NONE ? PlaceOfData(static_cast<uint16_t>(kind)) : DataPlace::Unknown;
 }
 
-/// Whoever repeats the run has to know what rules have stored with earlier bursts.
+/// Whoever repeats the run has to know what rules have stored with earlier bursts. In the session of a card that lasts
+/// as long as the map it was undone.
 void TellSentByRules(const MapRun& map) {
-    for (const uint16_t adapter : map.sentByRules)
-        TellRemark(FormatTemplate("What PUT(\"%s\", ...) sent in earlier bursts stays although the map failed",
-                                  GetAdptString(adapter, AdapterText::ShortName)));
+    for (const uint16_t adapter : map.sentByRules) {
+        const bool mayBeUndone = std::ranges::any_of(map.cards, [adapter](const RunCard& card) {
+            return card.adapter == adapter && card.scope == CardScope::Map &&
+                   AdptTestCondition(adapter, AdapterAbility::AsksDatabases);
+        });
+        TellRemark(FormatTemplate("What PUT(\"%s\", ...) sent in earlier bursts stays although the map failed%s",
+                                  GetAdptString(adapter, AdapterText::ShortName),
+                                  mayBeUndone ? ", unless it went into the database of a card" : ""));
+    }
 }
 
 constexpr std::string_view kTooLarge = "It would be larger than 4 GB. Read the source in bursts: see bursts.md";

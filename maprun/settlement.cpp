@@ -228,7 +228,9 @@ bool MakesOnlyCopy(const RunCall& call, const MapRun& map) {
 }
 
 /// That of its host, in place of a note.
-bool KeepsJournal(const RunCall& call) { return call.host && call.host->bKeepsJournal; }
+bool KeepsJournal(const RunCall& call) {
+    return call.host && call.host->bKeepsJournal;
+}
 
 /// Which new files take their places, as the run went so far.
 class Placement {
@@ -283,7 +285,9 @@ void NoteStoredBursts(const RunCall& call, MapRun& map) {
     const auto isStored = [](const RunCard& card) {
         return !card.input && PlaceOfData(card.adapter) == DataPlace::Adapter && card.scope != CardScope::Map;
     };
-    const auto isStoredByRule = [](const RunChain::Transaction& open) { return open.work->Scope() != CardScope::Map; };
+    const auto isStoredByRule = [](const RunChain::Transaction& open) {
+        return !open.work->IsSource() && open.work->Scope() != CardScope::Map;
+    };
     if (map.hasStored || std::ranges::any_of(map.cards, isStored) ||
         (call.chain && std::ranges::any_of(call.chain->transactions, isStoredByRule)))
         map.note = std::make_shared<RunNote>(TakenSources(call, map), std::vector<RunNote::Target>());

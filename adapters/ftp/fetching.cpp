@@ -384,7 +384,7 @@ bool ListFolder(FtpRun& run) {
     return true;
 }
 
-bool SettleFiles(FtpRun& run, RefusedFiles& left) {
+bool SettleFiles(FtpRun& run, RefusedFiles& left, size_t& gone) {
     const FtpSettings& settings = run.settings;
     links::Dialogue& server = *run.session->server;
     bool isFirst = true;
@@ -404,7 +404,10 @@ bool SettleFiles(FtpRun& run, RefusedFiles& left) {
         }
         if (!settings.moves) {
             // The next run would read it again.
-            if (!server.Command("2", "DELE %s", file.name) && !run.Ignores(server.Failure().code))
+            const bool isGone = server.Command("2", "DELE %s", file.name);
+            gone += isGone || !server.IsUsable();  // its answer may be all that was lost
+            if (!server.IsUsable()) return false;
+            if (!isGone && !run.Ignores(server.Failure().code))
                 left.Add(file.name, server.Failure().code, server.Failure().Text());
             file.isDone = true;
             continue;
@@ -419,6 +422,7 @@ bool SettleFiles(FtpRun& run, RefusedFiles& left) {
                                                         : "Error encountered when renaming from a file (ERROR).");
             return false;
         }
+        ++gone;
         file.isDone = true;
     }
     return true;

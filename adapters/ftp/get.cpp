@@ -101,19 +101,32 @@ Result Fetch(FtpRun& run) {
     return {run.nextFile == 0 ? -run.unread.code : 1, Tell("Not read: ", run.unread)};
 }
 
-/// Moves or deletes the fetched files.
+/// Moves or deletes the fetched files. Once one is gone, nobody else has its data, and the map has to succeed: what
+/// stays is only told then.
 Result Settle(FtpRun& run) {
     if (!run.TakesFiles()) return {};
     RefusedFiles left;
-    const bool isSettled = TryOften(run, [&] {
-        const bool isDone = StartSession(run) && SettleFiles(run, left);
-        if (!isDone) LeaveSession(run, true);
-        return isDone;
-    });
-    if (!isSettled) return Refusal(run, "FTPRecv() failed.");
+    size_t gone = 0;
+    const auto settle = [&] {
+        return TryOften(run, [&] {
+            const bool isDone = StartSession(run) && SettleFiles(run, left, gone);
+            if (!isDone) LeaveSession(run, true);
+            return isDone;
+        });
+    };
+    const bool isSettled = settle() || (gone != 0 && settle());
+    if (!isSettled) {
+        const Result refusal = Refusal(run, "FTPRecv() failed.");
+        if (gone == 0) return refusal;
+        for (const RemoteFile& file : run.files)
+            if (file.isFetched && !file.isDone) left.Add(file.name, refusal.code, ReasonOf(run, refusal.text));
+    }
     // The next run will read them again.
     if (left.names.empty()) return {};
-    return {1, Tell(run.settings.moves ? "Not moved: " : "Not deleted: ", left)};
+    const std::string text = Tell(run.settings.moves ? "Not moved: " : "Not deleted: ", left);
+    if (gone == 0) return {1, text};
+    TellRemark(text);
+    return {};
 }
 
 /// The next call begins a new list.

@@ -15,8 +15,9 @@ bool StartSession(FtpRun& run);
 bool FetchFiles(FtpRun& run, bool isLastAttempt);
 /// All names in the URL's folder, a line each; those of folders end with "/".
 bool ListFolder(FtpRun& run);
-/// Moves or deletes what was fetched; `left` are files that stay. False when a file cannot be moved.
-bool SettleFiles(FtpRun& run, RefusedFiles& left);
+/// Moves or deletes what was fetched. `left` are files that stay, `gone` counts the others. False when a file cannot be
+/// moved, or the connection is lost.
+bool SettleFiles(FtpRun& run, RefusedFiles& left, size_t& gone);
 
 /// One attempt to send the run's data.
 bool StoreData(FtpRun& run);

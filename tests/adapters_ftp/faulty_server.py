@@ -6,6 +6,8 @@ faulty_server.py PORT FOLDER
   break...   the data connection ends after half a megabyte
   drop...    the connection for commands ends with it
   refuse...  the command is refused before data move
+  hold...    it is not deleted
+  part...    the connection for commands ends in place of deleting it
   swap...    as break, and then another file has the name; nobody is told when files were changed
 """
 import os
@@ -65,6 +67,15 @@ class Commands(FTPHandler):
             self.respond("450 Not now.")
             return None
         return super().ftp_STOR(path, mode)
+
+    def ftp_DELE(self, path):
+        if fails("hold", path):
+            self.respond("550 Not now.")
+        elif fails("part", path):
+            self.close()
+        else:
+            return super().ftp_DELE(path)
+        return None
 
     def ftp_NLST(self, path):
         if self.fs.isdir(path):

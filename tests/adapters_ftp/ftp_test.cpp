@@ -277,6 +277,17 @@ TEST_F(Ftp, AFileThatStaysOnTheServerIsTold) {
     EXPECT_EQ(Get(url + " -keep s"), "0 OK: text");
 }
 
+/// A map that fails on warnings would lose the data of those that are gone.
+TEST_F(Ftp, NothingFailsOnceAFileIsDeleted) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    for (const char* name : {"in/1", "in/hold", "in/part", "in/z"}) server.Write(name, name + 3);
+    call_.uUnitSize = 0;
+    EXPECT_EQ(Get("-url ftp://anna:geheim@" + server.Place("in/")), "0 OK: 1holdpartz") << Trace();
+    for (const char* name : {"in/1", "in/hold", "in/part", "in/z"})
+        EXPECT_EQ(FileExists(server.Path(name)), std::string_view(name) == "in/hold") << name;
+}
+
 TEST_F(Ftp, BrokenTransfersGoOn) {
     FtpServer server = FtpServer::WithLogin();
     ASSERT_TRUE(server);

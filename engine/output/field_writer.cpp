@@ -322,6 +322,10 @@ std::string_view FieldWriter::EndWithin(const OutputType& type, const InputType*
         const std::string_view end = FirstEnd(type, around, stops, data);
         if (!end.empty()) return end;
     }
+    if (stops.EndLines()) {
+        for (size_t at = 0; (at = data.find('\n', at)) != data.npos; ++at)
+            if (at == 0 || data[at - 1] != '\r') return data.substr(at, 1);
+    }
     // Behind "a|" the delimiter "||" would be found too early, and behind "\\" a quote may be none.
     const CharacterClass* const characters = type.item->input->restriction.characters;
     const bool mayEscape =
@@ -358,9 +362,10 @@ std::string_view FieldWriter::FirstEnd(const OutputType& type, const InputType* 
     bool doubleByte = false;
     size_t at = FindCharacter(set, data, 0, stops.Keys(), doubleByte);
     if (at >= data.size()) return {};
-    // Data of one size may hold the delimiter between them, but nothing that ends their record.
+    // Data of one size may hold the delimiter between them, but nothing that ends their line or record.
     const bool isCounted = item.HasOneSize() && around && around->group->Is(InputGroup::Format::Delimited);
-    const SyntaxLiteral* const harmless = isCounted ? literals_.LiteralOf(*around->group->delimiter) : nullptr;
+    const SyntaxLiteral* harmless = isCounted ? literals_.LiteralOf(*around->group->delimiter) : nullptr;
+    if (harmless && harmless->ExactText().ends_with('\n')) harmless = nullptr;
     const auto endAt = [&](std::string_view rest) {
         const size_t length = stops.LongestAt(run_.texts, rest);
         return harmless && harmless->Match(run_.texts, rest) == length ? std::string_view() : rest.substr(0, length);

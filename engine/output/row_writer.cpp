@@ -15,14 +15,17 @@ namespace {
 struct RowEnds {
     explicit RowEnds(const RowMap& map, const StopSet* stopSet = nullptr) : stops(stopSet) {
         if (!stops) return;
+        keys = stops->Keys();
+        if (stops->EndLines()) keys.Add('\n');
         const OutputType& type = *map.type;
-        ofEdges = stops->Keys().Count(type.initiator.text) + stops->Keys().Count(type.terminator.text);
-        ofDelimiter = stops->Keys().Count(type.delimiter.text);
+        ofEdges = keys.Count(type.initiator.text) + keys.Count(type.terminator.text);
+        ofDelimiter = keys.Count(type.delimiter.text);
     }
 
-    bool MayBeIn(std::string_view item) const { return stops && stops->Keys().Find(item) != item.size(); }
+    bool MayBeIn(std::string_view item) const { return stops && keys.Find(item) != item.size(); }
 
     const StopSet* stops;
+    ByteSet keys;                         ///< at which one may begin
     size_t ofEdges = 0, ofDelimiter = 0;  ///< keys in a row's own syntax
 };
 
@@ -236,7 +239,7 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, cha
             hasData |= hasText;
             if (hasText || item.staysWhenEmpty) {
                 if (hasText && *out == map.quote && work.ends.stops)
-                    row.quoted += work.ends.stops->Keys().Count({out, static_cast<size_t>(end - out)});
+                    row.quoted += work.ends.keys.Count({out, static_cast<size_t>(end - out)});
                 row = {end, row.items + 1, delimiters, row.quoted};
                 out = end;
             }
@@ -348,8 +351,7 @@ bool RowWriter::WriteInPlace(Work& work, const Scope* called, uint32_t& count) {
     if (!row.end) return false;
     const auto size = static_cast<size_t>(row.end - begin);
     const RowEnds& ends = work.ends;
-    if (ends.stops &&
-        ends.stops->Keys().Count({begin, size}) != ends.ofEdges + row.delimiters * ends.ofDelimiter + row.quoted)
+    if (ends.stops && ends.keys.Count({begin, size}) != ends.ofEdges + row.delimiters * ends.ofDelimiter + row.quoted)
         return false;
     work.behind.copy(row.end, work.behind.size());
     text_.Use(size + work.behind.size());

@@ -75,7 +75,7 @@ class TypePlanner {
         const CharacterClass* const characters = type.item->restriction.characters;
         if (end.empty()) return;
         if (!characters || !characters->IsExclusion()) {
-            item.end = end[0];
+            item.end = end == "\r\n" ? '\n' : end[0];  // a line may end without CR, too
             return;
         }
         const auto escapeOf = [&](char character) -> std::string_view {

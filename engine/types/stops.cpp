@@ -60,6 +60,7 @@ void StopSet::Add(const Stop& stop) {
         beginnings_.set(static_cast<uint8_t>(exact[0]));
     areAllOneByte_ = areAllOneByte_ && stop.literal->IsOneByte();
     areAllReleased_ = areAllReleased_ && stop.release && !stop.release->MayBeEmpty();
+    endLines_ = endLines_ || stop.literal->ExactText() == "\r\n";
     reach_ = std::max(reach_, ReachOf(*stop.literal));
     if (stop.release && !stop.release->MayBeEmpty()) {
         stop.release->AddKeys(keys_);

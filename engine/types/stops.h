@@ -49,6 +49,8 @@ class StopSet {
     /// The same for literals and release characters together: what a key belongs to, IsRelease tells.
     bool AreAllOneByte() const { return areAllOneByte_; }
     bool IsRelease(char key) const { return releases_.find(key) != std::string::npos; }
+    /// Whether CR LF is one of them. Most programs take LF alone for the end of a line, too.
+    bool EndLines() const { return endLines_; }
     /// Bytes of text that the questions below want to see.
     size_t Reach() const { return reach_; }
 
@@ -87,7 +89,7 @@ class StopSet {
     std::vector<Stop> stops_;
     ByteSet keys_;
     std::bitset<256> beginnings_;  // first bytes of what a literal can match
-    bool areAllOneByte_ = true, areAllReleased_ = true;
+    bool areAllOneByte_ = true, areAllReleased_ = true, endLines_ = false;
     std::string releases_;  // their keys
     size_t reach_ = 1;
     mutable std::vector<Wider> wider_;

@@ -126,6 +126,10 @@ bool HasSealed(std::string_view text) {
     return text.find(kSign) != text.npos;
 }
 
+bool IsEmptyValue(std::string_view word) {
+    return HasSealed(word) && Opened(word).empty();
+}
+
 size_t SealedBeginning(std::string_view text) {
     if (BeginAt(text, 0) == kBegin.npos) return 0;
     size_t at = 0;

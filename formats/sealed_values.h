@@ -43,6 +43,8 @@ std::vector<OpenedPart> OpenedParts(std::string_view text);
 std::string WithOpenBeginning(std::string_view command);
 
 bool HasSealed(std::string_view text);
+/// Whether a word is a value that is missing or empty. Where options stand, and none takes it, it is nothing.
+bool IsEmptyValue(std::string_view word);
 /// The size of a value with which the text begins, as it is sealed; 0 for none.
 size_t SealedBeginning(std::string_view text);
 

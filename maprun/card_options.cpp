@@ -253,6 +253,7 @@ void CommandParser::ReadCardText(CardReading& reading) {
     const bool isFile = PlaceOfData(reading.card.adapter) == DataPlace::File;
     if (!NextWord() || IsOption(isFile ? Value::File : Value::AdapterCommand)) return;
     const Quoted text = TakeValue();
+    if (IsEmptyValue(text.text)) return;  // the card keeps its own
     const std::string option = reading.shown.substr(2);
     if (!text.wasClosed) Refuse(reading.code, option);
     if (text.text.size() >= CARDINFO_FILE_NAME_SIZE)

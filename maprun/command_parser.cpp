@@ -158,6 +158,7 @@ void CommandParser::Parse() {
 
 void CommandParser::ReadMap() {
     const Quoted name = TakeValue();
+    if (IsEmptyValue(name.text)) return;
     if (IsOfRule() && HasMap()) Refuse(kMapBadCmdLine, "'" + GetAdptMaskedCmd(name.text) + "' stands behind no option");
     std::string path = name.text;
     const auto fileName = [&path] { return SplitPath(std::string_view(path)).Name(); };

@@ -147,7 +147,8 @@ class Parser {
         std::string fault;
         while (next_ < words_.size()) {
             if (TakeOption(table_) || (behind_ && TakeOption(behind_->subOptions)) || TakePositional()) continue;
-            if (fault.empty()) fault = WhyNot(next_);
+            const bool isNothing = IsEmptyValue(words_[next_]) && next_ != missingNumber_;
+            if (fault.empty() && !isNothing) fault = WhyNot(next_);
             ++next_;
         }
         const bool isExtra = positional_ && positional_->unless && !positional_->unless->empty();
@@ -197,7 +198,10 @@ class Parser {
         if (attached) return Store(entry, *attached);
         if (next_ == words_.size() || words_[next_].empty()) return;
         const bool isNumber = std::holds_alternative<int32_t*>(entry.value);
-        if (isNumber && Opened(words_[next_]).empty()) return;  // a value that is missing is told, and not 0
+        if (isNumber && Opened(words_[next_]).empty()) {  // a value that is missing is told, and not 0
+            missingNumber_ = next_;
+            return;
+        }
         if (entry.given && words_[next_][0] == '-') return;
         Store(entry, words_[next_++]);
     }
@@ -205,7 +209,10 @@ class Parser {
     bool TakePositional() {
         const auto entry = std::ranges::find(table_, kPositionalWords, &OptionEntry::name);
         if (entry == table_.end()) return false;
-        if (!std::exchange(positional_, &*entry)) firstPositional_ = next_;
+        if (!positional_ && !IsEmptyValue(words_[next_])) {
+            positional_ = &*entry;
+            firstPositional_ = next_;
+        }
         behind_ = nullptr;
         const std::string& word = words_[next_++];
         if (entry->given) *entry->given = true;
@@ -235,6 +242,7 @@ class Parser {
     std::vector<std::string> words_;
     const Table& table_;
     size_t next_ = 0, firstPositional_ = 0;
+    std::optional<size_t> missingNumber_;
     const OptionEntry* positional_ = nullptr;
     const OptionEntry* behind_ = nullptr;  ///< the option that the next word follows
     std::set<const OptionEntry*> seen_;

@@ -157,6 +157,7 @@ class Reader {
 
     PgpCode ReadOption() {
         const Word& word = words_[next_++];
+        if (IsEmptyValue(word.text)) return kDone;
         if (word.isOption) {
             if (const Flag* flag = Find(kFlags, word.text)) {
                 settings_.*flag->field = true;

@@ -117,6 +117,7 @@ TEST(Options, WordsThatNoOptionTakesAreTold) {
         {"-mehtod PUT", "There is no option -mehtod, but -method"},
         {"-pass top secret", "No option takes '***'" + quotes},
         {"-url ftp://anna:top secret@host/a", "No option takes '***'" + quotes},
+        {"-url x " + Sealed("") + " -method PUT", ""},
         {joined, "'-timeout 5' is a value: options in a value stand in front of the command"},
     };
     for (const auto& [command, fault] : cases) {

@@ -40,6 +40,7 @@ TEST_F(Postgres, RulesAskDatabases) {
         {R"~(DBLOOKUP("select count(*) from people where name = 'one'", "shop.qdq", "shop"))~", "1"},
         {R"~(DBLOOKUP("call none_given", "shop.qdq", "shop"))~", "7|seven"},
         {R"~(DBLOOKUP("select 42", "-DBTYPE ODBC -SOURCE shop"))~", "42"},
+        {R"~(GET("DB", "-DBTYPE ODBC -SOURCE shop " + MID(Given, 99, 1) + " -QUERY 'select 42'"))~", "42\r\n"},
         {R"~(DBQUERY("insert into people values (9, 'nine')", "shop.qdq", "shop"))~", ""},
         {R"~(VALID(DBLOOKUP("select 1 / 0", "shop.qdq", "shop"), LASTERRORMSG()))~",
          "Failed to execute the SQL statement: ERROR: division by zero;\nError while executing the query"},

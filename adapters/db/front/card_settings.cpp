@@ -109,6 +109,7 @@ bool IsOption(std::string_view word) {
 void ReadOptions(CardSettings& settings, std::string_view text) {
     const std::vector<std::string> words = AdapterWords(text);
     for (size_t i = 0; i < words.size(); ++i) {
+        if (IsEmptyValue(words[i])) continue;
         const std::string name = UpperAscii(words[i]);
         const bool hasValue = i + 1 < words.size();
         if (const auto trace = std::ranges::find(kTraceOptions, name, &TraceOption::name);

@@ -436,6 +436,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
         if (failure == 0) failure = map_->CodeWithLosses(0);
         if (outcome == 0 && failure != 0) outcome = code = failure;
     };
+    bool hasTaken = false;  // what a source had is nowhere else any more: nothing that follows may undo the targets
     for (const bool input : {false, true}) {
         if (call_->chain) note(SettleTransactions(*this, outcome, isOver, input));
         for (RunCard& card : map_->cards) {
@@ -448,7 +449,11 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             const bool keeps = input && hasLosses && card.success != OnSuccess::Keep && outcome == 0;
             if (keeps && isOver && place == DataPlace::Adapter)
                 TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_, card));
-            note(file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
+            const uint16_t failure = file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver);
+            if (!hasTaken) note(failure);
+            if (hasTaken && failure != 0) TellRemark(CardName(input, card.number), card.message);
+            hasTaken |= input && isOver && outcome == 0 && !keeps && card.bytes != 0 && place == DataPlace::Adapter &&
+                        card.success != OnSuccess::Keep;
             const bool liesHere = place == DataPlace::Memory || place == DataPlace::PartOfFile;
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code != 0);
         }

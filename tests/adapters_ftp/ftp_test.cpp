@@ -728,6 +728,32 @@ TEST_F(Ftp, GoesThroughSocksServers) {
     EXPECT_EQ(Get(command), "0 OK: text") << Trace();
 }
 
+/// Of two sources, one is deleted before the other one turns out to stay.
+TEST_F(Ftp, NothingFailsOnceAnotherCardsFileIsDeleted) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    const std::string url = "'-url ftp://anna:geheim@" + server.Place(""), first = url + "first'", hold = url + "hold'";
+    const std::string path = folder_ / "two.case";
+    ASSERT_FALSE(WriteFileSafely(path, R"(== about
+Two sources.
+== tree t
+<PI>UTF-8,ANALYZE
+<NEWTREE>t.qtt,[<ROOT>T]
+<ITEM>T,Text
+<CharTextWestern>[<SIZE>0,9],,[<Western>ASCII]
+== map Main
+input First t Text T
+input Second t Text T
+output Both t Text T
+rule Both = First + Second
+== run -IE1 1 -IE2 2 -OAFTP1 )" + first + "\n== run -IE1 3 -IE2 4 -OAFTP1 " +
+                                           hold + "\n== run -F -IAFTP1BX " + first + " -IAFTP2BX " + hold +
+                                           "\n== expect Both\n1234\n"));
+    std::string output;
+    ChildProcess maptest({WEFT_MAPTEST, path}, {.output = AppendTo(output), .joinsOutputs = true});
+    EXPECT_EQ(maptest.Wait(), 0) << output;
+}
+
 /// Maps that run as users run them, against the servers of this test.
 TEST_F(Ftp, CardsAndRulesUseServers) {
     FtpServer server = FtpServer::Open();

@@ -255,7 +255,8 @@ bool HasBlankInput(Run& run, const Scope& called) {
         constexpr uint32_t kLongestRow = 4096;
         constexpr std::string_view kBlanks = " \x40";  // in ASCII and EBCDIC
         const Object row = input.object ? input.card->objects.Get(input.object) : Object{};
-        if (row.length == 0 || row.length > kLongestRow) return false;
+        const bool isRow = row.length != 0 && row.length <= kLongestRow && !run.map.output->Type(row.type).item;
+        if (!isRow) return false;
         const std::string_view data = input.card->data.Look(row.start, row.length, RulesOf(run).row);
         return kBlanks.find(data[0]) != kBlanks.npos && data.find_first_not_of(data[0]) == data.npos;
     });

@@ -144,6 +144,7 @@ class Runner {
         }
         if (uint16_t error = 0; map_.cardInfo.empty() && !ReadMapInformation(map_, error)) {
             if (const File map(map_.path, FileMode::Read); !map) map_.NoteTrouble(map_.path, map.Error().message());
+            if (error == kMapReadMapFailed) map_.NoteTrouble(map_.path, "buildmap makes compiled maps");
             if (error == kMapCardOverrideBad) {
                 map_.NoteTrouble(map_.path, "The command of a card has more than 2,050 bytes");
                 TellTrace(call_, kTraceBadCards, map_.path);

@@ -135,7 +135,7 @@ bool AuditLog::Begin() {
 void AuditLog::OpenBurst() {
     inBurst_ = true;
     burstAt_ = file_.Position();
-    Print("\r\n<Burst count=\"%d\">\r\n", map_.burstCount + 1);
+    Print("\r\n<Burst count=\"%d\">\r\n", map_.bursts.count + 1);
     burstDataAt_ = file_.Position();
 }
 
@@ -182,7 +182,7 @@ void AuditLog::WriteSummary(uint16_t code, int64_t elapsed, std::span<const RunC
     Print(
         "\r\n<ExecutionSummary MapStatus=\"%s\" mapreturn=\"%d\" ElapsedSec=\"%s\" "
         "BurstRestartCount=\"%d\">\r\n   <Message>%s</Message>\r\n   <CommandLine>%s</CommandLine>\r\n",
-        status, outcome.code, Seconds(elapsed), map_.restarts, Escaped(message), Escaped(map_.commandText));
+        status, outcome.code, Seconds(elapsed), map_.bursts.restarts, Escaped(message), Escaped(map_.commandText));
     if (map_.status.dwObjectsFound != 0 || map_.status.dwObjectsBuilt != 0)
         Print("   <ObjectsFound>%u</ObjectsFound>\r\n   <ObjectsBuilt>%u</ObjectsBuilt>\r\n",
               map_.status.dwObjectsFound, map_.status.dwObjectsBuilt);

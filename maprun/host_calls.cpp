@@ -12,6 +12,7 @@
 #include "host/paths.h"
 #include "host/texts.h"
 #include "host/threads.h"
+#include "maprun/next_attempt.h"
 #include "maprun/run_names.h"
 #include "maprun/settlement.h"
 
@@ -73,8 +74,8 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
                          isKept ? card.backupFile.c_str() : "", card.isWritten, card.wrongRecords});
     }
     const std::string reason = map.Reason(code);
-    const bool mayRetry = !succeeded && !map.MayHaveStored() && code != kMapUserAborted;
-    const CardOption::Retry next = map.NextAttempt();
+    const bool mayRetry = !succeeded && !map.sent.MayBeStored() && code != kMapUserAborted;
+    const CardOption::Retry next = NextAttempt(map);
     const RunEnd run{call.host->nInstance,
                      call.depth,
                      code,
@@ -84,7 +85,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
                      static_cast<int32_t>(cards.size()),
                      mayRetry ? next.attempts : 0,
                      next.interval,
-                     map.isVoid ? 1 + map.MayHaveStored() : 0,
+                     map.IsVoid() ? 1 + map.sent.MayBeStored() : 0,
                      mayRetry && map.remarks.conflicts != 0};
     call.host->ends(call.host->user, &run);
 }
@@ -96,8 +97,8 @@ bool MayWait(const RunCall& call) {
 Remarks::Waits WaitsOf(const RunCall& call, const MapRun& map) {
     // Who tries again knows that it does no harm; so may the next start, unless others have got something.
     const auto tellSending = [&call, &map](uint16_t action) {
-        const bool isSure = !map.MayHaveStored() && map.remarks.stored == Remarks::Stored::Nothing;
-        if (map.isSending && isSure) TellSending(call, map, action);
+        const bool isSure = !map.sent.MayBeStored() && map.remarks.stored == Remarks::Stored::Nothing;
+        if (map.sent.isUnderWay && isSure) TellSending(call, map, action);
     };
     const auto begins = [&call, &map, tellSending](std::chrono::milliseconds time, std::string_view why) {
         const auto seconds = static_cast<int32_t>(std::chrono::ceil<std::chrono::seconds>(time).count());

@@ -55,7 +55,7 @@ std::string MapRun::Reason(int32_t code, LetPass records) const {
     constexpr int32_t kOfOutputs[] = {kMapOutputInvalid, kMapOutputInErrorWarn, kMapOutContainsErrWarn,
                                       kMapUnknownInOutWarn};
     // It also stands for bursts that were given up, whatever was wrong in them.
-    const bool isOfOutputs = restarts == 0 && std::ranges::find(kOfOutputs, code) != std::end(kOfOutputs);
+    const bool isOfOutputs = bursts.restarts == 0 && std::ranges::find(kOfOutputs, code) != std::end(kOfOutputs);
     std::string reason = isOfData || trouble.empty() ? trouble + invalid.Text(isOfOutputs) : trouble;
     std::vector<std::string> lines = remarks.Lines();
     for (const RunCard& card : cards)
@@ -67,7 +67,7 @@ std::string MapRun::Reason(int32_t code, LetPass records) const {
 }
 
 uint16_t MapRun::CodeWithLosses(uint16_t code) const {
-    const bool fails = remarks.Losses() > lossesOfBursts && Classify(code, options.dwFailFlags).succeeded &&
+    const bool fails = remarks.Losses() > bursts.losses && Classify(code, options.dwFailFlags).succeeded &&
                        !Classify(kMapOutContainsErrWarn, options.dwFailFlags).succeeded;
     return fails ? uint16_t{kMapOutContainsErrWarn} : code;
 }

@@ -21,6 +21,7 @@
 #include "maprun/exits/exit_hook.h"
 #include "maprun/handed_texts.h"
 #include "maprun/host_calls.h"
+#include "maprun/next_attempt.h"
 #include "maprun/open_file.h"
 #include "maprun/settlement.h"
 #include "maprun/source_taking.h"
@@ -36,7 +37,7 @@ DataPlace PlaceOfKind(int32_t kind) {
 /// Whoever repeats the run has to know what rules have stored with earlier bursts. In the session of a card that lasts
 /// as long as the map it was undone.
 void TellSentByRules(const MapRun& map) {
-    for (const uint16_t adapter : map.sentByRules) {
+    for (const uint16_t adapter : map.bursts.sentByRules) {
         const bool mayBeUndone = std::ranges::any_of(map.cards, [adapter](const RunCard& card) {
             return card.adapter == adapter && card.scope == CardScope::Map &&
                    AdptTestCondition(adapter, AdapterAbility::AsksDatabases);
@@ -45,6 +46,35 @@ void TellSentByRules(const MapRun& map) {
                                   GetAdptString(adapter, AdapterText::ShortName),
                                   mayBeUndone ? ", unless it went into the database of a card" : ""));
     }
+}
+
+/// Whether a source that was to go stays although all succeeded: it may have the only copy of something.
+bool KeepsSource(const MapRun& map, const RunCard& card, bool isOver) {
+    if (!card.input || card.success == OnSuccess::Keep) return false;
+    if (isOver) return WhyItStays(map, card) != nullptr;
+    // What other bursts have read may have gone with them.
+    return map.sent.isLost || (card.hasInvalid && card.code == kMapInContainsErrWarn);
+}
+
+/// Of a burst that is over the data count, or they are cut off again.
+void EndBurst(RunCard& card, OpenFile& file, bool isUndone) {
+    const uint32_t joined = std::exchange(file.joined, 0);
+    if (isUndone) {
+        file.burstStart -= joined;
+        file.bytes->CutTo(file.sizeBefore + file.burstStart);
+        card.bytes -= card.burstBytes;
+        file.burstBytes = 0;
+    } else {
+        card.bytes += joined;
+    }
+    file.burstStart += std::exchange(file.burstBytes, 0);
+    file.linesBefore += std::exchange(file.linesOfBurst, 0);
+    if (file.bytes->StartsAnew()) {
+        if (!card.input) file.bytes->CutTo(0);
+        file.burstStart = file.sizeBefore = 0;
+    }
+    card.isDone |= std::exchange(file.isDone, false) && !isUndone;
+    card.burstBytes = 0;
 }
 
 constexpr std::string_view kTooLarge = "It would be larger than 4 GB. Read the source in bursts: see bursts.md";
@@ -301,7 +331,7 @@ void RunFiles::NoteTrouble(const OpenFile& file) {
     const std::string reason = file.bytes->Error().message();
     map_->NoteTrouble(file.Name(), reason);
     if (!file.card) return;
-    map_->NoteFullDisk(*file.card, file.bytes->Error());
+    NoteFullDisk(*map_, *file.card, file.bytes->Error());
     if (file.card->adapterReturn < 0) return;
     file.card->adapterReturn = kFileNotAccessible;
     file.card->message = reason;
@@ -325,14 +355,10 @@ void RunFiles::BeginRun() {
     if (!map_) return;
     constexpr uint32_t kAllThatPeopleMend = 100'000;
     slots_.mostInvalidObjects = map_->audit ? kAllThatPeopleMend : map_->mostFaults;
-    map_->burstCount = map_->restarts = map_->failedBurst = 0;
-    map_->burstWarnings = map_->warnings = 0;
     map_->invalid = {};
-    map_->sentByRules.clear();
-    map_->takesRows = false;
     map_->putTexts.ForgetAll();
     map_->remarks.Clear(Remarks::Kind::Value);
-    map_->lossesOfBursts = map_->remarks.Losses();
+    map_->bursts = {.losses = map_->remarks.Losses()};
     for (RunCard& card : map_->cards) static_cast<CardCourse&>(card) = {};
 }
 
@@ -374,7 +400,7 @@ void RunFiles::NoteUnread(OpenFile& file) {
     const bool isOnlyCopy = card.success == OnSuccess::Delete;
     if (!card.input || !(isGiven || isOnlyCopy) || !HasRest(file)) return;
     card.isUnread |= isOnlyCopy && !isGiven;
-    map_->hasLostSentData |= isGiven;
+    map_->sent.isLost |= isGiven;
 }
 
 /// Whether data of earlier bursts lie where those of this one go.
@@ -399,17 +425,17 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     const bool isTaken = !card.memory || !call_->server || call_->depth != 0 || card.memory->isSkipped;
     if (!card.input && !isTaken && bytes != 0 && card.bytes == 0) {
         TellLoss(CardName(false, card.number), "Its data are gone: nobody takes them from memory");
-        map_->hasLostSentData = true;
+        map_->sent.isLost = true;
     }
     if (!card.input) code = map_->CodeWithLosses(code);
     card.code = code;
-    map_->burstWarnings |= FailFlagOf(code);
+    map_->bursts.warningsNow |= FailFlagOf(code);
     const bool isWarning = Classify(code, map_->options.dwFailFlags).code > 0;
     card.hasInvalid |= card.input && code == kMapInContainsErrWarn && isWarning;
     card.burstBytes = bytes;
     card.bytes += bytes;
     file->burstBytes = moreFollows ? bytes : 0;
-    map_->object.Report(card.input ? MapEvent::InputCardDone : MapEvent::OutputCardDone, map_->burstCount + 1,
+    map_->object.Report(card.input ? MapEvent::InputCardDone : MapEvent::OutputCardDone, map_->bursts.count + 1,
                         card.number);
     const bool isQuery = card.input && card.inBursts && AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases);
     if (isQuery) file->linesOfBurst = CountLines(*file, bytes);
@@ -418,7 +444,7 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     const bool isStuck = card.IsFile() && moreFollows && bytes == 0;
     // Wrong records that may pass do not hide that nobody has read what follows them.
     const bool hidesRest = card.input && code == kMapInContainsErrWarn && !moreFollows && HasRest(*file);
-    if (hidesRest) map_->burstWarnings |= FailFlagOf(kMapInputNoConsumed);
+    if (hidesRest) map_->bursts.warningsNow |= FailFlagOf(kMapInputNoConsumed);
     if (code == kMapInputNoConsumed || hidesRest || !isComplete || isStuck) NoteUnread(*file);
     if (!isComplete) return -1;
     return card.input && file->bytes->IsAtEnd(file->atEnd);
@@ -430,8 +456,8 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     uint16_t outcome = Classify(code, map_->options.dwFailFlags).succeeded ? uint16_t{0} : code;
     // Nobody knows what has arrived until all are back.
     const bool sends = map_->adapterRun || (call_->chain && !call_->chain->transactions.empty());
-    map_->isSending = sends && outcome == 0;
-    if (map_->isSending) TellSending(*call_, *map_, JOURNAL_SENDS);
+    map_->sent.isUnderWay = sends && outcome == 0;
+    if (map_->sent.isUnderWay) TellSending(*call_, *map_, JOURNAL_SENDS);
     const auto note = [&](uint16_t failure) {
         if (failure == 0) failure = map_->CodeWithLosses(0);
         if (outcome == 0 && failure != 0) outcome = code = failure;
@@ -442,11 +468,8 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
             if (!file) continue;
+            const bool keeps = outcome == 0 && KeepsSource(*map_, card, isOver);
             const DataPlace place = PlaceOfData(card.adapter);
-            // What other bursts have read may have gone with them.
-            const bool isInvalid = card.hasInvalid && card.code == kMapInContainsErrWarn;
-            const bool hasLosses = isOver ? WhyItStays(*map_, card) != nullptr : map_->hasLostSentData || isInvalid;
-            const bool keeps = input && hasLosses && card.success != OnSuccess::Keep && outcome == 0;
             if (keeps && isOver && place == DataPlace::Adapter)
                 TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_, card));
             const uint16_t failure = file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver);
@@ -458,11 +481,11 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code != 0);
         }
     }
-    const bool hasFailedToSend = map_->isSending && outcome != 0;
+    const bool hasFailedToSend = map_->sent.isUnderWay && outcome != 0;
     for (const RunCard& card : map_->cards)
         if (hasFailedToSend && card.isSent) TellSent(card);
     if (isOver && outcome != 0) TellSentByRules(*map_);
-    map_->isSending = false;
+    map_->sent.isUnderWay = false;
     if (sends && isOver && outcome == 0) TellSending(*call_, *map_, JOURNAL_HAS_SENT);
     return code;
 }
@@ -484,7 +507,7 @@ bool RunFiles::RestartsAfter(uint16_t code) const {
     const bool isFaultOfData = std::ranges::find(kFaultsOfData, code) != std::end(kFaultsOfData) ||
                                std::ranges::find(kWarningCodes, code) != std::end(kWarningCodes);
     if (!options.bBurstRestart || !map_->hasBursts || !isFaultOfData) return false;
-    return options.wBurstErrorLimit == 0 || map_->restarts + 1 < options.wBurstErrorLimit;
+    return options.wBurstErrorLimit == 0 || map_->bursts.restarts + 1 < options.wBurstErrorLimit;
 }
 
 /// Adapters ask the map whether they roll back for a new attempt.
@@ -506,15 +529,15 @@ std::vector<std::string> RunFiles::DescribeBursts() const {
 uint16_t RunFiles::BurstDone(uint16_t code) {
     if (!map_) return code;
     if (map_->audit) map_->audit->BeginBurst();  // by its own number, also when nothing was written in it
-    ++map_->burstCount;
-    map_->object.Report(MapEvent::BurstDone, map_->burstCount, static_cast<uint32_t>(map_->cards.size()));
+    ++map_->bursts.count;
+    map_->object.Report(MapEvent::BurstDone, map_->bursts.count, static_cast<uint32_t>(map_->cards.size()));
     map_->object.EndBurst();
     map_->invalid.EndBurst();
     // A source that goes is read whole or not at all.
     const bool isUnread = std::ranges::any_of(map_->cards, &RunCard::isUnread);
     if (isUnread) map_->options.dwFailFlags |= FailFlagOf(kMapInputNoConsumed);
-    if (isUnread) map_->burstWarnings |= FailFlagOf(kMapInputNoConsumed);
-    code = CodeThatCounts(code, map_->burstWarnings, map_->options.dwFailFlags);
+    if (isUnread) map_->bursts.warningsNow |= FailFlagOf(kMapInputNoConsumed);
+    code = CodeThatCounts(code, map_->bursts.warningsNow, map_->options.dwFailFlags);
     const auto hasSucceeded = [&] { return Classify(code, map_->options.dwFailFlags).succeeded; };
     TellRestart(!hasSucceeded() && RestartsAfter(code));
     const auto givenUp = code == kMapFailFunction ? DescribeBursts() : std::vector<std::string>();
@@ -527,37 +550,21 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     const bool succeeded = hasSucceeded();
     const bool restarts = !succeeded && RestartsAfter(code);
     if (restarts) {
-        ++map_->restarts;
-        map_->NoteTrouble("burst " + std::to_string(map_->burstCount), ReturnText(code));
+        ++map_->bursts.restarts;
+        map_->NoteTrouble("burst " + std::to_string(map_->bursts.count), ReturnText(code));
         for (const std::string& data : givenUp) TellRemark(data + " is left out", slots_.failText);
     }
-    if (!succeeded && !restarts && map_->failedBurst == 0) map_->failedBurst = code;
-    const uint32_t warnings = std::exchange(map_->burstWarnings, 0);
-    if (succeeded) map_->warnings |= warnings;
-    map_->lossesOfBursts = map_->remarks.Losses();
+    if (!succeeded && !restarts && map_->bursts.failure == 0) map_->bursts.failure = code;
+    const uint32_t warnings = std::exchange(map_->bursts.warningsNow, 0);
+    if (succeeded) map_->bursts.warnings |= warnings;
+    map_->bursts.losses = map_->remarks.Losses();
     for (RunCard& card : map_->cards) {
         OpenFile* file = Find(card.handle);
         if (!file) continue;
         const bool isUndone = !succeeded && !card.input && (!file->isDone || (restarts && card.rollback));
         // The engine had to stop in the midst of it.
         if (code == kMapBuildOutputFailed && !card.input && !file->isDone) map_->NoteTrouble(file->Name(), kTooLarge);
-        const uint32_t joined = std::exchange(file->joined, 0);
-        if (isUndone) {
-            file->burstStart -= joined;
-            file->bytes->CutTo(file->sizeBefore + file->burstStart);
-            card.bytes -= card.burstBytes;
-            file->burstBytes = 0;
-        } else {
-            card.bytes += joined;
-        }
-        file->burstStart += std::exchange(file->burstBytes, 0);
-        file->linesBefore += std::exchange(file->linesOfBurst, 0);
-        if (file->bytes->StartsAnew()) {
-            if (!card.input) file->bytes->CutTo(0);
-            file->burstStart = file->sizeBefore = 0;
-        }
-        card.isDone |= std::exchange(file->isDone, false) && !isUndone;
-        card.burstBytes = 0;
+        EndBurst(card, *file, isUndone);
     }
     return restarts ? uint16_t{kMapOutputInvalid} : succeeded ? uint16_t{0} : code;
 }
@@ -615,7 +622,7 @@ void RunFiles::FillSlots() {
         MapRun* const map = Of(user).map_;
         if (!map || map->failedCall.what.empty()) return;
         TellLoss(map->failedCall.what, map->failedCall.reason);
-        map->hasLostSentData |= map->failedCall.sendsData;
+        map->sent.isLost |= map->failedCall.sendsData;
     };
     slots_.lock = [](void* user) { Of(user).Lock().lock(); };
     slots_.unlock = [](void* user) { Of(user).Lock().unlock(); };

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -149,6 +148,45 @@ struct RunCard : CardCourse {
     const std::string& Path() const { return followed ? followed->Path() : text; }
 };
 
+/// The bursts of a run so far.
+struct BurstCourse {
+    uint32_t count = 0;              ///< that are done
+    uint32_t restarts = 0;           ///< after bursts that failed
+    uint16_t failure = 0;            ///< run code of the first one that failed for good
+    uint32_t warnings = 0;           ///< of bursts that are done and count, as flags of dwFailFlags
+    uint32_t warningsNow = 0;        ///< all that the current one has: its code is only the first one
+    uint64_t losses = 0;             ///< among the remarks of bursts that are done
+    std::set<uint16_t> sentByRules;  ///< adapters that have stored some in bursts
+    /// A query has taken away rows of later bursts, too. What is done in databases, perhaps in its session, counts at
+    /// the end of the map then.
+    bool takesRows = false;
+};
+
+/// What a run has given to others, who do not give it back when it fails.
+struct SentWork {
+    /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.
+    bool isStored = false;
+    bool hasAsked = false;  ///< databases, which may have changed something for it
+    /// What a rule sent has not arrived, and nobody asked whether it did: sources may have the only copy.
+    bool isLost = false;
+    bool isUnderWay = false;  ///< to databases and servers
+
+    bool MayBeStored() const { return isStored || hasAsked; }
+};
+
+/// Unless its sources are right, a run stores nothing, whatever the cards say of failures.
+enum class Sources : uint8_t {
+    Right,
+    Lost,     ///< one is somebody else's by now
+    Written,  ///< one was written meanwhile, and so was not whole
+};
+
+/// What the whole run waits for when it fails; next_attempt.h tells how long.
+struct WaitingFor {
+    CardOption::Retry retry;         ///< as a connection broke or a disk was full
+    bool hasMissedDatabase = false;  ///< a rule got no session, with all its attempts
+};
+
 /// A call of a rule that left the engine.
 struct FailedCall {
     std::string what, reason;
@@ -186,50 +224,35 @@ struct MapRun {
     std::vector<RunCard> cards;
     uint16_t inputCount = 0;
     bool hasBursts = false;
-    uint32_t burstCount = 0;     ///< bursts that are done
-    uint32_t restarts = 0;       ///< after bursts that failed
-    uint16_t failedBurst = 0;    ///< run code of the first one that failed for good
-    uint32_t burstWarnings = 0;  ///< all that this burst has, as flags of dwFailFlags: its code is only the first one
-    uint32_t warnings = 0;       ///< the same of bursts that are done and count
-    bool hasWarned = false;      ///< its run code so far is not 0, though the map may succeed with it
-    int64_t started = 0;         ///< steady nanoseconds
-    MAPSTATUS status{};          ///< the latest
-    AuditLog* audit = nullptr;   ///< while one is written
+    BurstCourse bursts;
+    bool hasWarned = false;     ///< its run code so far is not 0, though the map may succeed with it
+    int64_t started = 0;        ///< steady nanoseconds
+    MAPSTATUS status{};         ///< the latest
+    AuditLog* audit = nullptr;  ///< while one is written
     MapObject object;
     std::shared_ptr<AdapterRun> adapterRun;  ///< from the first card or rule on that needs an adapter
     FailTextRecord failText{};
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
     NotedObjects invalid;
-    uint32_t mostFaults = 0;      ///< wrong objects that are told one by one; 0: a handful
-    Remarks remarks;              ///< whatever has no code of its own
-    uint64_t lossesOfBursts = 0;  ///< of those, in bursts that are done
-    FailedCall failedCall;        ///< the latest; empty when it only found nothing
+    uint32_t mostFaults = 0;  ///< wrong objects that are told one by one; 0: a handful
+    Remarks remarks;          ///< whatever has no code of its own
+    FailedCall failedCall;    ///< the latest; empty when it only found nothing
     PutTexts putTexts;
-    /// What a rule sent has not arrived, and nobody asked whether it did: sources may have the only copy.
-    bool hasLostSentData = false;
-    /// Somebody has what the run made, or perhaps has it: another attempt would give it to him twice.
-    bool hasStored = false;
-    std::set<uint16_t> sentByRules;  ///< adapters that have stored some in bursts
-    /// A query has taken away rows of later bursts, too. What is done in databases, perhaps in its session, counts at
-    /// the end of the map then.
-    bool takesRows = false;
-    bool hasAsked = false;  ///< databases, which may have changed something for it
-    bool MayHaveStored() const { return hasStored || hasAsked; }
-    bool isSending = false;  ///< to databases and servers
-    /// A source was not whole, or is somebody else's: whatever the cards say of failures.
-    bool storesNothing = false;
-    bool isVoid = false;             ///< as it was written meanwhile
-    std::shared_ptr<RunNote> note;   ///< while files are put in place
-    bool hasFlushed = false;         ///< the names of all that it has put in place are on the disk
-    CardOption::Retry nextAttempt;   ///< of the whole run, as a connection broke or a disk was full
-    bool hasMissedDatabase = false;  ///< a rule got no session, with all its attempts
+    SentWork sent;
+    Sources sources = Sources::Right;
+    std::shared_ptr<RunNote> note;  ///< while files are put in place
+    bool hasFlushed = false;        ///< the names of all that it has put in place are on the disk
+    WaitingFor next;
 
     /// Of all parts of the audit log.
     uint32_t HighestAuditKind() const {
         return std::max({options.dwAuditLog, options.dwDataLog & DATA_AUDIT, options.dwMSAudit, options.dwCSAudit,
                          options.dwBurstAudit});
     }
+    bool StoresNothing() const { return sources != Sources::Right; }
+    /// As a source was written meanwhile: the files will come again.
+    bool IsVoid() const { return sources == Sources::Written; }
     bool IsDumped() const { return !dump.map.empty(); }
     bool AuditInMemory() const { return options.bAuditOn != 0 && options.bMemoryLog != 0; }
     /// Work files of this run alone, which no later run uses.
@@ -243,37 +266,12 @@ struct MapRun {
     /// Over the whole map, input cards first.
     size_t IndexOf(const RunCard& card) const { return card.number - 1u + (card.input ? 0 : inputCount); }
     const CARDINFO& InfoOf(const RunCard& card) const { return cardInfo[IndexOf(card)]; }
-    /// Why the run ended with this code, for people; a line for each thing when there are several.
     /// That wrong records may pass is told where nobody else counts them.
     enum class LetPass : uint8_t { Untold, Told };
+    /// Why the run ended with this code, for people; a line for each thing when there are several.
     std::string Reason(int32_t code, LetPass records = LetPass::Untold) const;
     /// The code to go on with: a loss in this burst fails it where the map wants that of outputs with errors.
     uint16_t CodeWithLosses(uint16_t code) const;
-    /// Databases are only waited for until they let somebody in: what was done there is gone, for all cards.
-    void NoteLostConnection(uint16_t lost) {
-        if (AdptTestCondition(lost, AdapterAbility::AsksDatabases)) nextAttempt = RetryOfDatabases();
-    }
-    /// A card waits for room on its disk as others do for their server.
-    void NoteFullDisk(const RunCard& card, std::error_code error) {
-        const bool isFull =
-            error == std::errc::no_space_on_device || error == std::error_code(EDQUOT, std::system_category());
-        if (isFull && card.retry.attempts > nextAttempt.attempts) nextAttempt = card.retry;
-    }
-    /// Where only rules ask databases, the other cards say how long to wait.
-    CardOption::Retry RetryOfDatabases() const {
-        const auto asks = [](const RunCard& card) {
-            return AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases);
-        };
-        const bool hasOwn = std::ranges::any_of(cards, asks);
-        CardOption::Retry most = nextAttempt;
-        for (const RunCard& card : cards)
-            if ((!hasOwn || asks(card)) && card.retry.attempts > most.attempts) most = card.retry;
-        return most;
-    }
-    /// Of rules: they may ask for each row, and wait only once for a database that stays away.
-    CardOption::Retry RetryOfRules() const { return hasMissedDatabase ? CardOption::Retry{} : RetryOfDatabases(); }
-    /// Of the whole run, when it fails.
-    CardOption::Retry NextAttempt() const { return remarks.conflicts != 0 ? RetryOfDatabases() : nextAttempt; }
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);
     }

@@ -82,7 +82,7 @@ class Runner {
         if (call_.depth == 0) EndAdapterRun(map_.instance);
         for (RunCard& card : map_.cards) card.followed.reset();  // what has not gone gets its name back
         map_.note.reset();
-        if (!outcome.succeeded && !map_.isVoid) LeavePartlyStored();
+        if (!outcome.succeeded && !map_.IsVoid()) LeavePartlyStored();
         if (isToldToHost_) TellEnd(call_, map_, outcome.code, outcome.succeeded);
         Answer(outcome);
         return outcome.code;
@@ -124,7 +124,7 @@ class Runner {
     /// A host that maps files by itself would store again what earlier bursts have stored, or databases may have.
     void LeavePartlyStored() const {
         const bool isPart = map_.remarks.stored == Remarks::Stored::Part;
-        if (!call_.host || call_.depth != 0 || !(map_.hasStored || isPart)) return;
+        if (!call_.host || call_.depth != 0 || !(map_.sent.isStored || isPart)) return;
         for (const RunCard& card : map_.cards)
             if (card.input && (card.inBursts || isPart) && card.source)
                 NoteDoubt(card.text, *card.source, StoredPart::Known);
@@ -193,14 +193,15 @@ class Runner {
             files_.BeginRun();
             code = RunLoaded(map, instance, settings);
             // For the engine a warning that fails the map is still one, which graver ones of other bursts hide.
-            if (map_.failedBurst != 0 && Classify(code, map_.options.dwFailFlags).succeeded) code = map_.failedBurst;
-            code = CodeThatCounts(code, map_.warnings, map_.options.dwFailFlags);
+            if (map_.bursts.failure != 0 && Classify(code, map_.options.dwFailFlags).succeeded)
+                code = map_.bursts.failure;
+            code = CodeThatCounts(code, map_.bursts.warnings, map_.options.dwFailFlags);
             TellPhase(call_, map_, HOST_AT_END, nullptr);
             code = TakeSources(call_, map_, code, true);
             code = SecureNewData(call_, map_, code);
             code = files_.SettleAdapters(code, true);
             const bool isStored = Classify(code, map_.options.dwFailFlags).succeeded;
-            if (map_.note && (isStored || !map_.hasStored))
+            if (map_.note && (isStored || !map_.sent.isStored))
                 map_.note->Tell(isStored ? RunNote::State::Done : RunNote::State::Begun);
             if (run != 0 && server->onRun) server->onRun(server->user);
             if (run <= 1 || code == kMapUserAborted) break;
@@ -379,7 +380,7 @@ int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {
     if (call->statusRecord) *call->statusRecord = *status;
     const bool input = status->bInput != 0;
     const uint32_t card = input ? status->nCurInputCard : status->nCurOutputCard;
-    map->object.Follow(map->burstCount + 1, input, card);
+    map->object.Follow(map->bursts.count + 1, input, card);
     if (call->depth == 0) TellPhase(*call, *map, input ? HOST_AT_INPUT : HOST_AT_OUTPUT, map->FindCard(input, card));
     return ShowStatus(files, text, *status);
 }

@@ -14,6 +14,7 @@
 #include "host/writers_turn.h"
 #include "maprun/adapters/open_work.h"
 #include "maprun/host_calls.h"
+#include "maprun/next_attempt.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
 #include "maprun/run_names.h"
@@ -53,7 +54,7 @@ bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCo
     if (DurabilityOf(call, card.text, card.appends, isOnlyCopy) == Durable::No) return true;
     File file(Exactly(card.shadow), FileMode::Read);
     if (file && file.Flush()) return true;
-    map.NoteFullDisk(card, file.Error());
+    NoteFullDisk(map, card, file.Error());
     map.NoteTrouble(card.text, file.Error().message());
     card.adapterReturn = kFileNotAccessible;
     card.message = file.Error().message();
@@ -140,7 +141,7 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
             TellPlacing(call, map, &card, true);
             TellPlaced(call, card.text);
             card.shadow.clear();
-            map.hasStored |= card.appends;  // all others are replaced
+            map.sent.isStored |= card.appends;  // all others are replaced
             if (card.input) card.source = GetFileState(card.text);
             TellOfData(call.parent, card.text, &map, card.number);
             return true;
@@ -239,7 +240,7 @@ class Placement {
         : call_(call),
           code_(code),
           succeeded_(Classify(code, map.options.dwFailFlags).succeeded),
-          isUndone_(code == kMapUserAborted || map.storesNothing ||
+          isUndone_(code == kMapUserAborted || map.StoresNothing() ||
                     std::ranges::any_of(map.cards, &RunCard::isUnread)) {}
 
     bool IsRejected(const RunCard& card) const {
@@ -288,7 +289,7 @@ void NoteStoredBursts(const RunCall& call, MapRun& map) {
     const auto isStoredByRule = [](const RunChain::Transaction& open) {
         return !open.work->IsSource() && open.work->Scope() != CardScope::Map;
     };
-    if (map.hasStored || std::ranges::any_of(map.cards, isStored) ||
+    if (map.sent.isStored || std::ranges::any_of(map.cards, isStored) ||
         (call.chain && std::ranges::any_of(call.chain->transactions, isStoredByRule)))
         map.note = std::make_shared<RunNote>(TakenSources(call, map), std::vector<RunNote::Target>());
 }
@@ -325,7 +326,7 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
     if (placement.Succeeded() && !hasJournal) {
         map.note.reset();  // that of bursts knows no targets
         map.note = std::make_shared<RunNote>(taken, targets);
-        if (map.hasStored) map.note->Tell(RunNote::State::Sending);
+        if (map.sent.isStored) map.note->Tell(RunNote::State::Sending);
     }
     // Else the data get their name only for the moment in which they are put in place.
     const bool isNoted = hasJournal || map.adapterRun || !taken.empty();
@@ -348,8 +349,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     const auto isRejected = [&](const RunCard& card) {
         return card.input ? card.success != OnSuccess::Keep && WhyItStays(map, card) : placement.IsRejected(card);
     };
-    if (!placement.Succeeded() || map.hasLostSentData || std::ranges::any_of(map.cards, isRejected))
-        TellRejecting(call);
+    if (!placement.Succeeded() || map.sent.isLost || std::ranges::any_of(map.cards, isRejected)) TellRejecting(call);
     const bool isOnlyCopy = MakesOnlyCopy(call, map);
     const auto settle = [&](RunCard& card) {
         if (!card.isOpened || !card.IsFile()) return;
@@ -362,7 +362,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         if (!card.input && !isAccepted && card.adapterReturn == 0) card.adapterReturn = -1;
         const bool backsUp = card.backup == RunCard::Backup::Always ||
                              (card.backup == RunCard::Backup::OnError && placement.Code() != kMapCompleted);
-        if (backsUp && !map.isVoid) WriteBackup(call, map, card);
+        if (backsUp && !map.IsVoid()) WriteBackup(call, map, card);
         // What could not be put in place is not lost.
         if (!card.shadow.empty() && card.adapterReturn != kShadowNotCommitted) {
             RemoveExactly(card.shadow);

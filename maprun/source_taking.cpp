@@ -39,7 +39,7 @@ bool MayFailLater(const RunCall& call, const MapRun& map) {
 /// Whether the run is done with a source, as it went so far. It may hold the only copy: it stays when a target did not
 /// get its data, when its backup failed, and when it is a target itself.
 bool IsDoneWith(const MapRun& map, const RunCard& source, bool succeeded) {
-    if (!source.followed || source.backupFailed || source.isUnread || map.storesNothing) return false;
+    if (!source.followed || source.backupFailed || source.isUnread || map.StoresNothing()) return false;
     const bool isEmpty = source.followed->State().size == 0;
     if (source.success != OnSuccess::Delete && !(source.success == OnSuccess::WithContent && isEmpty)) return false;
     const bool hasLosses = !succeeded && std::ranges::any_of(map.cards, [](const RunCard& card) {
@@ -79,17 +79,17 @@ class Taking {
             map_.NoteTrouble(source.Path(), error.message());  // it stays
         } else if (std::ranges::none_of(taken, isSame)) {
             map_.NoteTrouble(source.Path(), "Somebody else has taken it. Nothing was stored" + Sent());
-            map_.storesNothing = true;
+            if (map_.sources == Sources::Right) map_.sources = Sources::Lost;
         }
     }
     /// As somebody writes it.
     void Refuse(const SourceFile& source) {
         map_.NoteTrouble(source.Path(), "Somebody writes it. Nothing was stored" + Sent());
-        map_.storesNothing = map_.isVoid = true;
+        map_.sources = Sources::Written;
     }
 
   private:
-    std::string Sent() const { return map_.hasStored ? " but what rules have sent" : ""; }
+    std::string Sent() const { return map_.sent.isStored ? " but what rules have sent" : ""; }
 
     RunCall& call_;
     MapRun& map_;
@@ -103,8 +103,8 @@ void Remove(const RunCall& call, MapRun& map, SourceFile& source) {
 }  // namespace
 
 const char* WhyItStays(const MapRun& map, const RunCard& source) {
-    if (map.hasLostSentData) return kSentInVain;
-    if (map.restarts != 0) return "a burst of it failed";
+    if (map.sent.isLost) return kSentInVain;
+    if (map.bursts.restarts != 0) return "a burst of it failed";
     return source.hasInvalid ? "the map went on without what is not valid in it" : nullptr;
 }
 
@@ -125,7 +125,7 @@ void SettleLeftRunsBefore(const std::string& source) {
 }
 
 uint16_t TakeSources(RunCall& call, MapRun& map, uint16_t code, bool isOver) {
-    if (code == kMapUserAborted || map.storesNothing) return code;
+    if (code == kMapUserAborted || map.StoresNothing()) return code;
     const bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
     const bool isEarly = MayFailLater(call, map);
     Taking taking(call, map);
@@ -138,13 +138,13 @@ uint16_t TakeSources(RunCall& call, MapRun& map, uint16_t code, bool isOver) {
         } else if (source.WasWritten() || (FailsForWriters(map) && source.HasWriter())) {
             taking.Refuse(source);
         }
-        card.isWritten = map.isVoid && !source.IsTaken() && (source.WasWritten() || source.HasWriter());
+        card.isWritten = map.IsVoid() && !source.IsTaken() && (source.WasWritten() || source.HasWriter());
         if (!source.IsTaken() && isOver) source.LetOthersWrite();
-        if (goes && isEarly && isOver && !map.storesNothing) call.chain->sources.push_back(card.followed);
+        if (goes && isEarly && isOver && !map.StoresNothing()) call.chain->sources.push_back(card.followed);
     }
-    if (call.depth == 0 && isOver && succeeded && !map.hasLostSentData)
+    if (call.depth == 0 && isOver && succeeded && !map.sent.isLost)
         for (const std::shared_ptr<SourceFile>& source : call.chain->sources) taking.Take(*source);
-    if (!map.storesNothing) return code;
+    if (!map.StoresNothing()) return code;
     for (const RunCard& card : map.cards) {
         if (!card.followed) continue;
         const std::string taken = card.followed->Path();
@@ -184,7 +184,7 @@ void RemoveSources(const RunCall& call, MapRun& map, bool succeeded) {
 
 void RemoveSourcesOfChain(const RunCall& call, MapRun& map, const RunChain& chain) {
     for (const std::shared_ptr<SourceFile>& source : chain.sources) {
-        if (map.hasLostSentData) {
+        if (map.sent.isLost) {
             TellRemark(OwnPathOf(source->Path()) + " stays", kSentInVain);
         } else if (source->IsTaken()) {
             Remove(call, map, *source);

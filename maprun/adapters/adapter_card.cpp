@@ -10,6 +10,7 @@
 #include "host/texts.h"
 #include "maprun/card_backup.h"
 #include "maprun/host_calls.h"
+#include "maprun/next_attempt.h"
 #include "maprun/outcome.h"
 
 namespace weft::maprun {
@@ -94,11 +95,11 @@ bool AdapterCard::Transfer() {
     }
     files_.Map()->remarks.parts.clear();
     const int32_t result = use_->Transfer(card_.inBursts && !sendsAtEnd_);
-    files_.Map()->hasStored |= files_.Map()->remarks.stored == Remarks::Stored::Part;
+    files_.Map()->sent.isStored |= files_.Map()->remarks.stored == Remarks::Stored::Part;
     card_.parts = std::exchange(files_.Map()->remarks.parts, {});
     if (card_.input && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases))
-        files_.Map()->takesRows |= use_->HasMore() && use_->TakesRows();
-    if (use_->HasLostConnection()) files_.Map()->NoteLostConnection(card_.adapter);
+        files_.Map()->bursts.takesRows |= use_->HasMore() && use_->TakesRows();
+    if (use_->HasLostConnection()) NoteLostConnection(*files_.Map(), card_.adapter);
     TellTrace(call, kTraceAdapterEnds, FormatTemplate("%s: adpt=%d crd=%d rc=%d", what, card_.adapter, number, result));
     // Only the outermost map knows what becomes of a transaction that lasts as long as the maps around this one.
     if (use_->IsOpen() && card_.scope == CardScope::Map && call.depth != 0 && !isHandedOver_) {
@@ -164,14 +165,14 @@ bool AdapterCard::IsHeld(uint16_t code) {
     // One statement has one end: what it took away goes with its last rows.
     const bool isInMidst = use_->HasMore() && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases);
     // What it gave is stored when the map is over, and perhaps never.
-    return isHeld_ || isInMidst || (code == 0 && !files_.Map()->hasStored);
+    return isHeld_ || isInMidst || (code == 0 && !files_.Map()->sent.isStored);
 }
 
 uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     const bool isTable = !card_.input && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases);
-    const bool waits = card_.input ? IsHeld(code) : isTable && files_.Map()->takesRows;
+    const bool waits = card_.input ? IsHeld(code) : isTable && files_.Map()->bursts.takesRows;
     if (!isOver && (card_.scope == CardScope::Map || waits)) return 0;
-    const bool isUndone = code != 0 && (card_.rollback || files_.Map()->storesNothing);
+    const bool isUndone = code != 0 && (card_.rollback || files_.Map()->StoresNothing());
     if (isUndone && !card_.rollback) use_->RollBackAlways();
     // Nothing was sent yet: what is not to be is simply dropped.
     if (isUnsent_ && isUndone) isUnsent_ = false;
@@ -179,11 +180,11 @@ uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     const bool done = Send() && SettleNow(code, isOver);
     card_.isSent = done && code == 0 && isGone_;
     const bool isLost = !done && use_->HasLostConnection();
-    if (isLost) files_.Map()->NoteLostConnection(card_.adapter);
+    if (isLost) NoteLostConnection(*files_.Map(), card_.adapter);
     const bool hasStoredNothing = !done && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases) &&
                                   (isLost || files_.Map()->remarks.conflicts != conflicts);
     // A database that fails to commit may have done it.
-    files_.Map()->hasStored |= isGone_ || (!done && code == 0 && !card_.input && !hasStoredNothing);
+    files_.Map()->sent.isStored |= isGone_ || (!done && code == 0 && !card_.input && !hasStoredNothing);
     if (isOver && code != 0 && isGone_) TellSent(card_);
     return done ? 0 : card_.input ? kMapInputAdptFail : kMapOutputAdptFail;
 }
@@ -221,13 +222,13 @@ uint16_t SettleTransactions(RunFiles& files, uint16_t code, bool isOver, bool fe
         // A failure also settles what the maps that it called have left to the outermost one.
         if (open.depth != call.depth && !hasFailed) return false;
         const bool asksDatabase = AdptTestCondition(open.work->Adapter(), AdapterAbility::AsksDatabases);
-        if (!isOver && (open.work->Scope() == CardScope::Map || (asksDatabase && map.takesRows))) return false;
+        if (!isOver && (open.work->Scope() == CardScope::Map || (asksDatabase && map.bursts.takesRows))) return false;
         // A question to a database may have changed it.
         const bool isFetched = open.work->IsSource() && !asksDatabase;
         if (isFetched != fetched) return false;
         if (settled++ % kShown == 0) ShowStatus(files, Text("CleaningUp").c_str(), map.status);
         uint16_t outcome = failure == 0 ? code : failure;
-        if (outcome == 0 && isFetched && map.hasLostSentData) outcome = kMapOutputAdptFail;  // it may be the only copy
+        if (outcome == 0 && isFetched && map.sent.isLost) outcome = kMapOutputAdptFail;  // it may be the only copy
         const std::string cleanUp =
             FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.work->Adapter(),
                            int32_t{open.work->IsSource()});
@@ -236,8 +237,8 @@ uint16_t SettleTransactions(RunFiles& files, uint16_t code, bool isOver, bool fe
         const int32_t result = open.work->Finish(outcome);
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
         const bool isKept = !isFetched && outcome == 0 && map.remarks.conflicts == conflicts;
-        (open.work->IsSource() ? map.hasAsked : map.hasStored) |= isKept;
-        if (isKept && !isOver && !open.work->IsSource()) map.sentByRules.insert(open.work->Adapter());
+        (open.work->IsSource() ? map.sent.hasAsked : map.sent.isStored) |= isKept;
+        if (isKept && !isOver && !open.work->IsSource()) map.bursts.sentByRules.insert(open.work->Adapter());
         if (result < 0 && failure == 0) {
             failure = open.work->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
             map.NoteTrouble("rule", open.work->Message());

@@ -16,6 +16,7 @@
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/host_calls.h"
+#include "maprun/next_attempt.h"
 #include "maprun/run_names.h"
 #include "maprun/settlement.h"
 
@@ -95,7 +96,7 @@ bool PutFile(OutsideCall& call) {
     const std::optional<FileInfo> before = GetFileInfo(Exactly(path));
     const bool isLost = before && texts.Holds(*before, call.Data());
     const std::error_code error = WriteForRule(call.files, path, call.Data());
-    call.map.hasStored = true;
+    call.map.sent.isStored = true;
     if (error) return RefuseFile(call, error);
     if (before) texts.Forget(*before);
     if (const std::optional<FileInfo> now = GetFileInfo(Exactly(path))) texts.Add(*now, call.Data());
@@ -110,7 +111,7 @@ bool CallAdapter(OutsideCall& call, RuleRequest request) try {
     const std::string shown = FormatTemplate(
         "%sadpt=%d src=%d ", call.run.depth == 0 ? "" : "RUN map : ", request.adapter, int32_t{request.isSource});
     const bool asksDatabase = AdptTestCondition(request.adapter, AdapterAbility::AsksDatabases);
-    if (asksDatabase) request.retry = call.map.RetryOfRules();
+    if (asksDatabase) request.retry = RetryOfRules(call.map);
     const auto use = std::make_shared<AdapterUse>(AdapterRunOf(call.files), request);
     TellTrace(call.run, kTraceAdapterBegins, shown + "(rule)");
     if (!use->Send(call.Data())) return NotFound(call);
@@ -124,11 +125,11 @@ bool CallAdapter(OutsideCall& call, RuleRequest request) try {
     // A source keeps what the rule did not get, even when the map succeeds without it.
     if (request.isSource && result >= 0 && !TakeData(call, *use)) use->Settle(kMapInputAdptFail, AdapterUse::End::Card);
     if (use->HasLostConnection()) {
-        call.map.NoteLostConnection(request.adapter);
+        NoteLostConnection(call.map, request.adapter);
     } else if (asksDatabase && result == QPI_CONNECTION_FAILED) {
-        call.map.hasMissedDatabase = true;
+        call.map.next.hasMissedDatabase = true;
     }
-    call.map.hasStored |= (!request.isSource && !use->IsOpen()) || call.map.remarks.stored == Remarks::Stored::Part;
+    call.map.sent.isStored |= (!request.isSource && !use->IsOpen()) || call.map.remarks.stored == Remarks::Stored::Part;
     if (!use->IsOpen()) return true;
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
     call.run.chain->transactions.push_back({use, call.run.depth});

@@ -15,6 +15,7 @@
 #include "maprun/command_line.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/host_calls.h"
+#include "maprun/next_attempt.h"
 #include "maprun/outcome.h"
 #include "maprun/runner.h"
 
@@ -131,17 +132,17 @@ bool RunMapOfRule(OutsideCall& call) {
     if (code == kMapCompleted) call.sendsData = false;
     for (MapRun& map : child.maps) {
         code = RunOneMap(child, map);
-        call.map.hasStored |= map.hasStored || KeepsTargets(map);
-        call.map.hasAsked |= map.hasAsked;
+        call.map.sent.isStored |= map.sent.isStored || KeepsTargets(map);
+        call.map.sent.hasAsked |= map.sent.hasAsked;
         if (map.remarks.stored == Remarks::Stored::Part) StoringPart().Keep();
-        if (const CardOption::Retry next = map.NextAttempt(); next.attempts != 0) call.map.nextAttempt = next;
+        if (const CardOption::Retry next = NextAttempt(map); next.attempts != 0) call.map.next.retry = next;
         // A failure is for the caller's rule to deal with.
         if (Classify(static_cast<uint16_t>(code), 0).succeeded) {
-            call.map.hasLostSentData |= map.hasLostSentData;
+            call.map.sent.isLost |= map.sent.isLost;
             call.map.remarks.Add(map.remarks, map.name + ": ");
             if (code != kMapCompleted) TellLoss("RUN " + map.name, Describe(map, code));
         } else {
-            call.sendsData |= map.hasLostSentData || HasTargets(map);
+            call.sendsData |= map.sent.isLost || HasTargets(map);
             call.map.remarks.conflicts += map.remarks.conflicts;
             call.reason = Describe(map, code);
         }

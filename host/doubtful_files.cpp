@@ -1,9 +1,11 @@
 #include "host/doubtful_files.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <string_view>
 
 #include "host/files.h"
+#include "host/folder_watch.h"
 #include "host/notices.h"
 #include "host/own_files.h"
 #include "host/paths.h"
@@ -25,6 +27,15 @@ std::string Describe(const FileState& file) {
     return FormatTemplate("%d %d %d", file.number, file.size, file.modified);
 }
 
+/// Mounted clouds number their files anew, and those that they have yet to send are as new as their last reading.
+bool IsNoted(const File& note, const std::string& text, const FileState& file) {
+    if (text == Describe(file)) return true;
+    unsigned long long size = 0;
+    long long modified = 0;
+    const bool isRead = sscanf(text.c_str(), "%*s %llu %lld", &size, &modified) == 2;
+    return isRead && size == file.size && file.modified <= modified && IsOnOtherMachine(note.Handle());
+}
+
 }  // namespace
 
 void NoteDoubt(const std::string& path, const FileState& file, StoredPart part) {
@@ -42,7 +53,7 @@ bool IsInDoubt(const std::string& path, const FileState& file) {
     const std::string name = NoteBeside(path);
     File note = OpenOwnFile(Exactly(name));  // others could put one there to hold a file back
     if (!note) return false;
-    if (ReadWhole(note) == Describe(file)) return true;
+    if (IsNoted(note, ReadWhole(note), file)) return true;
     RemoveExactly(name);
     return false;
 }

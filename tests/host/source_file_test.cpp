@@ -198,6 +198,19 @@ TEST_F(SourceFiles, HaveAWholeNoteOrNone) {
     }
 }
 
+TEST_F(SourceFiles, AreInDoubtInMountedCloudsUntilTheyAreNewer) {
+    const test::MountedCloud cloud;
+    const std::string source = folder / "a.txt";
+    WriteFileSafely(source, "one");
+    FileState state = GetFileState(source).value_or(FileState());
+    NoteDoubt(source, state);
+    ++state.number;
+    --state.modified;
+    EXPECT_TRUE(IsInDoubt(source, state)) << "it was sent to the cloud, which was mounted anew";
+    state.modified += 2;
+    EXPECT_FALSE(IsInDoubt(source, state));
+}
+
 TEST_F(SourceFiles, AreInDoubtHoweverLongTheirNames) {
     const std::string source = folder / std::string(250, 'n');
     ASSERT_FALSE(WriteFileSafely(source, "rows"));

@@ -154,9 +154,12 @@ TEST_F(SchemaTrees, KeepWhatTheNetworkHas) {
 
     Write(host + "_parts_a.xsd", Schema("<xs:element name='pear' type='xs:int'/>"));
     EXPECT_NE(Describe(path).find("pear"), std::string::npos);
-    std::filesystem::remove(folder_ / (host + "_parts_a.xsd"));
     std::string told;
     SetNoticeHook([&](std::string_view, std::string_view text) { told = text; });
+    Write(host + "_parts_a.xsd", "<html><body>Who are you?</body></html>");
+    EXPECT_EQ(Describe(path), "error 19");
+    EXPECT_NE(told.find("It is kept as " + (folder_ / (host + "_parts_a.xsd")) + ";"), told.npos) << told;
+    std::filesystem::remove(folder_ / (host + "_parts_a.xsd"));
     EXPECT_EQ(Describe(path), "error 19");
     EXPECT_NE(told.find("/parts/a.xsd as " + (folder_ / (host + "_parts_a.xsd"))), told.npos) << told;
     SetNoticeHook({});

@@ -92,6 +92,22 @@ TEST_F(PublishedSchemas, TakeInPartsThatLookBack) {
     }
 }
 
+TEST_F(PublishedSchemas, ImportWithoutAPlaceWhatOthersFind) {
+    Write("b.xsd", Schema("targetNamespace='urn:b' xmlns:c='urn:c'><xs:import namespace='urn:c'/>"
+                          "<xs:complexType name='T'><xs:attribute name='y' type='c:Long'/></xs:complexType>"));
+    const std::string number =
+        Schema("targetNamespace='urn:c'><xs:simpleType name='Long'><xs:restriction base='xs:int'/></xs:simpleType>");
+    Write("c.xsd", number);
+    Write("127.0.0.1%3A1_c.xsd", number);
+    for (const std::string place : {"c.xsd", "http://127.0.0.1:1/c.xsd"}) {
+        Write("s.xsd", Schema("xmlns:b='urn:b'><xs:import namespace='urn:b' schemaLocation='b.xsd'/>"
+                              "<xs:import namespace='urn:c' schemaLocation='" +
+                              place + "'/><xs:element name='r' type='b:T'/>"));
+        EXPECT_EQ(Read("<r y='5'/>"), "") << place;
+        EXPECT_NE(Read("<r y='five'/>").find("'five'"), std::string::npos) << place;
+    }
+}
+
 TEST_F(PublishedSchemas, MayHaveAHyphenAloneInBrackets) {
     const std::string schema = Schema(
         "xmlns:x='http://www.w3.org/2001/XMLSchema'><!-- <x:pattern value='[-]'> --><xs:element name='r'>"

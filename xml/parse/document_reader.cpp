@@ -472,6 +472,9 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             others.push_back({.whole = ownFiles_});
             others.push_back({.fromAll = true, .whole = ownFiles_});
         }
+        // An import without a place counts on one with a place, which may follow it.
+        others.push_back({.whole = ownFiles_});
+        others.back().whole.insert(files_.Places().begin(), files_.Places().end());
         for (const Imports& imports : others) {
             MakeScanner(false);
             Follow(imports);

@@ -162,14 +162,15 @@ std::unique_ptr<xercesc::InputSource> OpenSchema(const std::string& file, const 
 /// A schema whose name the parser knows already, most of the time: then its file is not read again.
 class KnownSchema : public xercesc::InputSource {
   public:
-    explicit KnownSchema(const std::string& file) : InputSource(ToUtf16(file).c_str()), file_(file) {}
+    KnownSchema(const std::string& name, std::string file)
+        : InputSource(ToUtf16(name).c_str()), name_(name), file_(std::move(file)) {}
     xercesc::BinInputStream* makeStream() const override {
-        const std::unique_ptr<xercesc::InputSource> schema = OpenSchema(file_, file_);
+        const std::unique_ptr<xercesc::InputSource> schema = OpenSchema(file_, name_);
         return schema ? schema->makeStream() : nullptr;
     }
 
   private:
-    const std::string file_;
+    const std::string name_, file_;
 };
 
 }  // namespace
@@ -300,10 +301,12 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     const bool hasNoPlace = isOfSchema && named.empty();
     if (isSchema && (isRemote || hasNoPlace) && nameSpace == "http://www.w3.org/XML/1998/namespace")
         return SourceOf(std::string(kSchemaOfXmlAttributes), "http://www.w3.org/2001/xml.xsd").release();
-    if (resource->getResourceIdentifierType() == Kind::SchemaImport) {
+    const bool isImport = resource->getResourceIdentifierType() == Kind::SchemaImport;
+    if (isImport) {
         imported_.insert(nameSpace);
         const auto known = imports_.find(nameSpace);
-        if (known != imports_.end()) return new KnownSchema(known->second);
+        if (known != imports_.end())
+            return new KnownSchema(known->second, HasScheme(known->second) ? FileOfKept(known->second) : known->second);
     }
     if (hasNoPlace) return nullptr;
 
@@ -312,7 +315,10 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
         lastSchema_ = text(xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()).getURLText());
         if (lastSchema_.find("://") != lastSchema_.npos) {
             file = FileOfKept(lastSchema_);
-            if (auto kept = OpenSchema(file, lastSchema_)) return kept.release();
+            if (auto kept = OpenSchema(file, lastSchema_)) {
+                if (isImport) places_.try_emplace(nameSpace, lastSchema_);
+                return kept.release();
+            }
         }
     }
 
@@ -323,6 +329,7 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     if (isSchema) {
         auto schema = isAllowed ? OpenSchema(path, path) : nullptr;
         if (schema) lastSchema_ = path;
+        if (schema && isImport) places_.try_emplace(nameSpace, path);
         if (!schema && isOfSchema) missingParts_.insert(file);
         return schema.release();
     }

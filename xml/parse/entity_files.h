@@ -46,6 +46,9 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     /// Whether a schema has asked for the namespace.
     bool IsImported(const std::string& nameSpace) const { return imported_.contains(nameSpace); }
 
+    /// Where schemas found what they import, by namespaces: the first file of each, or its address.
+    const std::map<std::string, std::string>& Places() const { return places_; }
+
     /// The schema that was read last; empty when there was none.
     const std::string& LastSchema() const { return lastSchema_; }
 
@@ -108,6 +111,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     const TakesHint takesHint_;
     std::map<std::string, std::string> imports_;
     std::set<std::string> imported_;
+    std::map<std::string, std::string> places_;
     bool inElements_ = false;
     bool inOwnSubset_ = false;         ///< the declarations within the document
     bool inFileSubset_ = false;        ///< those of the DTD that its document type names

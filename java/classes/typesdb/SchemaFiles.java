@@ -69,7 +69,7 @@ final class SchemaFiles {
         }
         if (model == null && errors.isDocument) throw new SchemaException("This is a document, and no XML schema");
         String missing = errors.unread + files.wayOut;
-        if (errors.first != null) throw new SchemaException(errors.first + missing);
+        if (errors.first != null) throw new SchemaException(errors.first + files.keptAs(errors.file) + missing);
         if (model == null) throw new SchemaException("This is no XML schema");
         boolean isEmpty = model.getComponents(XSConstants.ELEMENT_DECLARATION).getLength() == 0;
         if (isEmpty && !missing.isEmpty()) throw new SchemaException("The schema lacks what it takes in" + missing);
@@ -223,9 +223,18 @@ final class SchemaFiles {
         }
     }
 
+    /** A server may have sent a page for people, as one to log in. */
+    private String keptAs(String location) {
+        if (location == null || location.startsWith("file:")) return "";
+        String kept = fileOf(location);
+        return kept == null ? "" : "\nIt is kept as " + kept + "; delete that to have it read anew";
+    }
+
     private static final class Errors implements XMLErrorHandler {
         private final String schema;
         String first;
+        /** Where it lies. */
+        String file;
         /** The first file that was not found, which may be why others have no meaning. */
         String unread = "";
         /** The root is no schema's. All texts in it are faults, too, and are told first. */
@@ -246,7 +255,7 @@ final class SchemaFiles {
             isDocument |= "s4s-elt-schema-ns".equals(key);
             lacksName |= "src-resolve".equals(key);
             if (first != null) return;
-            String file = e.getExpandedSystemId();
+            file = e.getExpandedSystemId();
             boolean isInPart = file != null && !file.equals(schema);
             first = (isInPart ? file + ", line " : "Line ") + e.getLineNumber() + ": " + e.getMessage();
             // Programs that make schemas of documents declare what every document may have.

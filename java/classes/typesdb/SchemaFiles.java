@@ -15,9 +15,9 @@ import java.nio.file.Files;
 import java.nio.file.StandardCopyOption;
 import java.time.Duration;
 import java.util.ArrayList;
-import java.util.HashMap;
 import java.util.List;
 import java.util.Map;
+import java.util.concurrent.ConcurrentHashMap;
 import java.util.concurrent.ExecutionException;
 import java.util.concurrent.FutureTask;
 import java.util.concurrent.TimeUnit;
@@ -48,8 +48,10 @@ final class SchemaFiles {
     private static final int MOST_MEGABYTES = 20;
 
     private final File folder;
-    /** What the network does not give, and why: nobody waits for it twice. */
-    private final Map<File, IOException> failures = new HashMap<>();
+    /** What the network does not give. Each card of a map asks for its schema: nobody waits for it twice. */
+    private static final Map<File, Failure> FAILURES = new ConcurrentHashMap<>();
+    /** It counts for so many times as long as it took: who mends his network and tries again is not kept waiting. */
+    private static final int MEMORY = 4;
     /** What to do about the first file that the network does not give. */
     private String wayOut = "";
 
@@ -138,7 +140,9 @@ final class SchemaFiles {
     private File kept(String address) throws IOException {
         File file = new File(folder, nameOfKept(address));
         if (file.exists()) return file;
-        if (failures.containsKey(file)) throw failures.get(file);
+        Failure known = FAILURES.get(file);
+        if (known != null && System.nanoTime() - known.end < 0) throw tell(known.reason, address, file);
+        long begin = System.nanoTime();
         HttpClient client = HttpClient.newBuilder()
                 .followRedirects(HttpClient.Redirect.NORMAL)
                 .connectTimeout(PATIENCE)
@@ -155,14 +159,22 @@ final class SchemaFiles {
             Files.move(part.toPath(), file.toPath(), StandardCopyOption.ATOMIC_MOVE);
             return file;
         } catch (IOException e) {
-            String reason = e.getMessage() == null ? "" : "\n" + e.getMessage();
-            if (wayOut.isEmpty()) wayOut = reason + "\nWithout the network, save " + address + " as " + file;
-            failures.put(file, e);
-            throw e;
+            long now = System.nanoTime();
+            FAILURES.put(file, new Failure(e, now + MEMORY * (now - begin)));
+            throw tell(e, address, file);
         } catch (InterruptedException e) {
             throw new IOException(e);
         }
     }
+
+    private IOException tell(IOException failure, String address, File file) {
+        String reason = failure.getMessage() == null ? "" : "\n" + failure.getMessage();
+        if (wayOut.isEmpty()) wayOut = reason + "\nWithout the network, save " + address + " as " + file;
+        return failure;
+    }
+
+    /** @param end of System.nanoTime */
+    private record Failure(IOException reason, long end) {}
 
     /** All of it. Closing it ends the thread that waits for more. */
     private static byte[] contentOf(InputStream body) throws IOException, InterruptedException {

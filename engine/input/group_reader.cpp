@@ -54,7 +54,7 @@ void GroupReader::Read(Found& found) {
     r_.run.CheckStack(this);
     if (group_.delimiter) r_.literals.Add(*group_.delimiter, type_.release ? &*type_.release : nullptr);
     ReadComponents();
-    SkipRestOfSize();
+    if (cursor_.IsSized()) SkipRestOfSize();
     --r_.depth;
     r_.place = place_;
     if (!isRoot_ && !afterInitiator_ && cursor_.End() == start_ && !EndsAt(start_)) now_.isAbandoned = true;
@@ -294,7 +294,7 @@ bool GroupReader::ReadSize(const InputComponent& component, const Found& found) 
 }
 
 void GroupReader::SkipRestOfSize() {
-    if (now_.isAbandoned || !cursor_.IsSized() || cursor_.At() >= r_.limit || r_.AtEnd(cursor_.At())) return;
+    if (now_.isAbandoned || cursor_.At() >= r_.limit || r_.AtEnd(cursor_.At())) return;
     if (!now_.exists && (type_.hasIdentifier || context_.isTrial)) {
         now_.isAbandoned = true;
         return;

@@ -7,24 +7,28 @@
 
 namespace weft::engine {
 
-void SequenceReader::ReadComponents() {
-    const size_t count = group_.components.size();
-    for (size_t i = 0; !now_.isAbandoned;) {
-        if (i == count) {
-            if (group_.comment && !EndsAt(cursor_.End()) && ReadComments()) continue;
-            // The data go on, though the group cannot end here: what follows is no component.
-            if (!MustGoOn()) return;
-            i = PassWrongData();
-            continue;
-        }
-        const InputComponent& component = group_.components[i];
-        if (component.flags.Has(ComponentFlag::Restart) && component.type) restart_ = i;
-        const uint32_t before = std::exchange(resumeWith_, 0);
-        i = ReadComponent(i, before);
-    }
+// The two that follow are asked for each component, also of the smallest groups.
+[[gnu::always_inline]] inline uint32_t SequenceReader::ReadRun(const InputComponent& component, uint32_t occurrences,
+                                                               uint32_t most) {
+    const bool isQuoted = component.type && component.type->group && component.type->group->quotedCount != 0;
+    if (isQuoted && !component.type->terminator) return ReadQuotedRows(component, occurrences, most);
+    const bool isPlain = group_.Is(InputGroup::Format::Plain) && !group_.skipsWhiteSpace && component.rule == 0 &&
+                         !component.flags.Has(ComponentFlag::Sized) && !cursor_.HasSize() && !cursor_.IsSized() &&
+                         (most == 0 || occurrences < most) &&
+                         (occurrences >= component.minimum || !component.flags.Has(ComponentFlag::Identifier));
+    if (!isPlain) return 0;
+    uint32_t at = cursor_.At();
+    const InputSyntax* const release = type_.release ? &*type_.release : nullptr;
+    const uint32_t left = most == 0 ? UINT32_MAX : most - occurrences;
+    const uint32_t count = isQuoted ? r_.ReadQuotedRows(component, *component.type->terminator, at, left)
+                                    : r_.ReadRun(component, release, at, left);
+    if (count == 0) return 0;
+    now_.hasContent = true;
+    cursor_.TakePlace(at);
+    return count;
 }
 
-size_t SequenceReader::ReadComponent(size_t index, uint32_t occurrences) {
+[[gnu::always_inline]] inline size_t SequenceReader::ReadComponent(size_t index, uint32_t occurrences) {
     const InputComponent& component = group_.components[index];
     const bool isOfBurst =
         isRoot_ && r_.card.source.inBursts && r_.card.recordLimit != 0 && group_.components.size() == 1;
@@ -61,6 +65,23 @@ size_t SequenceReader::ReadComponent(size_t index, uint32_t occurrences) {
     return index + 1;
 }
 
+void SequenceReader::ReadComponents() {
+    const size_t count = group_.components.size();
+    for (size_t i = 0; !now_.isAbandoned;) {
+        if (i == count) {
+            if (group_.comment && !EndsAt(cursor_.End()) && ReadComments()) continue;
+            // The data go on, though the group cannot end here: what follows is no component.
+            if (!MustGoOn()) return;
+            i = PassWrongData();
+            continue;
+        }
+        const InputComponent& component = group_.components[i];
+        if (component.flags.Has(ComponentFlag::Restart) && component.type) restart_ = i;
+        const uint32_t before = std::exchange(resumeWith_, 0);
+        i = ReadComponent(i, before);
+    }
+}
+
 SequenceReader::GoOn SequenceReader::MissOccurrence(size_t index, uint32_t occurrences) {
     const InputComponent& component = group_.components[index];
     if (ReadComments()) return GoOn::WithSamePlace;
@@ -78,25 +99,6 @@ SequenceReader::GoOn SequenceReader::MissOccurrence(size_t index, uint32_t occur
     if (isPlace && IsOwnDelimiter()) MeetDelimiter();
     MissRequired(index, occurrences);
     return isPlace && !now_.isAbandoned ? GoOn::WithNextPlace : GoOn::WithNextComponent;
-}
-
-uint32_t SequenceReader::ReadRun(const InputComponent& component, uint32_t occurrences, uint32_t most) {
-    const bool isQuoted = component.type && component.type->group && component.type->group->quotedCount != 0;
-    if (isQuoted && !component.type->terminator) return ReadQuotedRows(component, occurrences, most);
-    const bool isPlain = group_.Is(InputGroup::Format::Plain) && !group_.skipsWhiteSpace && component.rule == 0 &&
-                         !component.flags.Has(ComponentFlag::Sized) && !cursor_.HasSize() && !cursor_.IsSized() &&
-                         (most == 0 || occurrences < most) &&
-                         (occurrences >= component.minimum || !component.flags.Has(ComponentFlag::Identifier));
-    if (!isPlain) return 0;
-    uint32_t at = cursor_.At();
-    const InputSyntax* const release = type_.release ? &*type_.release : nullptr;
-    const uint32_t left = most == 0 ? UINT32_MAX : most - occurrences;
-    const uint32_t count = isQuoted ? r_.ReadQuotedRows(component, *component.type->terminator, at, left)
-                                    : r_.ReadRun(component, release, at, left);
-    if (count == 0) return 0;
-    now_.hasContent = true;
-    cursor_.TakePlace(at);
-    return count;
 }
 
 uint32_t SequenceReader::ReadQuotedRows(const InputComponent& component, uint32_t occurrences, uint32_t most) {

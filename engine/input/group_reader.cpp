@@ -82,8 +82,8 @@ void GroupReader::Read(Found& found) {
         found.isWarning = false;
     }
     const uint32_t shouldEnd = found.start + found.length;
-    const bool isBetween =
-        (isRoot_ || component.flags.Has(ComponentFlag::Restart)) && cursor_.Delimits(DelimiterPlace::Infix);
+    const bool isBetween = (isRoot_ || component.flags.Has(ComponentFlag::Restart)) && cursor_.IsDelimited() &&
+                           !cursor_.Delimits(DelimiterPlace::Prefix);
     const bool mayGoOn = isBetween || found.fault == Fault::TerminatorMissing;
     if (mayGoOn && wanted == Wanted::AnyFault && !r_.isProbing && found.type->group)
         bounds_.TakeRestOfLine(found, isBetween);

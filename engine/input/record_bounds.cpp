@@ -4,6 +4,15 @@
 #include <string_view>
 
 namespace weft::engine {
+namespace {
+
+using namespace std::string_view_literals;
+
+constexpr uint32_t kLongestLine = 4096;  // of a record's beginning
+constexpr std::string_view kLineEnds = "\r\n";
+constexpr std::string_view kBetweenLines = "\0\n\v\f\r\x1A"sv;  // and at the end of files
+
+}  // namespace
 
 std::optional<uint32_t> RecordBounds::LengthOf(const InputSyntax& syntax, Edge edge, uint32_t at,
                                                const InputType& type) {
@@ -45,12 +54,11 @@ const InputType* RecordBounds::LineOf(const InputType* type) {
 }
 
 uint32_t RecordBounds::PassBetweenLines(uint32_t& at, uint32_t until) {
-    using namespace std::string_view_literals;
     constexpr std::string_view kBeginning = "\xEF\xBB\xBF";
     while (at < until && !r_.AtEnd(at)) {
         const std::string_view data = r_.Ahead(at, kBeginning.size());
         const bool isBeginning = data.starts_with(kBeginning);
-        if (!isBeginning && "\0\n\v\f\r\x1A"sv.find(data.front()) == std::string_view::npos) break;
+        if (!isBeginning && kBetweenLines.find(data.front()) == std::string_view::npos) break;
         at += isBeginning ? kBeginning.size() : 1;
     }
     return at;
@@ -63,19 +71,25 @@ void RecordBounds::TakeRestOfLine(Found& found, bool isBetweenDelimiters) {
         if (!isBetweenDelimiters || type.terminator) return;
         if (const uint32_t end = EndOfNothing(from, type)) {
             found.end = end;
+            if (!found.isClean) found.length = end - found.start;  // what is wrong stays as it came
             return;
         }
         found.fault = Fault::TerminatorMissing;
         found.isWarning = found.isClean = false;
     }
+    // A record with lines in it goes on behind their ends.
+    const std::string_view begin = r_.card.data.AtMost(found.start, std::min(from - found.start, kLongestLine));
+    const bool hasLines = type.initiator && begin.find_first_of(kLineEnds) != std::string_view::npos;
     uint32_t at = from, terminator = 0;
     for (; !r_.AtEnd(at); ++at) {
         terminator = TerminatorAt(at, type).value_or(0);
         if (terminator != 0 || (!type.terminator && r_.IsStop(at))) break;
         const char next = r_.Ahead(at, 1).front();
         const bool isAnother = at != from && type.initiator && IsNamedAt(at, type);
-        if (next == '\n' || next == '\r' || isAnother || r_.IsStop(at)) return;
+        const bool isLineEnd = kLineEnds.find(next) != std::string_view::npos;
+        if ((isLineEnd && !hasLines) || isAnother || r_.IsStop(at)) return;
     }
+    if (hasLines && terminator == 0) return;  // what follows may be others
     found.length = at - found.start;
     found.end = at + terminator;
     r_.card.misfits.Add(found.start, {.start = from, .type = type.number, .fault = found.fault});
@@ -85,7 +99,7 @@ uint32_t RecordBounds::EndOfNothing(uint32_t at, const InputType& type) {
     const InputGroup& row = *type.group;
     while (!r_.AtEnd(at) && !r_.IsStop(at)) {
         const char next = r_.Ahead(at, 1).front();
-        const bool isBlank = next == ' ' || next == '\r';
+        const bool isBlank = next == ' ' || kBetweenLines.find(next) != std::string_view::npos;
         const auto length = row.delimiter ? LengthOf(*row.delimiter, Edge::Delimiter, at, type) : std::nullopt;
         if (!isBlank && length.value_or(0) == 0) return 0;
         at += std::max(length.value_or(0), 1u);

@@ -212,7 +212,8 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
     const bool isOutside = type.input->outside;
     const InputType* const group = around ? around->type.input : nullptr;
     std::string_view written = field.bytes;
-    if (!isOutside && !type.item->input->binary && (HasReleases() || type.item->MayHoldEnd(written))) {
+    if (!isOutside && !type.item->input->binary &&
+        (HasReleases() || (!value.hasSyntax && type.item->MayHoldEnd(written)))) {
         const StopSet& stops = fields_.StopsOf(*type.input, group);
         if (HasReleases()) written = fields_.Release(*type.input, stops, field.bytes);
         if (!value.hasSyntax) field.end = fields_.EndWithin(type, group, stops, written, true);

@@ -218,7 +218,8 @@ struct RowWriter::WrittenRow {
 };
 
 /// The row when its items have values as they mostly do, or none where that leaves nothing but an empty place. `called`
-/// may be null.
+/// may be null. Rows without quotes have a loop of their own: most rows are such.
+template <bool kHasQuotes>
 RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, char* out) {
     const RowMap& map = work.map;
     const std::string_view* const fields = work.fields.data();
@@ -232,7 +233,7 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, cha
     uint32_t delimiters = 0;
     bool hasData = false;
     for (const RowItem& item : map.items) {
-        if (item.isAsItStands || item.isInQuotes) {
+        if (kHasQuotes && (item.isAsItStands || item.isInQuotes)) {
             char* const end = WriteQuoted(item, called, work, out);
             const bool hasText = end != out;
             if (!end || (!hasText && !item.staysWhenEmpty && !item.mayMiss)) return {};
@@ -260,7 +261,7 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, cha
         out = add(map.type->delimiter.text, out);
         ++delimiters;
     }
-    if (map.hasQuotes && row.end && !hasData) return {};  // nothing but places
+    if (kHasQuotes && row.end && !hasData) return {};  // nothing but places
     if (row.end) row.end = add(map.type->terminator.text, row.end);
     return row;
 }
@@ -347,7 +348,8 @@ bool RowWriter::WriteInPlace(Work& work, const Scope* called, uint32_t& count) {
     if (!work.map.isInPlace || !work.hasAllFields || text_.IsHolding()) return false;
     work.losses = 0;
     char* const begin = text_.Room(work.Room());
-    const WrittenRow row = WriteItems(work, called, begin);
+    const WrittenRow row =
+        work.map.hasQuotes ? WriteItems<true>(work, called, begin) : WriteItems<false>(work, called, begin);
     if (!row.end) return false;
     const auto size = static_cast<size_t>(row.end - begin);
     const RowEnds& ends = work.ends;

@@ -45,6 +45,7 @@ class RowWriter {
     static void FindValues(Work& work, const RowArgument& argument, size_t size, std::string_view* fields);
     static bool ReadParts(const RowArgument& argument, Card& card, ObjectRef ref, std::string_view data,
                           std::string_view* fields);
+    template <bool kHasQuotes>
     WrittenRow WriteItems(Work& work, const Scope* called, char* out);
     char* WriteQuoted(const RowItem& item, const Scope* called, Work& work, char* out);
     char* WriteFound(const RowItem& item, const Scope& called, const Work& work, char* out);

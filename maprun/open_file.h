@@ -46,6 +46,8 @@ class CardFile {
     virtual bool IsAtEnd(bool hasEnded) { return hasEnded; }
     /// The burst is over, or the whole run, with this code or 0 when that succeeded. The run code of a failure, or 0.
     virtual uint16_t Settle(uint16_t /*code*/, bool /*isOver*/) { return 0; }
+    /// Of a run that failed: gets what no burst was given any more, and nobody gives again. False when there is none.
+    virtual bool FetchRest() { return false; }
     /// The next burst has bytes of its own, from 0 on.
     virtual bool StartsAnew() { return false; }
 };

@@ -472,6 +472,8 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             const DataPlace place = PlaceOfData(card.adapter);
             if (keeps && isOver && place == DataPlace::Adapter)
                 TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_, card));
+            if (input && outcome != 0 && (isOver || !RestartsAfter(outcome)))
+                BackUpUnstored(*map_, card, *file->bytes, outcome, isOver);
             const uint16_t failure = file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver);
             if (!hasTaken) note(failure);
             if (hasTaken && failure != 0) TellRemark(CardName(input, card.number), card.message);

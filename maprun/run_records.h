@@ -93,6 +93,7 @@ struct CardCourse {
     uint16_t code = 0;                     ///< the engine's run code
     std::string message;                   ///< of a failure
     bool isBackedUp = false;               ///< at least the data of one burst
+    File unstored;                         ///< the only copy of earlier bursts, of which not all is stored yet
     std::string losses;                    ///< a line for each of the first values that are not whole
     int64_t time = 0;                      ///< nanoseconds since 1970; of the data
     std::vector<SourcePart> parts;         ///< of a source that an adapter has put together; empty for one piece

@@ -158,6 +158,13 @@ uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
     return SettleWithBackup(*files_.Map(), card_, data_, isNew, code, [&] { return SettleWork(code, isOver); });
 }
 
+/// Messages that started the run have left their server. Others are still there.
+bool AdapterCard::FetchRest() {
+    const bool areHere = files_.Call()->TextsAreFinal() && files_.Map()->InfoOf(card_).bSourceEvent &&
+                         !AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases);
+    return areHere && use_->HasMore() && use_->Transfer(true) >= 0 && data_.Size() != 0;
+}
+
 /// Whether the end of a source has to wait for that of the map.
 bool AdapterCard::IsHeld(uint16_t code) {
     // Queues and queries would give again what is rolled back, and the next burst begin with it.

@@ -53,6 +53,7 @@ class AdapterCard : public CardFile {
     bool Complete(uint32_t bytes, uint16_t code) override;
     bool IsAtEnd(bool) override { return !use_->HasMore(); }
     uint16_t Settle(uint16_t code, bool isOver) override;
+    bool FetchRest() override;
     /// Only data that are sent with the end of the map gather over its bursts.
     bool StartsAnew() override { return files_.Map()->hasBursts && (!sendsAtEnd_ || card_.scope != CardScope::Map); }
 

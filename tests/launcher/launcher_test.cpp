@@ -704,6 +704,29 @@ TEST_F(Launched, WhatWasFetchedIsMappedBeforeItEnds) {
     EXPECT_EQ(Read("out/all.inv"), invoices) << Read("summary.txt");
 }
 
+/// Also the bursts before the wrong one, which were undone with the run, and those behind it.
+TEST_F(Launched, WhatWasFetchedInBurstsAndNotStoredIsKept) {
+    constexpr uint16_t kQueue = 152;
+    environment = {"env", std::string("VRX_HOME=") + TEST_ADAPTERS, "ADAPTER_LOG=" + Path("calls")};
+    watch.cards[0] = {.isInput = true,
+                      .adapter = kQueue,
+                      .text = "-lines -queue " + Path("queue") + " -qty 7",
+                      .triggers = true,
+                      .fetchUnit = 2,
+                      .inBursts = true,
+                      .backupFlags = kBackupOn | kBackupOwnFolder,
+                      .backup = Path("kept.txt")};
+    watch.cards[1] = {.text = "out/all.inv", .rollback = true};
+    watch.options.dwFailFlags = 0xFF;  // on all warnings
+    const std::string orders = "A1,1,1.00\nA2,1,1.00\nA3,1,1.00\nA4,wrong,1.00\nA5,1,1.00\nA6,1,1.00\nA7,1,1.00\n";
+    Write("queue", orders);
+    Start();
+    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("kept in") != std::string::npos; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("kept.txt"), orders) << Read("summary.txt");
+    EXPECT_EQ(Count("out"), 0u);
+}
+
 TEST_F(Launched, ADeafAdapterDoesNotKeepItForEver) {
     constexpr uint16_t kQueue = 152;
     environment = {"env", std::string("VRX_HOME=") + TEST_ADAPTERS, "ADAPTER_LOG=" + Path("calls")};

@@ -18,18 +18,21 @@ std::string CodeList() {
     std::string list =
         "# What `lumo` ends with\n\n"
         "A warning replaces the output files, too, unless `-F` makes a failure of it; the code is negative then, which "
-        "the shell shows as 256 less the number: 228 for 28. Codes that are never given are kept for programs that "
-        "name them.\n\n"
+        "the shell shows as 256 less the number: 228 for 28.\n\n"
         "| code | | |\n| ---: | --- | --- |\n";
     const std::string unknown = RunCodeKey(kLast);
+    std::string kept;
     for (int code = 0; code < kLast; ++code) {
         if (RunCodeKey(code) == unknown) continue;
+        if (!IsRunCodeGiven(code)) {
+            kept += (kept.empty() ? "" : ", ") + std::to_string(code);
+            continue;
+        }
         const Severity severity = RunCodeSeverity(code);
         const char* const kind = severity == Severity::None ? "" : severity == Severity::Warning ? "warning" : "error";
-        const std::string shown = IsRunCodeGiven(code) ? kind : std::string(kind) + ", never given";
-        list += "| " + std::to_string(code) + " | " + shown + " | " + maprun::ReturnText(code) + " |\n";
+        list += "| " + std::to_string(code) + " | " + kind + " | " + maprun::ReturnText(code) + " |\n";
     }
-    return list;
+    return list + "\nNever given, and kept for programs that name them: " + kept + ".\n";
 }
 
 TEST(RunCodes, HaveTexts) {

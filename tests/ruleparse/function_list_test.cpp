@@ -19,10 +19,7 @@ std::string FunctionList() {
     std::string list =
         "# Functions of rules\n\n"
         "What stands in `[ ]` may be left out. `tests/cases/functions_*.case` show most of them with their results. "
-        "`COUNT` counts what is there, if only without text; `COUNTABS` also empty places and texts that stand for no "
-        "value. Those that give a series of objects do so one after the other, and the whole rule is about the one in "
-        "turn; those that make one value of a series go through what is there (`README.md`, \"A rule gives a "
-        "value\").\n\n"
+        "What functions make of a series is told in [README.md](README.md), \"What a rule gives\".\n\n"
         "Under other names elsewhere: `LEN` is `CSIZE`, `TRIM` is `TRIMLEFT` and `TRIMRIGHT`, `CONCAT` is `+`, "
         "`AVERAGE` is `SUM(...) / COUNT(...)`, `TODAY` is `CURRENTDATE`.\n\n"
         "| function | gives | |\n| --- | --- | --- |\n";

@@ -46,11 +46,13 @@ Makes the compiled map FOLDER/MAP.qmc, which lumo runs.
   MAP     the name of the map that is to run; the maps that its rules call come along
 
   -all           all maps that can run by themselves
-  -platform N    for another machine; 23 is Linux
+  -platform N    for another machine: 0 Windows, where <NL> is a line end of two characters; 23 Linux; 5 and 7 hosts
+                 with EBCDIC; 4, 6, 12, 20, 24 and 25 machines whose numbers begin with the highest byte; 26 the
+                 integration appliance
   -text          writes map sources (.qms) and type trees (.qtt) as texts, of which buildmap makes them again; and the
                  types of a schema (.qtx), to read their names
 
-examples/README.md says how the texts are written, and which platforms there are.)";
+examples/README.md says how the texts are written.)";
 
 int Fail(const std::string& text) {
     std::fprintf(stderr, "%s\n", text.c_str());

@@ -25,10 +25,9 @@ void QuotedRows::PlanColumn(const InputComponent& component, Form& form) const {
     const InputType& type = *component.type;
     Column& column = form.columns.emplace_back();
     column.type = &type;
-    column.mayBeQuoted = component.mayBeQuoted;
-    column.isInQuotes = component.isInQuotes;
+    column.quoted = component.quoted;
     if (component.minimum != 0 && type.needsContent) form.fewest = form.columns.size();
-    if (component.mayBeQuoted) {
+    if (column.quoted == Quoted::Perhaps) {
         column.mayBeEmpty = !type.needsContent || component.minimum == 0;
         column.objects = type.group ? 3 : 2;
         const InputType& text = type.group ? *type.group->components[0].type : type;
@@ -81,7 +80,7 @@ class QuotedRows::Pass {
         size_t at = start, count = 0;
         uint32_t found = 0;
         for (const Column& column : form_.columns) {
-            const bool hasQuotes = (column.mayBeQuoted || column.isInQuotes) && data_.data()[at] == form_.quote;
+            const bool hasQuotes = column.quoted != Quoted::Never && data_.data()[at] == form_.quote;
             size_t closed = 0;
             if (hasQuotes) {
                 closed = at + EndOfQuoted(data_.data() + at, data_.size() - at, form_.quote);
@@ -98,7 +97,8 @@ class QuotedRows::Pass {
                 if (!column.mayBeEmpty) return start;
                 found += form_.countsEmpty;
             } else {
-                if (!column.mayBeQuoted && !IsRight(column, data_.substr(at, end - at), hasQuotes)) return start;
+                const bool isItem = column.quoted != Quoted::Perhaps;
+                if (isItem && !IsRight(column, data_.substr(at, end - at), hasQuotes)) return start;
                 found += column.objects;
             }
             ++count;
@@ -126,7 +126,7 @@ class QuotedRows::Pass {
   private:
     /// Of an item.
     bool IsRight(const Column& column, std::string_view text, bool hasQuotes) const {
-        if (hasQuotes != column.isInQuotes) return false;
+        if (hasQuotes != (column.quoted == Quoted::Always)) return false;
         if (hasQuotes) text = text.substr(1, text.size() - 2);
         if (hasQuotes && !column.isReleased && text.find(form_.quote) != text.npos) return false;
         const RecordScan::Field& field = column.field;

@@ -25,10 +25,11 @@ class QuotedRows {
 
   private:
     class Pass;
+    using Quoted = InputComponent::Quoted;
 
     struct Column {
         const InputType* type = nullptr;
-        bool mayBeQuoted = false, isInQuotes = false;  ///< as InputComponent has them
+        Quoted quoted = Quoted::Never;
         bool mayBeEmpty = false;
         uint8_t objects = 1;  ///< that one with data stands for
         // Of an item.

@@ -128,7 +128,7 @@ class RowMapFinder {
         if (!found.items.empty()) found.items.back().mayMiss = !found.items.back().isRequired;
         found.fixedRoom = type.initiator.text.size() + type.terminator.text.size();
         for (const RowItem& item : found.items) {
-            const size_t size = item.isInQuotes ? 2 : 1;  // each of its bytes may be a quote
+            const size_t size = item.quotes == RowItem::Quotes::Added ? 2 : 1;  // each of its bytes may be a quote
             found.fixedRoom += type.delimiter.text.size() + size * (item.program.LiteralSize() + item.Room());
             found.writtenFields += size * item.program.FieldCount();
         }
@@ -142,8 +142,10 @@ class RowMapFinder {
                 argument.fieldCount = std::max<uint16_t>(argument.fieldCount, number % size + 1);
             };
             for (const RowItem& item : found.items) {
-                if (item.isAsItStands) read(item.copied);
-                if (!item.isAsItStands) std::ranges::for_each(item.fields, read);
+                if (item.quotes == RowItem::Quotes::Copied)
+                    read(item.copied);
+                else
+                    std::ranges::for_each(item.fields, read);
                 if (item.lookup.call) read(item.lookup.wanted);
             }
             std::ranges::sort(argument.values);
@@ -157,11 +159,11 @@ class RowMapFinder {
             });
         });
         found.hasPrograms = std::ranges::all_of(found.items, [](const RowItem& item) {
-            return item.program.IsUsable() || item.isAsItStands || (!item.rule && item.mayMiss);
+            return item.program.IsUsable() || item.quotes == RowItem::Quotes::Copied || (!item.rule && item.mayMiss);
         });
         found.quote = type.input->group->quote;
         found.hasQuotes =
-            std::ranges::any_of(found.items, [](const RowItem& item) { return item.isAsItStands || item.isInQuotes; });
+            std::ranges::any_of(found.items, [](const RowItem& item) { return item.quotes != RowItem::Quotes::None; });
         found.isInPlace = type.delimited == OutputType::Delimited::Between && !found.items.empty();
         return found;
     }
@@ -283,9 +285,10 @@ class RowMapFinder {
             argument.form.IsQuoted() && !field.isInside && argument.form.Quote() == group.input->group->quote;
         if (!isQuoted) return std::nullopt;
         const InputComponent& component = map_.input->Type(field.row).group->components[field.number];
-        if (!component.mayBeQuoted || component.type != item.type->input || IsAskedFor(*component.type))
+        if (component.quoted != InputComponent::Quoted::Perhaps || component.type != item.type->input ||
+            IsAskedFor(*component.type))
             return std::nullopt;
-        item.isAsItStands = true;
+        item.quotes = RowItem::Quotes::Copied;
         item.copied = static_cast<uint16_t>(argument.firstField + field.number);
         item.staysWhenEmpty = item.isRequired && !component.type->needsContent;
         return item;
@@ -295,18 +298,19 @@ class RowMapFinder {
                                       RowItem item) const {
         const std::vector<InputComponent>& components = group.input->group->components;
         const InputComponent* const component = part.component != 0 ? &components[part.component - 1u] : nullptr;
-        if (!component || !component->HasQuotes() || (part.kind == OutputPart::Kind::Group && part.parts.size() != 1))
+        if (!component || component->quoted == InputComponent::Quoted::Never ||
+            (part.kind == OutputPart::Kind::Group && part.parts.size() != 1))
             return std::nullopt;
         const OutputPart& inner = part.kind == OutputPart::Kind::Group ? part.parts[0] : part;
         const InputType& text = component->type->group ? *component->type->group->components[0].type : *component->type;
-        const InputType& inQuotes = component->isInQuotes ? text : *text.partitions[0];
+        const InputType& inQuotes = component->quoted == InputComponent::Quoted::Always ? text : *text.partitions[0];
         if (!inQuotes.release || inner.kind != OutputPart::Kind::Rule || inner.type != inQuotes.number ||
             !inner.OccursOnce() || inner.minimum != 0 || IsAskedFor(*component->type))
             return std::nullopt;
         item.type = &output_.Type(inner.type);
         item.rule = map_.rules->Find(inner.rule);
         if (!item.rule || !TakeRule(number, map, item)) return std::nullopt;
-        item.isInQuotes = true;
+        item.quotes = RowItem::Quotes::Added;
         item.staysWhenEmpty = item.isRequired && !component->type->needsContent;
         item.mayMiss = !item.isRequired || item.staysWhenEmpty;
         return item;

@@ -75,14 +75,17 @@ struct RowItem {
     bool isRequired = false;
     bool staysEmpty = false;  ///< its delimiter stays when it is missing and something follows
     bool mayMiss = false;     ///< no more than that is to do when it is missing
-    /// Nothing but a text that may stand in quotes, copied as it stands from the field of this number.
-    bool isAsItStands = false;
-    uint16_t copied = 0;
-    bool isInQuotes = false;      ///< what the rule gives is written in quotes
-    bool staysWhenEmpty = false;  ///< of both: the place is there, too, when it is empty
+    enum class Quotes : uint8_t {
+        None,
+        Copied,  ///< as they stand, if there are any: nothing but a text that may have some
+        Added,   ///< around what the rule gives
+    };
+    Quotes quotes = Quotes::None;
+    uint16_t copied = 0;          ///< the field of Copied
+    bool staysWhenEmpty = false;  ///< of Copied and Added: the place is there, too, when it is empty
 
     /// Bytes that the value of the rule may take in a row that is written where it goes.
-    size_t Room() const { return program.IsUsable() || isAsItStands ? FieldProgram::kRoom : 256; }
+    size_t Room() const { return program.IsUsable() || quotes == Quotes::Copied ? FieldProgram::kRoom : 256; }
     /// Whether that is certain without asking the rule.
     bool IsMissing(const std::string_view* fields) const { return mayMiss && (!rule || program.IsMissing(fields)); }
 };

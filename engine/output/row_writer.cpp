@@ -233,7 +233,7 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, cha
     uint32_t delimiters = 0;
     bool hasData = false;
     for (const RowItem& item : map.items) {
-        if (kHasQuotes && (item.isAsItStands || item.isInQuotes)) {
+        if (kHasQuotes && item.quotes != RowItem::Quotes::None) {
             char* const end = WriteQuoted(item, called, work, out);
             const bool hasText = end != out;
             if (!end || (!hasText && !item.staysWhenEmpty && !item.mayMiss)) return {};
@@ -270,7 +270,7 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, cha
 /// unusual.
 char* RowWriter::WriteQuoted(const RowItem& item, const Scope* called, Work& work, char* out) {
     const std::string_view* const fields = work.fields.data();
-    if (item.isAsItStands) {
+    if (item.quotes == RowItem::Quotes::Copied) {
         constexpr size_t kShort = 16;
         const std::string_view field = fields[item.copied];
         if (field.empty()) return out;

@@ -243,11 +243,13 @@ class Planner {
                 &component == &group.components.back() && component.minimum == 0 && component.maximum != 1;
             if (isRest) break;
             if (!IsSingle(component)) return;
-            component.mayBeQuoted = MayBeQuoted(component, quote);
-            component.isInQuotes = !component.mayBeQuoted && IsInQuotes(*component.type, quote);
+            if (MayBeQuoted(component, quote))
+                component.quoted = InputComponent::Quoted::Perhaps;
+            else if (IsInQuotes(*component.type, quote))
+                component.quoted = InputComponent::Quoted::Always;
             const bool isItem =
                 !component.type->HasSyntax() && !component.type->release && IsPlainItem(*component.type, false);
-            if (!component.HasQuotes() && !isItem) return;
+            if (component.quoted == InputComponent::Quoted::Never && !isItem) return;
             ++count;
         }
         if (quote == 0 || quote == group.delimiter->literal.OnlyByte()) return;

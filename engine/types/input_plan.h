@@ -106,10 +106,9 @@ struct InputComponent {
     /// In a group without a place for missing components: a delimited group with the same delimiter, and how many
     /// delimiters stand for it when it is missing.
     uint32_t sharedDelimiters = 0;
-    /// A text that may stand in quotes: see InputGroup::quotedCount.
-    bool mayBeQuoted = false;
-    bool isInQuotes = false;  ///< an item that always is
-    bool HasQuotes() const { return mayBeQuoted || isInQuotes; }
+    /// Whether its text stands in quotes: see InputGroup::quotedCount.
+    enum class Quoted : uint8_t { Never, Perhaps, Always };
+    Quoted quoted = Quoted::Never;
 };
 
 inline constexpr size_t kMostOfFlat = 64;  ///< components of a flat group

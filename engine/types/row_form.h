@@ -69,7 +69,8 @@ class RowForm {
     std::optional<std::string_view> Find(std::string_view data, size_t field) const;
     /// Whether one that was cut stands in quotes.
     bool HasQuotes(std::string_view cut, size_t field) const {
-        return quote_ != 0 && !cut.empty() && cut[0] == quote_ && group_->components[field].HasQuotes();
+        return quote_ != 0 && !cut.empty() && cut[0] == quote_ &&
+               group_->components[field].quoted != InputComponent::Quoted::Never;
     }
 
   private:

@@ -269,7 +269,7 @@ class RowMapFinder {
     /// Whether the rule wants a group of a row as it is, with the text in it.
     static bool NamesGroups(const Rule& rule) {
         return std::ranges::any_of(rule.nodes, [&](const RuleNode& node) {
-            return node.kind == NodeKind::Reference && rule.steps[node.step].field.isAround;
+            return node.kind == NodeKind::Reference && rule.steps[node.step].field.IsAround();
         });
     }
 
@@ -282,7 +282,7 @@ class RowMapFinder {
         const RowField& field = rule.steps[rule.nodes[0].step].field;
         const RowArgument& argument = map.arguments[rule.steps[0].position];
         const bool isQuoted =
-            argument.form.IsQuoted() && !field.isInside && argument.form.Quote() == group.input->group->quote;
+            argument.form.IsQuoted() && !field.IsInside() && argument.form.Quote() == group.input->group->quote;
         if (!isQuoted) return std::nullopt;
         const InputComponent& component = map_.input->Type(field.row).group->components[field.number];
         if (component.quoted != InputComponent::Quoted::Perhaps || component.type != item.type->input ||
@@ -368,7 +368,7 @@ class RowMapFinder {
         if (argument.form.IsQuoted()) {
             if (!step.isCut || step.field.row != argument.type) return RowFields::kNone;
             return static_cast<uint16_t>(argument.firstField + step.field.number +
-                                         (step.field.isAround ? 0 : argument.form.FieldCount()));
+                                         (step.field.IsAround() ? 0 : argument.form.FieldCount()));
         }
         const bool hasFields = argument.kind == RowArgument::Kind::Row || argument.kind == RowArgument::Kind::Parts;
         if (!hasFields) return RowFields::kNone;
@@ -411,7 +411,7 @@ class PartUse {
             if (step.relation == Relation::Card || (takesFields && step.isCut)) continue;
             const RuleStep& whole = rule.steps[step.parent];
             AddPartsOf(map_.input->Type(whole.type));
-            if (whole.field.isAround) AddPartsOf(map_.input->Type(whole.field.row));
+            if (whole.field.IsAround()) AddPartsOf(map_.input->Type(whole.field.row));
         }
         if (!copiesRow) AddValue(rule, rule.nodes[0]);
         for (const RuleNode& node : rule.nodes) {

@@ -171,15 +171,12 @@ void RowWriter::FindValues(Work& work, const RowArgument& argument, size_t size,
     std::string& released = work.released[static_cast<size_t>(&argument - work.map.arguments.data())];
     released.clear();
     for (const uint16_t number : argument.values) {
-        std::string_view text = fields[number];
-        if (argument.form.HasQuotes(text, number)) {
-            text = text.substr(1, text.size() - 2);
-            if (text.find(quote) != text.npos) {
-                released.reserve(size + CardData::kBehind);  // those of other fields stay where they are
-                const size_t start = released.size();
-                AppendReleased(text, quote, released);
-                text = std::string_view(released).substr(start);
-            }
+        std::string_view text = argument.form.ValueIn(fields[number], number);
+        if (text.size() != fields[number].size() && text.find(quote) != text.npos) {
+            released.reserve(size + CardData::kBehind);  // those of other fields stay where they are
+            const size_t start = released.size();
+            AppendReleased(text, quote, released);
+            text = std::string_view(released).substr(start);
         }
         values[number] = text;
     }

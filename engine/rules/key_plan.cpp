@@ -173,7 +173,7 @@ KeyedCondition KeyPlan::ConditionOf(const RuleNode& call) const {
 bool KeyPlan::HasFieldAsKey(const KeyedCondition& search) const {
     if (!search.HasField()) return false;
     const RuleStep& key = rule_.steps[search.key->step];
-    return key.field.row != kNoType && !key.field.isAround && key.pick == Pick::Every &&
+    return key.field.row != kNoType && !key.field.IsAround() && key.pick == Pick::Every &&
            RowOfField(rule_.steps, search.key->step) == search.steps.back();
 }
 
@@ -182,7 +182,7 @@ bool KeyPlan::AreFieldsOfRows(const KeyedCondition& search) const {
     const RuleStep &row = rule_.steps[search.steps[0]], &key = rule_.steps[search.key->step],
                    &member = rule_.steps[search.member->step];
     return search.steps.size() == 1 && row.relation == Relation::Component && !row.seesInvalid &&
-           member.field.row == key.field.row && !member.field.isAround && member.pick == Pick::Every &&
+           member.field.row == key.field.row && !member.field.IsAround() && member.pick == Pick::Every &&
            RowOfField(rule_.steps, search.member->step) == RowOfField(rule_.steps, search.key->step);
 }
 

@@ -137,11 +137,11 @@ bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field)
     if (part.row == kNoType) return false;
 
     // A text in a group is all that was cut for that.
-    const bool isCut = part.isInside && whole.field != kNoType;
+    const bool isCut = part.IsInside() && whole.field != kNoType;
     const uint32_t start = isCut ? whole.start : row.start;
     const std::string_view data = whole.card->data.Look(start, isCut ? whole.length : row.length, RulesOf(run).row);
     const std::optional<std::string_view> cut = isCut ? data : part.form.Find(data, part.number);
-    const bool isThere = cut && !(part.isInside && cut->empty());
+    const bool isThere = cut && !(part.IsInside() && cut->empty());
     if (!isThere) {
         field = {};
         return true;

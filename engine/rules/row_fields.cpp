@@ -15,13 +15,13 @@ bool IsCut(const RuleStep& parent, const RuleStep& step, const InputPlan& types,
     // Other items of the card may say what separates its digits.
     const NumberFormat* const number = form.number.get();
     if (number && (number->style.thousands.type != kNoType || number->style.decimal.type != kNoType)) return false;
-    return !step.field.isInside || parent.isCut;
+    return !step.field.IsInside() || parent.isCut;
 }
 
 /// Whether the node looks at nothing but the values of the fields that it gets.
 bool TakesValues(const Rule& rule, const RuleNode& node) {
     // A group has more than a value: what is in it.
-    if (node.kind == NodeKind::Reference) return !rule.steps[node.step].field.isAround;
+    if (node.kind == NodeKind::Reference) return !rule.steps[node.step].field.IsAround();
     static constexpr Opcode kOthers[] = {Opcode::TextOp, Opcode::CTextOp, Opcode::SizeOp, Opcode::CSizeOp};
     const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
     const bool takesAny =
@@ -40,8 +40,8 @@ bool TakesValues(const Rule& rule, const RuleNode& node) {
 void FindField(std::vector<RuleStep>& steps, RuleStep& step, const InputPlan& types, const TypeForm& form) {
     if (step.relation != Relation::Component) return;
     const RuleStep& parent = steps[step.parent];
-    step.field = parent.field.isAround ? parent.field.Inside(types.Type(parent.field.row), step.type)
-                                       : RowField::Find(types.Type(parent.type), step.type);
+    step.field = parent.field.IsAround() ? parent.field.Inside(types.Type(parent.field.row), step.type)
+                                         : RowField::Find(types.Type(parent.type), step.type);
     step.isCut = IsCut(parent, step, types, form);
 }
 

@@ -28,7 +28,7 @@ inline bool MayBeField(const Rule& rule, const RuleNode& node) {
 /// The step that stands on the row of a field.
 inline uint16_t RowOfField(const std::vector<RuleStep>& steps, uint16_t field) {
     const uint16_t parent = steps[field].parent;
-    return steps[field].field.isInside ? steps[parent].parent : parent;
+    return steps[field].field.IsInside() ? steps[parent].parent : parent;
 }
 
 }  // namespace weft::engine

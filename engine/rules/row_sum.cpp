@@ -20,7 +20,7 @@ std::optional<RowSum> PlanRowSum(const Rule& rule, const RuleNode& call, const B
     }
     const auto fieldOf = [&](const RuleNode& reference) -> Calculation::Field {
         const RuleStep& step = rule.steps[reference.step];
-        if (step.field.row == kNoType || step.field.isAround || step.pick != Pick::Every ||
+        if (step.field.row == kNoType || step.field.IsAround() || step.pick != Pick::Every ||
             RowOfField(rule.steps, reference.step) != sum.step)
             return {};
         sum.row = step.field.row;

@@ -26,16 +26,15 @@ RowField RowField::Find(const InputType& row, TypeId type) {
     if (std::ranges::count_if(components, isPart) != 1) return {};
     const auto found = std::ranges::find_if(components, isPart);
     RowField field{.row = row.number, .number = static_cast<uint16_t>(found - components.begin())};
-    field.isAround = found->type->group != nullptr;
+    if (found->type->group) field.part = Part::GroupOfText;
     field.form = RowForm(*row.group);
     return field.number < field.form.FieldCount() ? field : RowField();
 }
 
 RowField RowField::Inside(const InputType& row, TypeId type) const {
-    if (!isAround || row.group->components[number].type->group->components[0].type->number != type) return {};
+    if (!IsAround() || row.group->components[number].type->group->components[0].type->number != type) return {};
     RowField text = *this;
-    text.isAround = false;
-    text.isInside = true;
+    text.part = Part::TextInGroup;
     return text;
 }
 

@@ -59,11 +59,10 @@ class RowForm {
         while (fields != end) *fields++ = {};
     }
 
-    /// The same without quotes around them. Two of them in a field stay two.
+    /// The same without quotes around them.
     void CutValues(std::string_view data, std::string_view* fields, size_t count) const {
         Cut(data, fields, count);
-        for (size_t i = 0; quote_ != 0 && i < count; ++i)
-            if (HasQuotes(fields[i], i)) fields[i] = fields[i].substr(1, fields[i].size() - 2);
+        for (size_t i = 0; quote_ != 0 && i < count; ++i) fields[i] = ValueIn(fields[i], i);
     }
     /// One of them; null where it would be no object.
     std::optional<std::string_view> Find(std::string_view data, size_t field) const;
@@ -71,6 +70,10 @@ class RowForm {
     bool HasQuotes(std::string_view cut, size_t field) const {
         return quote_ != 0 && !cut.empty() && cut[0] == quote_ &&
                group_->components[field].quoted != InputComponent::Quoted::Never;
+    }
+    /// One that was cut, without quotes around it. Where it had some, two of them in there stand for one.
+    std::string_view ValueIn(std::string_view cut, size_t field) const {
+        return HasQuotes(cut, field) ? cut.substr(1, cut.size() - 2) : cut;
     }
 
   private:
@@ -105,20 +108,21 @@ inline void AppendReleased(std::string_view text, char quote, std::string& to) {
 struct RowField {
     TypeId row{};  ///< the type of its rows; none when it is in no row
     uint16_t number = 0;
-    /// Of a row with quotes: the field is a group around a text, which is the next field.
-    bool isAround = false;
-    bool isInside = false;  ///< it is such a text
+    /// Of a row with quotes: a text may have a group of its own, which has the same number.
+    enum class Part : uint8_t { Field, GroupOfText, TextInGroup };
+    Part part = Part::Field;
     RowForm form;
+
+    bool IsAround() const { return part == Part::GroupOfText; }
+    bool IsInside() const { return part == Part::TextInGroup; }
 
     /// What a row of the type has of the other one.
     static RowField Find(const InputType& row, TypeId type);
     /// The text of this field, which is around one.
     RowField Inside(const InputType& row, TypeId type) const;
 
-    /// Where its value lies in what was cut for it: two quotes there stand for one when `cut` has some around it.
-    std::string_view ValueIn(std::string_view cut) const {
-        return !isAround && form.HasQuotes(cut, number) ? cut.substr(1, cut.size() - 2) : cut;
-    }
+    /// Where its value lies in what was cut for it: see RowForm. A group is all of that.
+    std::string_view ValueIn(std::string_view cut) const { return IsAround() ? cut : form.ValueIn(cut, number); }
 };
 
 }  // namespace weft::engine

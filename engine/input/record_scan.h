@@ -18,17 +18,6 @@
 
 namespace weft::engine {
 
-inline constexpr int kWord = 8;  // digits that are looked at together
-
-/// At most eight bytes; reads eight.
-inline bool AreDigits(const char* text, size_t size) {
-    uint64_t word;
-    std::memcpy(&word, text, sizeof word);
-    const int shift = static_cast<int>(64 - 8 * size);
-    word = (word << shift) ^ (uint64_t{0x3030303030303030} << shift);
-    return ((word | (word + 0x0606060606060606)) & 0xF0F0F0F0F0F0F0F0) == 0;
-}
-
 class RecordScan {
   public:
     /// Bytes behind the data that are read, whatever they are.
@@ -52,6 +41,9 @@ class RecordScan {
         const InputItem* item = nullptr;
 
       private:
+        static constexpr int kWord = 8;  // digits that are looked at together
+        /// At most eight bytes; reads eight.
+        static bool AreDigits(const char* text, size_t size);
         bool FitsItem(std::string_view text) const;
     };
 
@@ -97,6 +89,14 @@ class RecordScan {
     char delimiter_ = 0, terminator_ = 0;
     Part part_;
 };
+
+inline bool RecordScan::Field::AreDigits(const char* text, size_t size) {
+    uint64_t word;
+    std::memcpy(&word, text, sizeof word);
+    const int shift = static_cast<int>(64 - 8 * size);
+    word = (word << shift) ^ (uint64_t{0x3030303030303030} << shift);
+    return ((word | (word + 0x0606060606060606)) & 0xF0F0F0F0F0F0F0F0) == 0;
+}
 
 inline bool RecordScan::Field::HasRightForm(const char* text, size_t size) const {
     if (kind == Kind::Text) return true;

@@ -103,9 +103,8 @@ SequenceReader::GoOn SequenceReader::MissOccurrence(size_t index, uint32_t occur
 
 uint32_t SequenceReader::ReadQuotedRows(const InputComponent& component, uint32_t occurrences, uint32_t most) {
     const bool isPlain = cursor_.Delimits(DelimiterPlace::Infix) && cursor_.IsBegun() && !cursor_.HasDelimiter() &&
-                         group_.order == InputGroup::Order::Sequence && !group_.skipsWhiteSpace && !group_.comment &&
-                         component.rule == 0 && !cursor_.HasSize() && !cursor_.IsSized() &&
-                         !component.flags.Has(ComponentFlag::Sized) &&
+                         !group_.skipsWhiteSpace && !group_.comment && component.rule == 0 && !cursor_.HasSize() &&
+                         !cursor_.IsSized() && !component.flags.Has(ComponentFlag::Sized) &&
                          !component.flags.Has(ComponentFlag::Identifier) && (most == 0 || occurrences < most);
     if (!isPlain) return 0;
     uint32_t at = cursor_.At();

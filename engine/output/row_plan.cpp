@@ -49,19 +49,20 @@ class RowMapFinder {
     RowMapFinder(const LoadedMap& map, const OutputPlan& output) : map_(map), output_(output) {}
 
     /// Its type is null when the map does not make rows.
-    /// `count`: of all that were found.
+    /// `count`: of the numbers that were given.
     RowMap Find(MapId number, size_t& count) const {
-        RowMap found = Find(number, true);
+        RowMap found = FindOne(number, true);
         found.number = count++;
         const auto isQuoted = [](const RowArgument& argument) { return argument.form.IsQuoted(); };
         if (std::ranges::none_of(found.arguments, isQuoted)) return found;
-        RowMap other = Find(number, false);
+        RowMap other = FindOne(number, false);
         other.number = count++;
         if (!found.type) return other;
         if (other.type) found.forObjects = std::make_shared<const RowMap>(std::move(other));
         return found;
     }
-    RowMap Find(MapId number, bool takesQuoted) const {
+    /// `takesQuoted`: it gets rows whose texts may stand in quotes as such, not as objects.
+    RowMap FindOne(MapId number, bool takesQuoted) const {
         RowMap found;
         const MapRecord& record = map_.file.Maps()[number];
         if (number == kOwnMap || record.outputCount == 0) return {};
@@ -114,7 +115,7 @@ class RowMapFinder {
             rules[i].nodes = {{.kind = NodeKind::Reference, .step = 1}};
             rules[i].steps = {{.type = copied, .isInput = true},
                               {.parent = 0, .type = field->type->number, .relation = Relation::Component}};
-            FindField(rules[i].steps, rules[i].steps[1], *map_.input, map_.rules->FormOf(field->type->number));
+            PlanField(rules[i].steps, rules[i].steps[1], *map_.input, map_.rules->FormOf(field->type->number));
             if (!AddItem(kOwnMap, type, part, &rules[i], found)) return {};
         }
         return Complete(type, std::move(found));
@@ -168,7 +169,7 @@ class RowMapFinder {
         return found;
     }
 
-    void AddArgument(const InputType& type, RowMap& map, bool takesQuoted = false) const {
+    void AddArgument(const InputType& type, RowMap& map, bool takesQuoted) const {
         RowArgument& argument = map.arguments.emplace_back();
         argument.type = type.number;
         argument.firstField = static_cast<uint16_t>(map.fieldCount);

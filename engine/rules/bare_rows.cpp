@@ -5,7 +5,7 @@
 
 namespace weft::engine {
 
-/// With what the object is a partition of.
+/// The row with its cells. When its type has partitions, the one that it is comes before it, as in the card.
 ObjectRef BareRows::RowOf(Beside& beside, Card& card, ObjectRef bare) {
     Object row = card.objects.Get(bare);
     row.flags = {};
@@ -20,7 +20,7 @@ ObjectRef BareRows::RowOf(Beside& beside, Card& card, ObjectRef bare) {
     const auto isWanted = [](const InputType& part) { return part.isRecorded; };
     CellObjects& cells = cells_.try_emplace(row.type, type, isWanted).first->second;
     cells.Record(card.data.Look(row.start, row.length, copy_), row.start, row.level, beside.card.objects);
-    ++count_;
+    isEmpty_ = false;
     return beside.rows[bare.value] = beside.card.objects.Add(row);
 }
 
@@ -28,7 +28,10 @@ Place BareRows::WithCells(const Place& bare) {
     std::unique_ptr<Beside>& beside = beside_[bare.card];
     if (!beside) beside = std::make_unique<Beside>(*bare.card, run_.pages, run_.map.file.Types().size());
     CardObjects& objects = beside->card.objects;
-    Place place{&beside->card, RowOf(*beside, *bare.card, bare.object), 0, nullptr, bare.index, bare.indexOfAll};
+    Place place{.card = &beside->card,
+                .object = RowOf(*beside, *bare.card, bare.object),
+                .index = bare.index,
+                .indexOfAll = bare.indexOfAll};
     if (bare.field == kNoType) return place;
     const ObjectRef row = place.object;
     for (place.object = objects.FirstInside(row, bare.field); place.object;
@@ -44,7 +47,7 @@ void BareRows::Clear() {
         beside->card.objects.Clear();
         beside->rows.clear();
     }
-    count_ = 0;
+    isEmpty_ = true;
 }
 
 }  // namespace weft::engine

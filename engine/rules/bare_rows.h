@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <unordered_map>
@@ -34,17 +35,16 @@ class BareRows {
     template <class IsOver>
     void Forget(const IsOver& isOver) {
         std::erase_if(beside_, [&](const auto& beside) { return isOver(beside.first); });
-        count_ = 0;
-        for (const auto& [card, beside] : beside_) count_ += beside->rows.size();
+        isEmpty_ = std::ranges::all_of(beside_, [](const auto& beside) { return beside.second->rows.empty(); });
     }
 
     /// While a map is called: what its rules want of a row is nobody's business afterwards, and there may be many
     /// calls.
     class Scope {
       public:
-        explicit Scope(BareRows& rows) : rows_(rows), isOutermost_(rows.count_ == 0) {}
+        explicit Scope(BareRows& rows) : rows_(rows), isOutermost_(rows.isEmpty_) {}
         ~Scope() {
-            if (isOutermost_ && rows_.count_ != 0) rows_.Clear();
+            if (isOutermost_ && !rows_.isEmpty_) rows_.Clear();
         }
         Scope(const Scope&) = delete;
         Scope& operator=(const Scope&) = delete;
@@ -68,7 +68,7 @@ class BareRows {
 
     Run& run_;
     std::unordered_map<const Card*, std::unique_ptr<Beside>> beside_;
-    size_t count_ = 0;                               // of the rows in there
+    bool isEmpty_ = true;                            // no row is in there
     std::unordered_map<TypeId, CellObjects> cells_;  // by the type of their rows
     std::string copy_;
 };

@@ -73,8 +73,13 @@ Value ChooseSelected(Call& call, size_t number) {
         if (number > known->members.size()) return {};
         const LastingMember& member = known->members[number - 1];
         Card* const card = frame.At(node.lasting->around).card;
-        return frame.ReadMember(
-            {card, member.object, 0, nullptr, 0, 0, member.field, member.quote, member.start, member.length}, node);
+        return frame.ReadMember({.card = card,
+                                 .object = member.object,
+                                 .field = member.field,
+                                 .quote = member.quote,
+                                 .start = member.start,
+                                 .length = member.length},
+                                node);
     }
     const bool sorts = source.code == Opcode::SortUp || source.code == Opcode::SortDown;
     const size_t most = lasting && sorts ? SIZE_MAX : known ? 2 * known->members.size() + number : number;

@@ -148,16 +148,14 @@ bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field)
     }
     const std::string_view value = part.ValueIn(*cut);
     const char quote = value.size() == cut->size() ? '\0' : part.form.Quote();
-    field = {whole.card,
-             whole.object,
-             0,
-             nullptr,
-             1,
-             1,
-             step.type,
-             quote,
-             start + static_cast<uint32_t>(value.data() - data.data()),
-             static_cast<uint32_t>(value.size())};
+    field = {.card = whole.card,
+             .object = whole.object,
+             .index = 1,
+             .indexOfAll = 1,
+             .field = step.type,
+             .quote = quote,
+             .start = start + static_cast<uint32_t>(value.data() - data.data()),
+             .length = static_cast<uint32_t>(value.size())};
     return true;
 }
 

@@ -47,9 +47,10 @@ struct RuleStep {
     bool repeats = false;      ///< there may be several in one whole
     uint16_t series = 0;
     uint16_t beside = kNone;  ///< this step stands where that one does,
-    uint16_t lead = kNone;    ///< ... once that function, one of RuleSeries::leads, or another one has found any
-    RowField field;           ///< of a part of a row
-    bool isCut = false;       ///< ... whose value can be cut out of its data: see row_fields.h
+    /// ... once the function with this RuleSeries::Lead::place has found any, or another one that leads there.
+    uint16_t lead = kNone;
+    RowField field;      ///< of a part of a row
+    bool isCut = false;  ///< ... whose value can be cut out of its data: see row_fields.h
 
     bool Ranges() const { return repeats && pick == Pick::Every; }
 

@@ -37,7 +37,7 @@ bool TakesValues(const Rule& rule, const RuleNode& node) {
 
 }  // namespace
 
-void FindField(std::vector<RuleStep>& steps, RuleStep& step, const InputPlan& types, const TypeForm& form) {
+void PlanField(std::vector<RuleStep>& steps, RuleStep& step, const InputPlan& types, const TypeForm& form) {
     if (step.relation != Relation::Component) return;
     const RuleStep& parent = steps[step.parent];
     step.field = parent.field.IsAround() ? parent.field.Inside(types.Type(parent.field.row), step.type)
@@ -45,8 +45,8 @@ void FindField(std::vector<RuleStep>& steps, RuleStep& step, const InputPlan& ty
     step.isCut = IsCut(parent, step, types, form);
 }
 
-void FindFields(Rule& rule, const InputPlan& types, const ById<TypeId, TypeForm>& forms) {
-    for (RuleStep& step : rule.steps) FindField(rule.steps, step, types, forms[step.type]);
+void PlanFields(Rule& rule, const InputPlan& types, const ById<TypeId, TypeForm>& forms) {
+    for (RuleStep& step : rule.steps) PlanField(rule.steps, step, types, forms[step.type]);
     rule.takesFields = std::ranges::all_of(rule.nodes, [&](const RuleNode& node) { return TakesValues(rule, node); });
     rule.givesPartition = MayBeField(rule, rule.nodes[0],
                                      [&](const RuleStep& field) { return !types.Type(field.type).partitions.empty(); });

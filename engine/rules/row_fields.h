@@ -8,9 +8,9 @@
 namespace weft::engine {
 
 /// Tells which steps name fields of rows (RuleStep::field, isCut), and whether values are enough for the rule.
-void FindFields(Rule& rule, const InputPlan& types, const ById<TypeId, TypeForm>& forms);
+void PlanFields(Rule& rule, const InputPlan& types, const ById<TypeId, TypeForm>& forms);
 /// The same of one step behind others; `form` is that of its type.
-void FindField(std::vector<RuleStep>& steps, RuleStep& step, const InputPlan& types, const TypeForm& form);
+void PlanField(std::vector<RuleStep>& steps, RuleStep& step, const InputPlan& types, const TypeForm& form);
 
 /// Whether the node's value may be a field itself, and one that `isWanted`, which gets its step.
 template <class IsWanted>

@@ -99,7 +99,7 @@ Rule RuleCompiler::Compile(uint32_t id) {
     DealOutSteps();
     OrderSteps();
     FillSeries(rule_, parts_, map_);
-    if (map_.input) FindFields(rule_, *map_.input, forms_);
+    if (map_.input) PlanFields(rule_, *map_.input, forms_);
     FindSums();
     FindKeys(rule_, texts_, forms_);
     FindLasting(rule_, forms_);

@@ -152,7 +152,13 @@ bool FindFirst(RuleFrame& frame, const RuleNode& call, uint16_t series, const Me
     if (!*group || !(*group)->first) return true;
     const TypeId field = frame.StepOf(call.operands[0]).type;
     Card* const card = frame.At(frame.Step(call.keyed->steps[0]).parent).card;
-    visit(Place{card, (*group)->first, 0, nullptr, 1, 1, field, 0, (*group)->start, (*group)->length});
+    visit(Place{.card = card,
+                .object = (*group)->first,
+                .index = 1,
+                .indexOfAll = 1,
+                .field = field,
+                .start = (*group)->start,
+                .length = (*group)->length});
     return false;
 }
 

@@ -100,8 +100,8 @@ typedef struct MapEnvironment {
     int32_t (*documentHook)(void* user, uint16_t callType, const char* command, const char* dataName,
                             EXITPARAM* parameters);
     /* Optional. An output card begins a burst. Its records end with this text, or have it between them; `size` 0: with
-     * nothing. Whoever knows that other data lie before them sees to it that none grow together. Answers whether those
-     * of earlier bursts do. */
+     * nothing. Whoever knows that other data lie before them sees to it that none grow together. The answer: whether
+     * data of earlier bursts lie before them. */
     int32_t (*beginOutput)(void* user, int32_t card, const char* recordEnd, uint32_t size, int32_t isBetween);
     /* Written by the engine before burstDone: what a FAIL function said that ended the burst, or null. */
     const char* failText;

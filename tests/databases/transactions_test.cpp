@@ -101,6 +101,18 @@ TEST_F(Transactions, AfterACrashNumbersBelongToOthers) {
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
 }
 
+/// Administrators may take the right away to ask for marks of the server. With this protocol, a refused question undoes
+/// all, and its commit still succeeds.
+TEST_F(Transactions, UsersWithFewRightsStoreTheirRows) {
+    Given(3);
+    Sql("create role clerk; grant all on schema public to clerk; grant all on orders to clerk;"
+        "revoke execute on function pg_control_system() from public");
+    Write("odbc.ini", PostgresServer::Shared().DataSource("shop") + "Protocol=7.4-1\nConnSettings=SET ROLE clerk\n");
+    EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
+    EXPECT_EQ(Sql("select count(*) from orders"), "3\n");
+    Sql("grant execute on function pg_control_system() to public");
+}
+
 /// As SQLite does when its disk is full.
 TEST_F(Transactions, NothingFollowsWhatTheDatabaseHasUndone) {
     Use(Server::Sqlite);

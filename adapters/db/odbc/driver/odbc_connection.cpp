@@ -241,7 +241,10 @@ std::string OdbcConnection::PresentTransaction() {
     constexpr std::chrono::seconds kSurelyAlive(1);
     const bool hasRested = std::chrono::steady_clock::now() - lastWork_ > kSurelyAlive;
     if (!database_->anyNumber) return hasRested && !session_->IsAlive() ? "" : "0";
-    if (!lifetime_) lifetime_ = IsSince(database_->tellsOutcomesSince) ? FirstValue(database_->lifetime) : "";
+    if (!lifetime_) {
+        const bool mayAsk = IsSince(database_->tellsOutcomesSince) && FirstValue(database_->mayAskOutcomes) == "true";
+        lifetime_ = mayAsk ? FirstValue(database_->lifetime) : "";
+    }
     return FirstValue(lifetime_->empty() ? database_->anyNumber : database_->transaction);
 }
 

@@ -25,6 +25,10 @@ constexpr Product kProducts[] = {
         // Its client reads what begins with SELECT by a cursor, and a session that ends before that is closed seems to
         // commit.
         .anyNumber = "VALUES (0)",
+        // A question that is refused takes the rows along with some settings of its client.
+        .mayAskOutcomes = "VALUES ((SELECT bool_and(coalesce(has_function_privilege(to_regprocedure(name), 'EXECUTE'), "
+                          "false))::text FROM unnest(ARRAY['txid_current_if_assigned()', 'pg_control_system()', "
+                          "'pg_stat_get_bgwriter_stat_reset_time()', 'txid_status(bigint)']) AS name))",
         .transaction = "VALUES (coalesce(txid_current_if_assigned(), 0))",
         .lifetime = "VALUES ((SELECT system_identifier FROM pg_control_system()) || ', ' || "
                     "extract(epoch FROM pg_stat_get_bgwriter_stat_reset_time()))",

@@ -24,10 +24,11 @@ struct Product {
     const char* openTransactions = nullptr;      ///< asks for their number
     const char* preparedTransactions = nullptr;  ///< asks how many there may be
     const char* anyNumber = nullptr;             ///< asks for 0: its client seems to commit in a session that is gone
+    const char* mayAskOutcomes = nullptr;        ///< "true" when the user may ask the next three
     const char* transaction = nullptr;           ///< asks for the number of the session's own; "0": it changed nothing
     const char* lifetime = nullptr;              ///< asks for marks that another server has not, nor this after a crash
     const char* outcome = nullptr;               ///< "%s": number and marks; "committed", "aborted", "unknown" for ever
-    int tellsOutcomesSince = kNever;             ///< these three
+    int tellsOutcomesSince = kNever;             ///< these four
     bool locksReaders = false;                   ///< who has read in a transaction cannot wait to write in it
 
     // Sessions

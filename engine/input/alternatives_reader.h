@@ -20,6 +20,8 @@ class AlternativesReader final : public GroupReader {
     void ReadChoice();
     void ReadUnordered();
 
+    /// Whether a right occurrence of the component stands here, which is read then. `unclean` becomes the first
+    /// component that has been met with a fault.
     bool TryAlternative(size_t index, uint32_t occurrences, size_t& unclean);
     /// The component that was found here: one that is right, else one with a fault where something has to stand.
     size_t ReadAny(const std::vector<uint32_t>& found);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
+#include "formats/charsets.h"
+
 namespace weft::engine {
 namespace {
 
@@ -54,12 +56,11 @@ const InputType* RecordBounds::LineOf(const InputType* type) {
 }
 
 uint32_t RecordBounds::PassBetweenLines(uint32_t& at, uint32_t until) {
-    constexpr std::string_view kBeginning = "\xEF\xBB\xBF";
     while (at < until && !r_.AtEnd(at)) {
-        const std::string_view data = r_.Ahead(at, kBeginning.size());
-        const bool isBeginning = data.starts_with(kBeginning);
+        const std::string_view data = r_.Ahead(at, kUtf8Mark.size());
+        const bool isBeginning = data.starts_with(kUtf8Mark);
         if (!isBeginning && kBetweenLines.find(data.front()) == std::string_view::npos) break;
-        at += isBeginning ? kBeginning.size() : 1;
+        at += isBeginning ? kUtf8Mark.size() : 1;
     }
     return at;
 }

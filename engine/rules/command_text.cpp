@@ -8,6 +8,7 @@
 #include "engine/rules/frame.h"
 #include "engine/rules/operators.h"
 #include "engine/rules/state.h"
+#include "formats/adapter_words.h"
 #include "formats/sealed_values.h"
 
 namespace weft::engine {
@@ -60,8 +61,7 @@ struct CommandPart {
 std::string WithEmptyWords(std::string command) {
     static const std::string empty = Sealed("");
     const auto isBlank = [&command](size_t at) {
-        constexpr std::string_view kBlanks = " \t\r\n";
-        return at < command.size() && kBlanks.find(command[at]) != kBlanks.npos;
+        return at < command.size() && kCommandBlanks.find(command[at]) != kCommandBlanks.npos;
     };
     for (size_t at = 0; (at = command.find(empty, at)) != command.npos;) {
         if (at > 0 && isBlank(at - 1) && isBlank(at + empty.size())) {

@@ -30,9 +30,11 @@ struct Note {
     std::vector<RunNote::Target> targets;
 
     std::string Write() const {
-        std::string text(kStates, static_cast<char>(state));
+        return std::string(kStates, static_cast<char>(state)) + ThisStart() + '\0' + Entries();
+    }
+    std::string Entries() const {
+        std::string text;
         const auto add = [&text](std::string_view part) { text.append(part).push_back('\0'); };
-        add(ThisStart());
         for (const std::string& source : sources) add("-" + source);
         for (const RunNote::Target& target : targets) {
             add((target.appends ? "+" : "=") + target.path);
@@ -92,22 +94,30 @@ bool Settle(const Note& note) {
 
 }  // namespace
 
-RunNote::RunNote(const std::vector<std::string>& taken, const std::vector<Target>& targets) {
-    if (taken.empty()) return;
-    for (const std::string& source : taken) names_.push_back(NoteOf(source));
-    file_ = File::Adopt(open(names_.back().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
-    if (!file_ || !file_.Lock(FileLock::Exclusive)) return;
-    if (!file_.Write(Note{.sources = taken, .targets = targets}.Write())) {
-        unlink(names_.back().c_str());
-        file_.Close();
-        return;
+void RunNote::Add(const std::vector<std::string>& taken, const std::vector<Target>& targets) {
+    Note added{.targets = targets};
+    const size_t known = names_.size();
+    for (const std::string& source : taken) {
+        const std::string name = NoteOf(source);
+        if (std::ranges::find(names_, name) != names_.end()) continue;
+        names_.push_back(name);
+        added.sources.push_back(source);
     }
-    for (size_t i = 0; i + 1 < names_.size(); ++i) (void)!symlink(names_.back().c_str(), names_[i].c_str());
+    if (names_.empty()) return;
+    if (!file_) {
+        file_ = File::Adopt(open(names_[0].c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
+        if (file_ && !file_.Lock(FileLock::Exclusive)) return Remove();
+    }
+    if (!file_ || !file_.Write(known == 0 ? added.Write() : added.Entries())) return Remove();
+    for (size_t i = std::max<size_t>(known, 1); i < names_.size(); ++i)
+        (void)!symlink(names_[0].c_str(), names_[i].c_str());
 }
 
-RunNote::~RunNote() {
+void RunNote::Remove() {
     if (file_)
-        for (const std::string& name : names_) unlink(name.c_str());
+        for (const std::string& name : names_ | std::views::reverse) unlink(name.c_str());
+    names_.clear();
+    file_.Close();
 }
 
 void RunNote::Tell(State state) {

@@ -26,16 +26,21 @@ class RunNote {
     };
 
     /// `taken`: where the sources lie now. Without any, or where it cannot be written, there is none.
-    RunNote(const std::vector<std::string>& taken, const std::vector<Target>& targets);
+    RunNote(const std::vector<std::string>& taken, const std::vector<Target>& targets) { Add(taken, targets); }
+    RunNote() = default;
     RunNote(const RunNote&) = delete;
     /// All is settled.
-    ~RunNote();
+    ~RunNote() { Remove(); }
 
+    /// More of both; what it names already may be among `taken`.
+    void Add(const std::vector<std::string>& taken, const std::vector<Target>& targets);
     void Tell(State state);
 
   private:
+    void Remove();
+
     File file_;
-    std::vector<std::string> names_;  ///< one beside each source; the last one is the file
+    std::vector<std::string> names_;  ///< one beside each source; the first one is the file
 };
 
 /// Settles what killed runs have left in a folder of sources: they get their names back, or go once all that was made

@@ -360,6 +360,7 @@ void RunFiles::BeginRun() {
     map_->remarks.Clear(Remarks::Kind::Value);
     map_->bursts = {.losses = map_->remarks.Losses()};
     for (RunCard& card : map_->cards) static_cast<CardCourse&>(card) = {};
+    map_->note.reset();
 }
 
 void RunFiles::NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count) {

@@ -242,7 +242,7 @@ struct MapRun {
     PutTexts putTexts;
     SentWork sent;
     Sources sources = Sources::Right;
-    std::shared_ptr<RunNote> note;  ///< while files are put in place
+    std::shared_ptr<RunNote> note;  ///< from the first burst that stores something, or while files are put in place
     bool hasFlushed = false;        ///< the names of all that it has put in place are on the disk
     WaitingFor next;
 

@@ -324,9 +324,9 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
     }
     const bool hasJournal = KeepsJournal(call);
     if (placement.Succeeded() && !hasJournal) {
-        map.note.reset();  // that of bursts knows no targets
-        map.note = std::make_shared<RunNote>(taken, targets);
-        if (map.sent.isStored) map.note->Tell(RunNote::State::Sending);
+        if (!map.note) map.note = std::make_shared<RunNote>();
+        map.note->Add(taken, targets);  // that of bursts goes on: without it, they would be stored again
+        map.note->Tell(map.sent.isStored ? RunNote::State::Sending : RunNote::State::Begun);
     }
     // Else the data get their name only for the moment in which they are put in place.
     const bool isNoted = hasJournal || map.adapterRun || !taken.empty();

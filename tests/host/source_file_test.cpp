@@ -164,8 +164,8 @@ TEST_F(SourceFiles, AreSettledByWhoeverComesNext) {
         if (c.state) {
             const std::string name = NoteOf(taken);
             {
-                RunNote note({taken},
-                             {{folder / "day", folder / "day.new"}, {folder / "list", folder / "list.new", true}});
+                RunNote note({taken}, {{folder / "day", folder / "day.new"}});
+                note.Add({taken}, {{folder / "list", folder / "list.new", true}});
                 note.Tell(*c.state);
                 std::filesystem::create_hard_link(name, folder / "kept");
             }

@@ -30,12 +30,11 @@ class LoadedLibraries {
         return {nullptr, std::string(SplitPath(std::string_view(path)).Name()) + " has no function " + entry};
     }
 
-    /// Whether the library says that this function of it gives a number.
-    bool GivesNumber(const std::string& path, const std::string& function) {
-        using GetReturnType = int32_t(const char* function);
+    /// Tells the ValueKind of what a function of the library gives. Null when the library does not.
+    using GetReturnType = int32_t(const char* function);
+    GetReturnType* FindReturnTypes(const std::string& path) {
         const std::lock_guard guard(lock_);
-        auto* const kindOf = libraries_[path].Find<GetReturnType>("GetReturnType");
-        return kindOf && kindOf(function.c_str()) == static_cast<int32_t>(ValueKind::Number);
+        return libraries_[path].Find<GetReturnType>("GetReturnType");
     }
 
   private:
@@ -85,7 +84,9 @@ bool CallExitEntry(OutsideCall& call) {
 bool CallLibraryFunction(OutsideCall& call) {
     const std::string library = JoinPath(FunctionLibraryFolder(), call.command);
     if (!CallEntry(call, FindEntry(library, call.name))) return false;
-    if (TheLibraries().GivesNumber(library, call.name)) call.parameters.wCharset |= EXIT_CHARSET_OF_NUMBER;
+    auto* const kindOf = TheLibraries().FindReturnTypes(library);
+    if (kindOf && kindOf(call.name.c_str()) == static_cast<int32_t>(ValueKind::Number))
+        call.parameters.wCharset |= EXIT_CHARSET_OF_NUMBER;
     return true;
 }
 

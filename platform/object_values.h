@@ -39,5 +39,15 @@ inline QPIOBJ* MapOf(QPIOBJ* adapter) {
 enum AdapterContext { kSourceCard = 14, kListeningCard = 15, kTargetCard = 16, kGetOfRule = 17, kPutOfRule = 18 };
 /// Of OnFailure.
 enum { kRollBack = 1, kCommit = 2 };
+/// What the resource manager tells by OnNotify: adapters of their calls, connections of the end of a run.
+enum Notification {
+    kGetBegins = 1,
+    kGetEnds,
+    kPutBegins,
+    kPutEnds,
+    kListeningBegins,
+    kListeningEnds,
+    kRunEnds,
+};
 
 }  // namespace weft

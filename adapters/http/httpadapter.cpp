@@ -352,7 +352,6 @@ void HttpAdapter::EndTransaction(CQpiConnection& connection, int action) {
 }
 
 void HttpAdapter::OnNotify(int code, int, CQpiBase*) {
-    constexpr int kListeningEnds = 6;
     if (code == kListeningEnds) isStopped_ = true;
 }
 

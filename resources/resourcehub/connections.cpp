@@ -14,7 +14,6 @@ namespace {
 
 constexpr const char *kModule = "rmsesmgr", *kSessions = "sesmgr";
 constexpr int kRefused = -600;
-constexpr int kRunEnds = 7;  ///< told to connections, by OnNotify
 
 /// Cards that share a connection of these share what is open there, too.
 bool HasSessions(const AdapterType& type) {

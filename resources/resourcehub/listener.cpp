@@ -19,9 +19,6 @@ namespace {
 constexpr const char* kModule = "rmtrig";
 using std::chrono::milliseconds;
 
-/// What adapters are told by OnNotify.
-enum : int { kListeningBegins = 5, kListeningEnds = 6 };
-
 thread_local bool isListening = false;
 
 int CountMessages(QPIOBJ* adapter) {

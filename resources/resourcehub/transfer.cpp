@@ -17,9 +17,6 @@ constexpr const char *kModule = "rmgetput", *kGlobal = "rmgtx";
 constexpr uint8_t kSettles = 1;  ///< the bit of flags that ask for no data
 constexpr int64_t kUnlimited = std::numeric_limits<int>::max();
 
-/// What adapters are told by OnNotify.
-enum : int { kGetBegins = 1, kGetEnds = 2, kPutBegins = 3, kPutEnds = 4 };
-
 }  // namespace
 
 Transfer::Transfer(Hub& hub, AdapterRecord& record, Direction direction)

@@ -32,6 +32,10 @@ void TellParts(std::vector<SourcePart> parts) {
     if (current) current->parts = std::move(parts);
 }
 
+void TellRowsTaken() {
+    if (current) current->takesRows = true;
+}
+
 void TellClocks(const std::string& offsets) {
     if (current) current->SetClocks(offsets);
 }
@@ -45,12 +49,17 @@ void TellConflict() {
 
 StoringPart::StoringPart() {
     if (!current || current->stored != Remarks::Stored::Nothing) return;
+    isFirst_ = true;
     current->stored = Remarks::Stored::Perhaps;
     if (current->waits.storesPart) current->waits.storesPart();
 }
 StoringPart::~StoringPart() {
-    if (current && current->stored != Remarks::Stored::Part)
-        current->stored = isKept_ ? Remarks::Stored::Part : Remarks::Stored::Nothing;
+    if (!current) return;
+    if (isKept_) {
+        current->stored = Remarks::Stored::Part;
+    } else if (isFirst_ && current->stored == Remarks::Stored::Perhaps) {
+        current->stored = Remarks::Stored::Nothing;
+    }
 }
 
 /// `isOver` ends the wait before its time.

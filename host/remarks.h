@@ -70,6 +70,8 @@ struct SourcePart {
 };
 /// So that people learn in which of them something is wrong.
 void TellParts(std::vector<SourcePart> parts);
+/// The source is a query that removes the rows it gives, or changes them.
+void TellRowsTaken();
 
 /// Times came in without their zone, as clocks with these offsets show them. Who stores some may ask for the last ones.
 void TellClocks(const std::string& offsets);
@@ -88,6 +90,7 @@ class StoringPart {
     void Keep() { isKept_ = true; }
 
   private:
+    bool isFirst_ = false;  ///< no other one lives around it
     bool isKept_ = false;
 };
 
@@ -124,6 +127,7 @@ class Remarks {
     };
     Waits waits;
     std::vector<SourcePart> parts;  ///< of the source that was fetched last
+    bool takesRows = false;         ///< the same source; see TellRowsTaken
     std::atomic<uint32_t> conflicts = 0;
     enum class Stored : uint8_t { Nothing, Perhaps, Part };
     std::atomic<Stored> stored = Stored::Nothing;  ///< before the run's end

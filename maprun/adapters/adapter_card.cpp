@@ -93,12 +93,13 @@ bool AdapterCard::Transfer() {
         parameters.wCardNum = static_cast<uint16_t>(card_.number - 1);
         use_->TellEngine(parameters);
     }
-    files_.Map()->remarks.parts.clear();
+    Remarks& told = files_.Map()->remarks;
+    told.parts.clear();
+    told.takesRows = false;
     const int32_t result = use_->Transfer(card_.inBursts && !sendsAtEnd_);
-    files_.Map()->sent.isStored |= files_.Map()->remarks.stored == Remarks::Stored::Part;
-    card_.parts = std::exchange(files_.Map()->remarks.parts, {});
-    if (card_.input && AdptTestCondition(card_.adapter, AdapterAbility::AsksDatabases))
-        files_.Map()->bursts.takesRows |= use_->HasMore() && use_->TakesRows();
+    files_.Map()->sent.isStored |= told.stored == Remarks::Stored::Part;
+    card_.parts = std::exchange(told.parts, {});
+    files_.Map()->bursts.takesRows |= card_.input && use_->HasMore() && told.takesRows;
     if (use_->HasLostConnection()) NoteLostConnection(*files_.Map(), card_.adapter);
     TellTrace(call, kTraceAdapterEnds, FormatTemplate("%s: adpt=%d crd=%d rc=%d", what, card_.adapter, number, result));
     // Only the outermost map knows what becomes of a transaction that lasts as long as the maps around this one.

@@ -115,14 +115,6 @@ std::string AdapterUse::Origin() const {
     return PlaceInDatabase({database_.As<char>(), database_.Size()}, options_);
 }
 
-bool AdapterUse::TakesRows() const {
-    const std::string_view known(database_.As<char>(), database_.Size());
-    const auto says = [&](std::string_view word) {
-        return FindFolded(known, word, 0) != known.npos || FindFolded(options_, word, 0) != options_.npos;
-    };
-    return says("returning") || says("output deleted") || says("output inserted");
-}
-
 AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request)
     : OpenWork(request.adapter, request.isSource, request.inBursts ? CardScope::Burst : CardScope::Map),
       run_(std::move(run)),

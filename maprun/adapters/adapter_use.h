@@ -78,8 +78,6 @@ class AdapterUse : public OpenWork {
 
     /// Of a database card: the query file with what the card means there, and its options.
     std::string Origin() const;
-    /// Whether a query removes the rows that it gives, or changes them.
-    bool TakesRows() const;
     /// For an adapter that tells the parts of documents: `parameters`, which live as long as the transfer, lead to the
     /// engine.
     void TellEngine(EXITPARAM& parameters);

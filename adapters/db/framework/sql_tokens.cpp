@@ -46,6 +46,11 @@ bool HasWord(std::string_view sql, std::string_view word) {
     return false;
 }
 
+bool TakesRows(std::string_view sql) {
+    return HasWord(sql, "RETURNING") ||
+           (HasWord(sql, "OUTPUT") && (HasWord(sql, "DELETED") || HasWord(sql, "INSERTED")));
+}
+
 std::string WithoutLineComments(std::string_view sql) {
     std::string plain;
     while (!sql.empty()) {

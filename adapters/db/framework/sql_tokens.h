@@ -19,6 +19,8 @@ bool IsSqlSpace(std::string_view token);
 std::string FirstWord(std::string_view sql);
 /// Whether it stands anywhere outside of quotes; `word`: in capitals.
 bool HasWord(std::string_view sql, std::string_view word);
+/// Whether a statement that gives rows removes or changes them: "DELETE ... RETURNING", "DELETE ... OUTPUT deleted.id".
+bool TakesRows(std::string_view sql);
 
 /// The same statement without those that go to the end of their line.
 std::string WithoutLineComments(std::string_view sql);

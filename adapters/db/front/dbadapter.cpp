@@ -10,6 +10,7 @@
 
 #include "adapters/common/run_context.h"
 #include "adapters/db/framework/properties.h"
+#include "adapters/db/framework/sql_tokens.h"
 #include "adapters/db/front/card_settings.h"
 #include "adapters/db/front/global_work.h"
 #include "adapters/db/front/session_marks.h"
@@ -20,6 +21,7 @@
 #include "host/libraries.h"
 #include "host/remarks.h"
 #include "host/texts.h"
+#include "platform/object_values.h"
 #include "platform/platform.h"
 #include "platform/trace.h"
 
@@ -73,7 +75,6 @@ class DatabaseConnection : public CQpiConnection {
 
     /// What one run has set is not to change what the next one does, and its locks are not to stop others.
     void OnNotify(int code, int, CQpiBase*) override {
-        constexpr int kRunEnds = 7;
         if (code == kRunEnds && (settingsOf || isLost || isSpent || global)) GiveUp();
     }
     /// Nobody can use the session any more.
@@ -173,13 +174,15 @@ class DatabaseAdapter : public CQpiAdapter {
     int Get(CQpiConnection& connection) override {
         call_.lpszChanges = changes_.Take();
         auto& own = static_cast<DatabaseConnection&>(connection);
-        const SessionMarks marks = MarksOf(TextOf(this, DB_STATEMENT));
+        const std::string statement = TextOf(this, DB_STATEMENT);
+        const SessionMarks marks = MarksOf(statement);
         own.isHeld |= call_.lpszChanges || marks != SessionMarks::None;
         if (marks == SessionMarks::Settings) own.settingsOf = RunNumber();
         std::optional<StoringPart> storing;
         if (marks != SessionMarks::None && CommitsEarly()) storing.emplace();
         const int code = database_->query(this, BeginWork(connection), nullptr);
         own.isHeld |= call_.lpOpenQuery != nullptr;
+        if (TakesRows(statement)) TellRowsTaken();
         if (storing && code > 0) storing->Keep();  // it gave no rows, and is committed
         return CheckedIn(connection, code);
     }
@@ -261,7 +264,6 @@ class DatabaseAdapter : public CQpiAdapter {
         return Checked(code);
     }
     void OnNotify(int code, int, CQpiBase*) override {
-        constexpr int kListeningEnds = 6;
         if (code == kListeningEnds) changes_.Interrupt();
     }
 

@@ -75,10 +75,9 @@ class ListedEnd {
     sockaddr_storage address_ = {};
 };
 
-/// Whose socket has these ends. Null when there is none, or no process has it any more: such are listed as root's.
 struct Owner {
-    bool isFound = false;  ///< there is such a socket, or what is left of it
-    std::optional<uid_t> user;
+    bool isFound = false;       ///< there is such a socket, or what is left of it
+    std::optional<uid_t> user;  ///< null: no process has it any more
 };
 
 /// Asks for this socket alone. Not all systems answer.
@@ -111,7 +110,8 @@ Owner AskForOwner(const ListedEnd& from, const ListedEnd& to) {
     return {true, answer.socket.idiag_inode != 0 ? std::optional<uid_t>(answer.socket.idiag_uid) : std::nullopt};
 }
 
-/// From the list of all sockets.
+/// Whose socket has these ends, from the list of all. Null when there is none, or no process has it any more: such are
+/// listed as root's.
 std::optional<uid_t> OwnerOf(const char* list, const std::string& ends) {
     const std::string sockets = ReadTextFile(list).value_or("");
     const size_t at = sockets.find(" " + ends + " ");

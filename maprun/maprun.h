@@ -10,8 +10,7 @@
  * folder; names of card files are relative to the map's folder. What a run lost that went well is told by ServeMaps and
  * RunMapInstance, not by RunMap.
  *
- * A program that runs a map again
- * and again loads it once as a map set and makes an instance of it for each thread:
+ * A program that runs a map again and again loads it once as a map set and makes an instance of it for each thread:
  *
  *     RunCallerRecord* set = LoadMapSet("/data/Orders.qmc", &options, &cards, &cardCount, &error, NULL, 0);
  *     MapInstanceRecord* instance = LoadMapInstance(set);

@@ -127,7 +127,7 @@ class OdbcConnection : public Connection {
     std::weak_ptr<GlobalTransaction> global_;  ///< whoever began it ends it
     bool hasWork_ = false;                     ///< in the present transaction
     bool isLost_ = false;                      ///< the database ended the session: what was not committed is gone
-    bool isDoubtful_ = false;                  ///< unless its commit was under way
+    bool isDoubtful_ = false;  ///< its commit was under way when the session ended: nobody knows the outcome
 };
 
 }  // namespace weft::db

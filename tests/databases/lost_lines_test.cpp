@@ -70,6 +70,7 @@ class LostLines : public DatabaseShop {
         run();
         const int last = line.Count();
         ASSERT_EQ(count(), "3\n3\n");
+        int doubtful = 0;
         for (const bool endsLine : {true, false}) {
             for (int message = last - kSinceLastRow; message <= last; ++message) {
                 line.At(message, [&] {
@@ -77,13 +78,18 @@ class LostLines : public DatabaseShop {
                     return !endsLine;
                 });
                 const std::string told = run(), rows = count();
-                if (told.find("not known") != told.npos) continue;
+                if (told.find("not known") != told.npos) {
+                    ++doubtful;
+                    continue;
+                }
                 const bool isAll = options.empty() ? rows.starts_with("3\n") : rows == "3\n3\n";
                 const bool isNone = options.empty() ? rows.starts_with("0\n") : rows == "0\n0\n";
                 EXPECT_TRUE(code_ == 0 ? isAll : isNone)
                     << peer.source << options << ", message " << message << " of " << last << ": " << rows << told;
             }
         }
+        constexpr int kOfCommit = 4;  // its message and the answer, each lost in two ways
+        EXPECT_LE(doubtful, kOfCommit) << peer.source << options;
     }
 
     Peer postgres_, mariadb_;

@@ -208,10 +208,9 @@ RunCallerRecord* Watch::Map(LoadedMap& ofThisRun, uint16_t& error) const {
 }
 
 bool Watch::FindsNewMap() {
+    const std::optional<FileState> now = GetFileState(definition_.map);  // others need the lock meanwhile
     const std::lock_guard guard(lock);
-    if (!mapFile_) return false;
-    const std::optional<FileState> now = GetFileState(definition_.map);
-    if (!now || *now == *mapFile_) return false;
+    if (!mapFile_ || !now || *now == *mapFile_) return false;
     mapFile_.reset();
     return true;
 }

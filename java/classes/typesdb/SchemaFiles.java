@@ -47,11 +47,12 @@ final class SchemaFiles {
     /** Of one file from the network. */
     private static final int MOST_MEGABYTES = 20;
 
-    private final File folder;
     /** What the network does not give. Each card of a map asks for its schema: nobody waits for it twice. */
     private static final Map<File, Failure> FAILURES = new ConcurrentHashMap<>();
-    /** It counts for so many times as long as it took: who mends his network and tries again is not kept waiting. */
+    /** Each is known for so many times as long as it took: who mends his network and tries again is not kept waiting. */
     private static final int MEMORY = 4;
+
+    private final File folder;
     /** What to do about the first file that the network does not give. */
     private String wayOut = "";
 

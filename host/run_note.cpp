@@ -62,6 +62,10 @@ struct Note {
     }
 };
 
+bool HasFiles(const std::vector<std::string>& sources) {
+    return std::ranges::any_of(sources, [](const std::string& path) { return FileExists(Exactly(path)); });
+}
+
 std::error_code Complete(const RunNote::Target& target) {
     if (!GetFileInfo(Exactly(target.newData))) {  // it was put in place
         if (target.appends) TidyAfterAppending(Exactly(target.path));
@@ -72,10 +76,13 @@ std::error_code Complete(const RunNote::Target& target) {
 }
 
 /// False when the sources have to stay where they are.
-bool Settle(const Note& note) {
+bool Settle(const Note& note, std::vector<std::string>& completed) {
+    const bool hasFiles = HasFiles(note.sources);
     if (note.state == RunNote::State::Done) {
         for (const RunNote::Target& target : note.targets) {
+            const bool isNew = !hasFiles && FileExists(Exactly(target.newData));
             const std::error_code error = Complete(target);
+            if (!error && isNew) completed.push_back(target.path);
             if (!error) continue;
             Notify("weftmaker", "A killed run cannot be completed: " + target.path + ": " + error.message());
             return false;
@@ -83,7 +90,9 @@ bool Settle(const Note& note) {
         for (const std::string& source : note.sources) RemoveExactly(source);
         return true;
     }
-    for (const RunNote::Target& target : note.targets) RemoveExactly(target.newData);
+    // Else they may be all that is left.
+    if (hasFiles)
+        for (const RunNote::Target& target : note.targets) RemoveExactly(target.newData);
     for (std::string path : note.sources) {
         GiveBack(path);
         if (note.state != RunNote::State::Sending) continue;
@@ -95,6 +104,7 @@ bool Settle(const Note& note) {
 }  // namespace
 
 void RunNote::Add(const std::vector<std::string>& taken, const std::vector<Target>& targets) {
+    hasFiles_ |= HasFiles(taken);
     Note added{.targets = targets};
     const size_t known = names_.size();
     for (const std::string& source : taken) {
@@ -121,17 +131,17 @@ void RunNote::Remove() {
 }
 
 void RunNote::Tell(State state) {
-    const std::string letters(state == State::Done ? 1 : kStates, static_cast<char>(state));
+    const std::string letters(state == State::Done && hasFiles_ ? 1 : kStates, static_cast<char>(state));
     if (!file_) return;
     (void)file_.WriteAt(0, letters.data(), letters.size());  // over bytes that are there, so it needs no room
 }
 
-void SettleLeftRuns(const std::string& folder) {
+std::vector<std::string> SettleLeftRuns(const std::string& folder) {
     std::vector<LeftSource> sources = FindLeftSources(folder);
     // Where links cannot be made, only one of a run's sources has a note, and that settles the others.
     std::ranges::stable_partition(sources,
                                   [](const LeftSource& left) { return FileExists(Exactly(NoteOf(left.path))); });
-    std::vector<std::string> waiting;
+    std::vector<std::string> waiting, completed;
     for (LeftSource& left : sources) {
         if (std::ranges::find(waiting, left.path) != waiting.end()) continue;
         const std::string name = NoteOf(left.path);
@@ -142,12 +152,13 @@ void SettleLeftRuns(const std::string& folder) {
         if (std::ranges::find(note.sources, left.path) == note.sources.end()) {
             GiveBack(left.path);
             unlink(name.c_str());
-        } else if (Settle(note)) {
+        } else if (Settle(note, completed)) {
             for (const std::string& source : note.sources) unlink(NoteOf(source).c_str());
         } else {
             waiting.insert(waiting.end(), note.sources.begin(), note.sources.end());
         }
     }
+    return completed;
 }
 
 }  // namespace weft

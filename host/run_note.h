@@ -25,7 +25,8 @@ class RunNote {
         Done = 'd',     ///< what is not in place yet belongs there
     };
 
-    /// `taken`: where the sources lie now. Without any, or where it cannot be written, there is none.
+    /// `taken`: where the sources lie now. Without any, or where it cannot be written, there is none. Of sources on
+    /// servers no file is there: one beside a target stands for them (NameAside).
     RunNote(const std::vector<std::string>& taken, const std::vector<Target>& targets) { Add(taken, targets); }
     RunNote() = default;
     RunNote(const RunNote&) = delete;
@@ -41,10 +42,12 @@ class RunNote {
 
     File file_;
     std::vector<std::string> names_;  ///< one beside each source; the first one is the file
+    bool hasFiles_ = false;           ///< as sources
 };
 
 /// Settles what killed runs have left in a folder of sources: they get their names back, or go once all that was made
 /// of them is in place. Of some nobody knows whether the data have arrived where they were sent (doubtful_files.h).
-void SettleLeftRuns(const std::string& folder);
+/// The targets that only now got what was made of sources on servers.
+std::vector<std::string> SettleLeftRuns(const std::string& folder);
 
 }  // namespace weft

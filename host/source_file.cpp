@@ -26,15 +26,6 @@ namespace {
 
 constexpr std::string_view kFront = ".weft-read-", kNoteFront = ".weft-run-", kEnding = ".tmp";
 
-/// Names the process and the file: ".weft-read-4711-1-order.txt.tmp". Processes of two containers may have one number.
-std::string Aside(const std::string& path) {
-    static std::atomic<uint32_t> counter = std::random_device()();
-    const PathParts<std::string_view> parts = SplitPath(std::string_view(path));
-    std::string aside(parts.folder);
-    aside.append(kFront).append(FormatTemplate("%d-%u-", ProcessId(), uint32_t{++counter}));
-    return aside.append(parts.Name()).append(kEnding);
-}
-
 /// The name that a taken file had; empty for other files.
 std::string_view OwnNameOf(std::string_view name) {
     constexpr std::string_view kDigits = "0123456789";
@@ -73,6 +64,15 @@ File LockLeft(const std::string& taken) {
 }
 
 }  // namespace
+
+/// Names the process and the file: ".weft-read-4711-1-order.txt.tmp". Processes of two containers may have one number.
+std::string NameAside(const std::string& path) {
+    static std::atomic<uint32_t> counter = std::random_device()();
+    const PathParts<std::string_view> parts = SplitPath(std::string_view(path));
+    std::string aside(parts.folder);
+    aside.append(kFront).append(FormatTemplate("%d-%u-", ProcessId(), uint32_t{++counter}));
+    return aside.append(parts.Name()).append(kEnding);
+}
 
 SourceFile::SourceFile(std::string path, File opened, Changes changes, uint64_t size)
     : path_(std::move(path)), file_(std::move(opened)) {
@@ -155,7 +155,7 @@ std::error_code SourceFile::Take(const TakesName& takesName) {
     // Whoever adds to it has a lock, and would go on in a file without a name.
     if (!file_.Lock(FileLock::Shared) && !IsLockedByReaders(path_)) return make_error_code(kHasChanged);
     if (const std::error_code error = FollowName(takesName); error || state_ == Holding::Nameless) return error;
-    const std::string aside = Aside(path_);
+    const std::string aside = NameAside(path_);
     if (rename(path_.c_str(), aside.c_str()) != 0) {
         // On a full disk, or with a name of full length, there is no room for another one.
         const bool hasNoRoom = errno == ENOSPC || errno == EDQUOT || errno == ENAMETOOLONG;

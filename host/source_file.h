@@ -82,6 +82,8 @@ class SourceFile {
     Holding state_ = Holding::Named;
 };
 
+/// A new one that the file gets when it is taken.
+std::string NameAside(const std::string& path);
 /// The path that a taken file had, by the one that it has now; other paths as they are.
 std::string OwnPathOf(const std::string& path);
 

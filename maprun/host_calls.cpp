@@ -154,8 +154,10 @@ SourceFile::TakesName NamesTakenBy(const RunCall& call, const MapRun& map, const
 
 void TellSending(const RunCall& call, const MapRun& map, uint16_t action) {
     if (call.host && call.host->sends && call.depth == 0) call.host->sends(call.host->user, action);
-    if (!map.note || action == JOURNAL_HAS_SENT) return;  // it is told once all is stored
-    map.note->Tell(action == JOURNAL_SENDS ? RunNote::State::Sending : RunNote::State::Begun);
+    if (!map.note) return;
+    map.note->Tell(action == JOURNAL_SENDS      ? RunNote::State::Sending
+                   : action == JOURNAL_HAS_SENT ? RunNote::State::Done
+                                                : RunNote::State::Begun);
 }
 
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name) {

@@ -56,6 +56,14 @@ bool KeepsSource(const MapRun& map, const RunCard& card, bool isOver) {
     return map.sent.isLost || (card.hasInvalid && card.code == kMapInContainsErrWarn);
 }
 
+/// Cards end their work one kind after the other: what is elsewhere goes once all that was made of it has arrived, also
+/// in the session of a database that a query shares.
+enum class Turn : uint8_t { Target, Query, Source };
+Turn TurnOf(const RunCard& card) {
+    if (!card.input) return Turn::Target;
+    return AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases) ? Turn::Query : Turn::Source;
+}
+
 /// Of a burst that is over the data count, or they are cut off again.
 void EndBurst(RunCard& card, OpenFile& file, bool isUndone) {
     const uint32_t joined = std::exchange(file.joined, 0);
@@ -464,10 +472,14 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
         if (outcome == 0 && failure != 0) outcome = code = failure;
     };
     bool hasTaken = false;  // what a source had is nowhere else any more: nothing that follows may undo the targets
-    for (const bool input : {false, true}) {
-        if (call_->chain) note(SettleTransactions(*this, outcome, isOver, input));
+    const bool wasUnderWay = map_->sent.isUnderWay;
+    for (const Turn turn : {Turn::Target, Turn::Query, Turn::Source}) {
+        const bool input = turn != Turn::Target;
+        if (turn == Turn::Source) map_->sent.isUnderWay = false;
+        if (turn == Turn::Source && sends && isOver && outcome == 0) TellSending(*call_, *map_, JOURNAL_HAS_SENT);
+        if (call_->chain && turn != Turn::Query) note(SettleTransactions(*this, outcome, isOver, input));
         for (RunCard& card : map_->cards) {
-            OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
+            OpenFile* file = TurnOf(card) == turn ? Find(card.handle) : nullptr;
             if (!file) continue;
             const bool keeps = outcome == 0 && KeepsSource(*map_, card, isOver);
             const DataPlace place = PlaceOfData(card.adapter);
@@ -484,12 +496,10 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code != 0);
         }
     }
-    const bool hasFailedToSend = map_->sent.isUnderWay && outcome != 0;
+    const bool hasFailedToSend = wasUnderWay && outcome != 0;
     for (const RunCard& card : map_->cards)
         if (hasFailedToSend && card.isSent) TellSent(card);
     if (isOver && outcome != 0) TellSentByRules(*map_);
-    map_->sent.isUnderWay = false;
-    if (sends && isOver && outcome == 0) TellSending(*call_, *map_, JOURNAL_HAS_SENT);
     return code;
 }
 

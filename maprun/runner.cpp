@@ -201,8 +201,8 @@ class Runner {
             code = SecureNewData(call_, map_, code);
             code = files_.SettleAdapters(code, true);
             const bool isStored = Classify(code, map_.options.dwFailFlags).succeeded;
-            if (map_.note && (isStored || !map_.sent.isStored))
-                map_.note->Tell(isStored ? RunNote::State::Done : RunNote::State::Begun);
+            const auto failed = map_.sent.isStored ? RunNote::State::Sending : RunNote::State::Begun;
+            if (map_.note) map_.note->Tell(isStored ? RunNote::State::Done : failed);
             if (run != 0 && server->onRun) server->onRun(server->user);
             if (run <= 1 || code == kMapUserAborted) break;
         }

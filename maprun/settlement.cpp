@@ -228,6 +228,33 @@ bool MakesOnlyCopy(const RunCall& call, const MapRun& map) {
     return call.chain->tookSources;
 }
 
+/// Whether files or messages on servers go with the run. Those of called maps do when the outermost one is over.
+bool TakesFromServers(const RunCall& call, const MapRun& map) {
+    const auto isOnServer = [](uint16_t adapter) { return !AdptTestCondition(adapter, AdapterAbility::AsksDatabases); };
+    const auto isTaken = [&](const RunCard& card) {
+        return card.input && PlaceOfData(card.adapter) == DataPlace::Adapter && card.success != OnSuccess::Keep &&
+               isOnServer(card.adapter);
+    };
+    const auto isTakenByRule = [&](const RunChain::Transaction& open) {
+        return open.work->IsSource() && isOnServer(open.work->Adapter());
+    };
+    return call.depth == 0 && (std::ranges::any_of(map.cards, isTaken) ||
+                               (call.chain && std::ranges::any_of(call.chain->transactions, isTakenByRule)));
+}
+
+/// Completes what killed runs have made of sources that are gone from their servers. The first target that got some:
+/// nobody has seen them yet, so they are not replaced at once.
+RunCard* CompleteLeftRuns(MapRun& map) {
+    const auto isTarget = [](const RunCard& card) { return !card.input && card.isOpened && card.IsFile(); };
+    for (const RunCard& other : map.cards) {
+        if (!isTarget(other)) continue;
+        for (const std::string& path : SettleLeftRunsBefore(other.text))
+            for (RunCard& card : map.cards)
+                if (isTarget(card) && IsSameFile(Exactly(card.text), Exactly(path))) return &card;
+    }
+    return nullptr;
+}
+
 /// That of its host, in place of a note.
 bool KeepsJournal(const RunCall& call) {
     return call.host && call.host->bKeepsJournal;
@@ -311,6 +338,13 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
         refuse({clash.first, clash.second}, CardName(false, clash.first->number));
     for (RunCard& card : map.cards)
         if (!card.input && !card.appends && isPlaced(card) && HidesDataOfRules(card)) refuse({&card}, "a rule");
+    const bool takesFromServers = TakesFromServers(call, map);
+    if (RunCard* const completed = takesFromServers ? CompleteLeftRuns(map) : nullptr) {
+        completed->adapterReturn = kFileNotAccessible;
+        completed->message = "A run that was killed is completed in it now. Sources that it had not deleted come again";
+        map.NoteTrouble(completed->text, completed->message);
+        placement.Fail(*completed);
+    }
     const bool isOnlyCopy = MakesOnlyCopy(call, map);
     const std::vector<std::string> taken = TakenSources(call, map);
     std::vector<RunNote::Target> targets;
@@ -323,9 +357,12 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
         targets.push_back({card.text, card.shadowName, card.appends});
     }
     const bool hasJournal = KeepsJournal(call);
-    if (placement.Succeeded() && !hasJournal) {
+    // Of a run without files to take its host keeps no journal.
+    const bool isBesideTarget = taken.empty() && takesFromServers && !targets.empty();
+    if (placement.Succeeded() && (!hasJournal || isBesideTarget)) {
         if (!map.note) map.note = std::make_shared<RunNote>();
-        map.note->Add(taken, targets);  // that of bursts goes on: without it, they would be stored again
+        // That of bursts goes on: without it, they would be stored again.
+        map.note->Add(isBesideTarget ? std::vector{NameAside(targets[0].path)} : taken, targets);
         map.note->Tell(map.sent.isStored ? RunNote::State::Sending : RunNote::State::Begun);
     }
     // Else the data get their name only for the moment in which they are put in place.

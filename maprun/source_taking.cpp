@@ -108,7 +108,7 @@ const char* WhyItStays(const MapRun& map, const RunCard& source) {
     return source.hasInvalid ? "the map went on without what is not valid in it" : nullptr;
 }
 
-void SettleLeftRunsBefore(const std::string& source) {
+std::vector<std::string> SettleLeftRunsBefore(const std::string& source) {
     constexpr int64_t kPause = kNanosecondsPerSecond;
     static std::mutex lock;
     static std::map<std::string, int64_t> times;
@@ -118,10 +118,10 @@ void SettleLeftRunsBefore(const std::string& source) {
         const std::lock_guard guard(lock);
         const int64_t now = SteadyNanoseconds(), lately = now - kPause;
         std::erase_if(times, [lately](const auto& looked) { return looked.second <= lately; });
-        if (times.contains(folder) && FileExists(Exactly(source))) return;
+        if (times.contains(folder) && FileExists(Exactly(source))) return {};
         times[folder] = now;
     }
-    SettleLeftRuns(folder);
+    return SettleLeftRuns(folder);
 }
 
 uint16_t TakeSources(RunCall& call, MapRun& map, uint16_t code, bool isOver) {

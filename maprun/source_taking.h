@@ -11,8 +11,8 @@
 
 namespace weft::maprun {
 
-/// Runs that were killed may have taken a source, or others of its folder.
-void SettleLeftRunsBefore(const std::string& source);
+/// Runs that were killed may have taken a source, or others of its folder. What SettleLeftRuns gives.
+std::vector<std::string> SettleLeftRunsBefore(const std::string& source);
 /// The code to go on with: of a source that was written meanwhile, or is somebody else's, nothing is stored. `isOver`:
 /// no burst follows.
 uint16_t TakeSources(RunCall& call, MapRun& map, uint16_t code, bool isOver);

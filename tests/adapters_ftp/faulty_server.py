@@ -8,6 +8,7 @@ faulty_server.py PORT FOLDER
   refuse...  the command is refused before data move
   hold...    it is not deleted
   part...    the connection for commands ends in place of deleting it
+  stuck...   it is deleted, and nobody hears of that
   swap...    as break, and then another file has the name; nobody is told when files were changed
 """
 import os
@@ -73,6 +74,8 @@ class Commands(FTPHandler):
             self.respond("550 Not now.")
         elif fails("part", path):
             self.close()
+        elif fails("stuck", path):
+            os.remove(path)
         else:
             return super().ftp_DELE(path)
         return None

@@ -728,20 +728,20 @@ TEST_F(Ftp, GoesThroughSocksServers) {
     EXPECT_EQ(Get(command), "0 OK: text") << Trace();
 }
 
+constexpr const char* kTextTree = R"(== tree t
+<PI>UTF-8,ANALYZE
+<NEWTREE>t.qtt,[<ROOT>T]
+<ITEM>T,Text
+<CharTextWestern>[<SIZE>0,9],,[<Western>ASCII]
+)";
+
 /// Of two sources, one is deleted before the other one turns out to stay.
 TEST_F(Ftp, NothingFailsOnceAnotherCardsFileIsDeleted) {
     FtpServer server = FtpServer::WithLogin();
     ASSERT_TRUE(server);
     const std::string url = "'-url ftp://anna:geheim@" + server.Place(""), first = url + "first'", hold = url + "hold'";
     const std::string path = folder_ / "two.case";
-    ASSERT_FALSE(WriteFileSafely(path, R"(== about
-Two sources.
-== tree t
-<PI>UTF-8,ANALYZE
-<NEWTREE>t.qtt,[<ROOT>T]
-<ITEM>T,Text
-<CharTextWestern>[<SIZE>0,9],,[<Western>ASCII]
-== map Main
+    ASSERT_FALSE(WriteFileSafely(path, "== about\nTwo sources.\n" + std::string(kTextTree) + R"(== map Main
 input First t Text T
 input Second t Text T
 output Both t Text T
@@ -752,6 +752,27 @@ rule Both = First + Second
     std::string output;
     ChildProcess maptest({WEFT_MAPTEST, path}, {.output = AppendTo(output), .joinsOutputs = true});
     EXPECT_EQ(maptest.Wait(), 0) << output;
+}
+
+/// Nobody else has the data of a file that is deleted already.
+TEST_F(Ftp, ARunThatIsKilledWhileItDeletesIsCompleted) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    server.Write("in/stuck", "text");
+    const std::string path = folder_ / "killed.case", goal = folder_ / "goal";
+    ASSERT_FALSE(WriteFileSafely(path, "== about\nA file that goes.\n" + std::string(kTextTree) +
+                                           "== map Main\ninput Source t Text T\noutput Target t Text T\n"
+                                           "rule Target = Source\n== run -IAFTP1BX '-url ftp://anna:geheim@" +
+                                           server.Place("in/*") + " -qty s' -OF1+ " + goal + "\n"));
+    ChildProcess killed({WEFT_MAPTEST, path}, {.ownSession = true});
+    for (int i = 0; i < 10'000 && FileExists(server.Path("in/stuck")); ++i) Sleep(std::chrono::milliseconds(1));
+    EXPECT_EQ(RunCommand({"kill", "-9", "--", "-" + std::to_string(killed.Id())}), 0);
+    killed.Wait();
+    EXPECT_FALSE(FileExists(goal));
+    std::string output;
+    ChildProcess next({WEFT_MAPTEST, path}, {.output = AppendTo(output), .joinsOutputs = true});
+    next.Wait();
+    EXPECT_EQ(ReadTextFile(goal).value_or("none"), "text") << output;
 }
 
 /// Maps that run as users run them, against the servers of this test.

@@ -162,10 +162,14 @@ TEST_F(Transactions, RunsLeaveNoSettingsToTheNext) {
 TEST_F(Transactions, LocksEndWithTheirRun) {
     Sql("insert into orders values (1, 'row')");
     Write("odbc.ini", Read("odbc.ini") + PostgresServer::Shared().DataSource("other"));
-    Catalog("<QUERY name='lock'><SQLStmt>select 1, pg_advisory_lock(7)</SQLStmt></QUERY>");
-    const std::string map = Make(Query("lock"), File("Got"));
-    Start({WEFT_LUMO, map, map, "-IADB1", "-DBTYPE ODBC -SOURCE other -QUERY \"select 1, pg_try_advisory_lock(7)\""});
-    EXPECT_EQ(Read("Got.txt"), "1|1\n");
+    Sql("create function take() returns void language sql as 'select pg_advisory_lock(7)'");
+    for (const std::string lock : {"pg_advisory_lock(7)", "take()"}) {
+        Catalog("<QUERY name='lock'><SQLStmt>select 1, " + lock + "</SQLStmt></QUERY>");
+        const std::string map = Make(Query("lock"), File("Got"));
+        Start(
+            {WEFT_LUMO, map, map, "-IADB1", "-DBTYPE ODBC -SOURCE other -QUERY \"select 1, pg_try_advisory_lock(7)\""});
+        EXPECT_EQ(Read("Got.txt"), "1|1\n") << lock;
+    }
 }
 
 TEST_F(Transactions, AKilledRunLeavesNoRow) {

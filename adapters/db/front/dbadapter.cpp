@@ -75,7 +75,7 @@ class DatabaseConnection : public CQpiConnection {
 
     /// What one run has set is not to change what the next one does, and its locks are not to stop others.
     void OnNotify(int code, int, CQpiBase*) override {
-        if (code == kRunEnds && (settingsOf || isLost || isSpent || global)) GiveUp();
+        if (code == kRunEnds && (settingsOf || mayKeepMore || isLost || isSpent || global)) GiveUp();
     }
     /// Nobody can use the session any more.
     [[noreturn]] static void GiveUp() { throw CQpiException(QPI_CONNECTION_FAILED, "dbadapter", nullptr, 0); }
@@ -103,6 +103,7 @@ class DatabaseConnection : public CQpiConnection {
     bool commitsEarly = false;
     bool isLost = false;            ///< while it was in use
     bool isSpent = false;           ///< a transaction there has not ended as it was to: part of it may still be open
+    bool mayKeepMore = false;       ///< than anybody knows, as locks
     std::optional<int> settingsOf;  ///< the run that may have left some there, or temporary tables
     struct MapWork {
         long id;             ///< of the map's object
@@ -178,6 +179,7 @@ class DatabaseAdapter : public CQpiAdapter {
         const SessionMarks marks = MarksOf(statement);
         own.isHeld |= call_.lpszChanges || marks != SessionMarks::None;
         if (marks == SessionMarks::Settings) own.settingsOf = RunNumber();
+        own.mayKeepMore |= marks == SessionMarks::Unknown;
         std::optional<StoringPart> storing;
         if (marks != SessionMarks::None && CommitsEarly()) storing.emplace();
         const int code = database_->query(this, BeginWork(connection), nullptr);

@@ -29,13 +29,17 @@ constexpr std::string_view kLasting[] = {
 };
 /// What may stand in front of a parenthesis.
 constexpr std::string_view kHarmless[] = {
-    "SELECT",   "FROM",      "JOIN",       "USING",       "ON",         "WHERE", "AND",     "OR",      "NOT",
-    "IN",       "EXISTS",    "ANY",        "ALL",         "BY",         "AS",    "OVER",    "VALUES",  "UNION",
-    "EXCEPT",   "INTERSECT", "THEN",       "ELSE",        "WHEN",       "LIKE",  "BETWEEN", "BIND",    "COUNT",
-    "SUM",      "MIN",       "MAX",        "AVG",         "ABS",        "ROUND", "MOD",     "CAST",    "CONVERT",
-    "COALESCE", "NULLIF",    "IFNULL",     "CONCAT",      "UPPER",      "LOWER", "TRIM",    "REPLACE", "LTRIM",
-    "RTRIM",    "LENGTH",    "SUBSTR",     "SUBSTRING",   "EXTRACT",    "NOW",   "CHAR",    "VARCHAR", "DECIMAL",
-    "NUMERIC",  "TO_CHAR",   "DATE_TRUNC", "DATE_FORMAT", "ROW_NUMBER",
+    "SELECT",     "FROM",        "JOIN",       "USING",     "ON",       "WHERE",      "AND",          "OR",
+    "NOT",        "IN",          "EXISTS",     "ANY",       "ALL",      "BY",         "AS",           "OVER",
+    "VALUES",     "UNION",       "EXCEPT",     "INTERSECT", "THEN",     "ELSE",       "WHEN",         "LIKE",
+    "BETWEEN",    "BIND",        "COUNT",      "SUM",       "MIN",      "MAX",        "AVG",          "ABS",
+    "ROUND",      "MOD",         "CAST",       "CONVERT",   "COALESCE", "NULLIF",     "IFNULL",       "CONCAT",
+    "UPPER",      "LOWER",       "TRIM",       "REPLACE",   "LTRIM",    "RTRIM",      "LENGTH",       "SUBSTR",
+    "SUBSTRING",  "EXTRACT",     "NOW",        "CHAR",      "VARCHAR",  "DECIMAL",    "NUMERIC",      "TO_CHAR",
+    "DATE_TRUNC", "DATE_FORMAT", "ROW_NUMBER", "RANK",      "GREATEST", "LEAST",      "FLOOR",        "CEIL",
+    "CEILING",    "LEFT",        "RIGHT",      "POSITION",  "LPAD",     "RPAD",       "DATE",         "YEAR",
+    "MONTH",      "DAY",         "TO_DATE",    "TO_NUMBER", "STRFTIME", "STRING_AGG", "GROUP_CONCAT", "ARRAY_AGG",
+    "FILTER",     "INTERVAL",    "TIMESTAMP",  "INTEGER",
 };
 
 template <size_t kCount>
@@ -48,7 +52,7 @@ bool IsOneOf(const std::string_view (&words)[kCount], std::string_view word) {
 SessionMarks MarksOf(std::string_view sql) {
     constexpr std::string_view kOperators = "(),;=<>!+-*/%|&?:";
     SessionMarks marks = SessionMarks::None;
-    bool isBeginning = true;
+    bool isBeginning = true, isTable = false;
     std::string last;  // the word in front, with the point that it stands behind
     while (!sql.empty()) {
         const std::string_view token = sql.substr(0, TokenLength(sql));
@@ -59,8 +63,10 @@ SessionMarks MarksOf(std::string_view sql) {
         const bool isOperator = kOperators.find(token) != kOperators.npos;
         if (isOfSession || IsOneOf(kLasting, word)) return SessionMarks::Settings;
         if (isBeginning && !isOperator && !IsOneOf(kBeginnings, word)) return SessionMarks::Settings;
-        const bool isCall = token == "(" && !last.empty() && !IsOneOf(kHarmless, last);
-        if (isCall || IsOneOf(kChanges, word)) marks = SessionMarks::Work;
+        if (word == "INTO" || IsOneOf(kHarmless, word)) isTable = word == "INTO";
+        const bool isCall = token == "(" && !last.empty() && !IsOneOf(kHarmless, last) && !isTable;
+        if (IsOneOf(kChanges, word)) marks = std::max(marks, SessionMarks::Work);
+        if (isCall) marks = SessionMarks::Unknown;
         isBeginning = token == ";" || (isBeginning && isOperator);
         last = isOperator ? "" : (last == "." ? last : "") + word;
     }

@@ -73,7 +73,7 @@ class LostLines : public DatabaseShop {
         int doubtful = 0;
         for (const bool endsLine : {true, false}) {
             for (int message = last - kSinceLastRow; message <= last; ++message) {
-                line.At(message, [&] {
+                line.At(message, [endsLine, &peer] {
                     if (!endsLine) peer.sql(peer.endSessions);
                     return !endsLine;
                 });
